@@ -1,0 +1,30 @@
+find_package(GTest REQUIRED)
+include(GoogleTest)
+
+# Builds the room in the current folder: a static library from src/, its doors in include/ (each is also compiled on its
+# own), one test program from test/, and speed figures from bench/ for the common bench program.
+#
+#   ko_room(NAME [DEPENDS library...])
+function(ko_room name)
+    cmake_parse_arguments(ARG "" "" "DEPENDS" ${ARGN})
+
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS src/*.cc)
+    file(GLOB_RECURSE doors CONFIGURE_DEPENDS include/*.h)
+    file(GLOB_RECURSE tests CONFIGURE_DEPENDS test/*.cc)
+    file(GLOB_RECURSE benches CONFIGURE_DEPENDS bench/*.cc)
+
+    add_library(${name} STATIC ${sources})
+    target_sources(${name} PUBLIC FILE_SET HEADERS BASE_DIRS include FILES ${doors})
+    set_target_properties(${name} PROPERTIES VERIFY_INTERFACE_HEADER_SETS ON)
+    target_include_directories(${name} PRIVATE src)
+    target_link_libraries(${name} PUBLIC ${ARG_DEPENDS})
+    set_property(GLOBAL APPEND PROPERTY KO_ROOMS ${name})
+    set_property(GLOBAL APPEND PROPERTY KO_BENCH_SOURCES ${benches})
+
+    if(tests)
+        add_executable(${name}_test ${tests})
+        target_include_directories(${name}_test PRIVATE src ${CMAKE_SOURCE_DIR})
+        target_link_libraries(${name}_test PRIVATE ${name} GTest::gmock GTest::gtest_main)
+        gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
+    endif()
+endfunction()

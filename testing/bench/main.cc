@@ -1,0 +1,41 @@
+#include "testing/bench/bench.h"
+
+#include <cstdio>
+#include <cstring>
+#include <vector>
+
+namespace {
+
+struct measurement {
+    const char* name;
+    void (*measure)();
+};
+
+std::vector<measurement>& measurements()
+{
+    static std::vector<measurement> all;
+    return all;
+}
+
+}  // namespace
+
+bench_registration::bench_registration(const char* name, void (*measure)())
+{
+    measurements().push_back({name, measure});
+}
+
+void bench_report(const char* what, double figure, bench_bound bound, double limit, const char* unit)
+{
+    const bool met = bound == bench_at_most ? figure <= limit : figure >= limit;
+    std::printf("%-56s %12.2f %-9s %s %12.2f  %s\n", what, figure, unit,
+                bound == bench_at_most ? "limit <=" : "limit >=", limit, met ? "ok" : "MISSED");
+}
+
+/// With an argument, only the measurements whose names contain it run.
+int main(int argc, char** argv)
+{
+    for (const measurement& each : measurements()) {
+        if (argc < 2 || std::strstr(each.name, argv[1]))
+            each.measure();
+    }
+}
