@@ -22,9 +22,10 @@ struct pj_pool_t : pj_list {
     char name[32] = {};
     pj_pool_factory* factory = nullptr;
     uintptr_t factory_data = 0;  ///< size class in the caching pool; 16 for none
-    size_t capacity = 0;         ///< bytes of all blocks, headers included
     size_t increment_size = 0;   ///< growth block size; 0: never grows
     pj_list block_list;          ///< pj_pool_block, newest first
+    /// Bytes of all blocks, headers included. Only the owner changes it, but statistics read it from elsewhere.
+    std::atomic<size_t> capacity{0};
 };
 
 enum pj_pool_policy : int32_t {
@@ -37,6 +38,7 @@ struct pj_pool_factory {
     int32_t policy = PJ_POOL_POLICY_MALLOC;
     pj_pool_t* (*create_pool)(pj_pool_factory*, const char* name, size_t initial_size, size_t increment_size) = nullptr;
     void (*release_pool)(pj_pool_factory*, pj_pool_t* pool) = nullptr;
+    /// Logs the factory's state. The detail reads inside the pools: only while their owners rest.
     void (*dump_status)(pj_pool_factory*, bool detail) = nullptr;
     bool (*on_block_alloc)(pj_pool_factory*, size_t size) = nullptr;
     void (*on_block_free)(pj_pool_factory*, size_t size) = nullptr;
@@ -51,14 +53,14 @@ void pj_pool_release(pj_pool_t* pool);
 /// Releases the pool and empties the pointer; nothing when it is empty already. The form for owners.
 void pj_pool_safe_release(pj_pool_t** pool);
 
-/// Looks through all blocks and grows the pool. Only pj_pool_alloc() calls it.
+/// What pj_pool_alloc() does when the newest block has no room: looks through the others, then grows the pool.
 void* pj_pool_allocate_find(pj_pool_t* pool, size_t size);
 
 /// Takes 8-byte aligned memory from one block, or none.
 inline void* pj_pool_alloc_from_block(pj_pool_block* block, size_t size)
 {
-    const size_t rounded = (size + 7) & ~size_t{7};
-    if (rounded < size || static_cast<size_t>(block->end - block->cur) < rounded)
+    const size_t rounded = (size + 7) & ~size_t{7};  // 0 when nothing is asked for, and when it wraps
+    if (rounded == 0 || static_cast<size_t>(block->end - block->cur) < rounded)
         return nullptr;
     void* memory = block->cur;
     block->cur += rounded;
@@ -66,7 +68,11 @@ inline void* pj_pool_alloc_from_block(pj_pool_block* block, size_t size)
 }
 
 /// Uninitialised memory, 8-byte aligned, or none. A size of 0 is a failed check.
-void* pj_pool_alloc(pj_pool_t* pool, size_t size);
+inline void* pj_pool_alloc(pj_pool_t* pool, size_t size)
+{
+    void* memory = pj_pool_alloc_from_block(static_cast<pj_pool_block*>(pool->block_list.next), size);
+    return memory ? memory : pj_pool_allocate_find(pool, size);
+}
 /// Zeroed memory, or none.
 void* pj_pool_calloc(pj_pool_t* pool, size_t count, size_t element_size);
 
