@@ -54,8 +54,8 @@ void pj_log_set_log_func(pj_log_func func);
 pj_status_t pj_log_init();
 
 /// Makes the calling thread silent until resumed; the log core does so while it builds and writes a line.
-void pj_log_suspend(int32_t* saved_level);
-void pj_log_resume(int32_t saved_level);
+void pj_log_suspend();
+void pj_log_resume();
 bool pj_log_is_suspended();
 
 /// The writer at start: prints to standard output.

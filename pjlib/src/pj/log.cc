@@ -1,0 +1,318 @@
+#include <pj/log.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <string_view>
+
+#include <pj/status.h>
+#include <pj/string.h>
+#include <pj/thread.h>
+#include <pj/time.h>
+
+std::atomic<int32_t> pj_log_max_level{4};
+
+namespace {
+
+constexpr int max_indent = 80;
+constexpr int sender_width = 22;
+constexpr int thread_width = 12;
+
+constexpr std::string_view level_texts[] = {"FATAL:", "ERROR:", " WARN:", " INFO:", "DEBUG:", "TRACE:", "DETRC:"};
+constexpr std::string_view day_names[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
+
+struct thread_state {
+    bool suspended = false;
+    int indent = 0;  ///< number of '.' before the message
+};
+
+thread_local constinit thread_state this_thread;
+
+std::atomic<uint32_t> decoration{PJ_LOG_HAS_TIME | PJ_LOG_HAS_MICRO_SEC | PJ_LOG_HAS_SENDER | PJ_LOG_HAS_NEWLINE |
+                                 PJ_LOG_HAS_SPACE | PJ_LOG_HAS_THREAD_SWC | PJ_LOG_HAS_INDENT};
+std::atomic<pj_log_func> writer{pj_log_write_stdout};
+/// Whose line came last. Only compared, never followed.
+std::atomic<const thread_state*> last_thread{nullptr};
+
+/// Keeps the thread silent while it builds and writes a line. Callers may log between a failed call and the look at its
+/// errno, so that survives too.
+class silence {
+public:
+    silence() : errno_before_(errno) { pj_log_suspend(); }
+    ~silence()
+    {
+        pj_log_resume();
+        errno = errno_before_;
+    }
+    silence(const silence&) = delete;
+    silence& operator=(const silence&) = delete;
+
+private:
+    int errno_before_;
+};
+
+/// A line under construction. The prefix takes some 200 bytes at most; only the message needs cutting.
+struct log_line {
+    char text[4000];
+    int length = 0;
+
+    void add(char c) { text[length++] = c; }
+    void add(char c, int count)
+    {
+        std::memset(text + length, c, static_cast<size_t>(count));
+        length += count;
+    }
+    void add(std::string_view part) { length += static_cast<int>(part.copy(text + length, part.size())); }
+    void add_number(int value, int digits)
+    {
+        length += pj_utoa_pad(static_cast<uint32_t>(value), text + length, digits, '0');
+    }
+    /// Right-aligned and cut to the column.
+    void add_column(const char* part, int width)
+    {
+        const int part_length = static_cast<int>(strnlen(part, static_cast<size_t>(width)));
+        add(' ', width - part_length);
+        add(std::string_view(part, static_cast<size_t>(part_length)));
+    }
+    void separate()
+    {
+        if (length > 0)
+            add(' ');
+    }
+
+    void add_prefix(uint32_t flags, int level, const char* sender);
+    void add_time(uint32_t flags);
+    /// False when the format could not be carried out.
+    bool add_message(const char* format, va_list args);
+    void finish(uint32_t flags);
+};
+
+void log_line::add_prefix(uint32_t flags, int level, const char* sender)
+{
+    if (flags & PJ_LOG_HAS_LEVEL_NUMBER) {
+        add('L');
+        add_number(level, 1);
+        add(':');
+    }
+    if (flags & PJ_LOG_HAS_LEVEL_TEXT)
+        add(level_texts[std::min<size_t>(static_cast<size_t>(level), std::size(level_texts) - 1)]);
+    add_time(flags);
+    if (flags & PJ_LOG_HAS_SENDER) {
+        separate();
+        add_column(sender, sender_width);
+    }
+    if (flags & PJ_LOG_HAS_THREAD_ID) {
+        const pj_thread_t* thread = pj_thread_this();
+        add(' ');
+        add_column(thread ? pj_thread_get_name(thread) : "", thread_width);
+    }
+    if (flags & ~PJ_LOG_HAS_NEWLINE)
+        add(' ');
+    if (flags & PJ_LOG_HAS_THREAD_SWC)
+        add(last_thread.exchange(&this_thread, std::memory_order_relaxed) == &this_thread ? ' ' : '!');
+    else if (flags & PJ_LOG_HAS_SPACE)
+        add(' ');
+    if (flags & PJ_LOG_HAS_INDENT)
+        add('.', std::clamp(this_thread.indent, 0, max_indent));
+}
+
+void log_line::add_time(uint32_t flags)
+{
+    pj_time_val now;
+    pj_parsed_time time;
+    pj_gettimeofday(&now);
+    pj_time_decode(&now, &time);
+
+    if (flags & PJ_LOG_HAS_DAY_NAME)
+        add(day_names[time.wday]);
+    if (flags & PJ_LOG_HAS_YEAR) {
+        separate();
+        add_number(time.year, 1);
+    }
+    if (flags & PJ_LOG_HAS_MONTH) {
+        add('-');
+        add_number(time.mon + 1, 2);
+    }
+    if (flags & PJ_LOG_HAS_DAY_OF_MON) {
+        add('-');
+        add_number(time.day, 2);
+    }
+    if (flags & PJ_LOG_HAS_TIME) {
+        separate();
+        add_number(time.hour, 2);
+        add(':');
+        add_number(time.min, 2);
+        add(':');
+        add_number(time.sec, 2);
+    }
+    if (flags & PJ_LOG_HAS_MICRO_SEC) {
+        add('.');
+        add_number(time.msec, 3);
+    }
+}
+
+bool log_line::add_message(const char* format, va_list args)
+{
+    const int room = static_cast<int>(sizeof(text)) - length;
+    const int needed = std::vsnprintf(text + length, static_cast<size_t>(room), format, args);
+    if (needed < 0) {
+        add("<logging error: msg too long>");
+        return false;
+    }
+    length += std::min(needed, room - 1);
+    return true;
+}
+
+/// A message that fills the line gives way to the line end.
+void log_line::finish(uint32_t flags)
+{
+    const int end_length = (flags & PJ_LOG_HAS_CR ? 1 : 0) + (flags & PJ_LOG_HAS_NEWLINE ? 1 : 0);
+    length = std::min(length, static_cast<int>(sizeof(text)) - 1 - end_length);
+    if (flags & PJ_LOG_HAS_CR)
+        add('\r');
+    if (flags & PJ_LOG_HAS_NEWLINE)
+        add('\n');
+    text[length] = 0;
+}
+
+}  // namespace
+
+void pj_log_set_level(int32_t level)
+{
+    pj_log_max_level.store(level, std::memory_order_relaxed);
+}
+
+uint32_t pj_log_get_decor()
+{
+    return decoration.load(std::memory_order_relaxed);
+}
+
+void pj_log_set_decor(uint32_t flags)
+{
+    decoration.store(flags, std::memory_order_relaxed);
+}
+
+pj_log_func pj_log_get_log_func()
+{
+    return writer.load(std::memory_order_acquire);
+}
+
+void pj_log_set_log_func(pj_log_func func)
+{
+    writer.store(func, std::memory_order_release);
+}
+
+pj_status_t pj_log_init()
+{
+    last_thread.store(nullptr, std::memory_order_relaxed);
+    return PJ_SUCCESS;
+}
+
+void pj_log_suspend()
+{
+    this_thread.suspended = true;
+}
+
+void pj_log_resume()
+{
+    this_thread.suspended = false;
+}
+
+bool pj_log_is_suspended()
+{
+    return this_thread.suspended;
+}
+
+void pj_log_write_stdout(int, const char* text, int)
+{
+    std::fputs(text, stdout);
+}
+
+void pj_log(const char* sender, int level, const char* format, va_list args)
+{
+    const pj_log_func write = pj_log_get_log_func();
+    if (level < 0 || level > pj_log_get_level() || pj_log_is_suspended() || !write)
+        return;
+
+    const silence silent;
+    const uint32_t flags = pj_log_get_decor();
+    log_line line;
+    line.add_prefix(flags, level, sender);
+    if (!line.add_message(format, args))
+        level = 1;
+    line.finish(flags);
+    write(level, line.text, line.length);
+}
+
+void pj_log_1(const char* sender, const char* format, ...)
+{
+    va_list args;
+    va_start(args, format);
+    pj_log(sender, 1, format, args);
+    va_end(args);
+    pj_error_counter_hit(PJ_COUNTER_ERROR_LINES, nullptr, -1);
+}
+
+void pj_log_2(const char* sender, const char* format, ...)
+{
+    va_list args;
+    va_start(args, format);
+    pj_log(sender, 2, format, args);
+    va_end(args);
+}
+
+void pj_log_3(const char* sender, const char* format, ...)
+{
+    va_list args;
+    va_start(args, format);
+    pj_log(sender, 3, format, args);
+    va_end(args);
+}
+
+void pj_log_4(const char* sender, const char* format, ...)
+{
+    va_list args;
+    va_start(args, format);
+    pj_log(sender, 4, format, args);
+    va_end(args);
+}
+
+void pj_log_with_level(const char* sender, int level, const char* format, ...)
+{
+    va_list args;
+    va_start(args, format);
+    pj_log(sender, level, format, args);
+    va_end(args);
+}
+
+// ---- the texts of statuses ----
+
+void pj_perror_imp(int level, const char* sender, pj_status_t status, const char* title_format, va_list args)
+{
+    char title[120];
+    const int title_length = std::vsnprintf(title, sizeof(title), title_format, args);
+    if (title_length < 0 || title_length >= static_cast<int>(sizeof(title)))
+        std::strcpy(title, "Error");
+
+    // Some rooms' texts are not terminated when they fill the buffer: only their length tells the end.
+    char buffer[80];
+    const pj_str_t text = pj_strerror(status, buffer, sizeof(buffer));
+    pj_log_with_level(sender, level, "%s: %.*s", title, static_cast<int>(text.slen), text.ptr);
+}
+
+void pj_perror_3(const char* sender, pj_status_t status, const char* title_format, ...)
+{
+    va_list args;
+    va_start(args, title_format);
+    pj_perror_imp(3, sender, status, title_format, args);
+    va_end(args);
+}
+
+void pj_perror_4(const char* sender, pj_status_t status, const char* title_format, ...)
+{
+    va_list args;
+    va_start(args, title_format);
+    pj_perror_imp(4, sender, status, title_format, args);
+    va_end(args);
+}
