@@ -17,8 +17,8 @@ struct pj_thread_desc {
     alignas(8) unsigned char data[256] = {};
 };
 
-/// Starts a thread. A name with "%p" shows the record's address there; none is "thr%p". `stack_size` 0 is the
-/// platform's.
+/// Starts a thread; `flags` is 0. A name with "%p" shows the record's address there; none is "thr%p". `stack_size` 0 is
+/// the platform's.
 pj_status_t pj_thread_create(pj_pool_t* pool, const char* name, pj_thread_proc proc, void* argument, size_t stack_size,
                              uint32_t flags, pj_thread_t** out);
 /// Gives the calling thread a record.

@@ -1,0 +1,170 @@
+#include <pj/time.h>
+
+#include <cerrno>
+#include <chrono>
+#include <ctime>
+#include <limits>
+
+#include <pj/log.h>
+#include <pj/status.h>
+
+namespace {
+
+/// The counter counts nanoseconds.
+constexpr uint64_t ticks_per_second = 1'000'000'000;
+constexpr uint64_t ticks_per_msec = ticks_per_second / 1000;
+
+double elapsed(const pj_timestamp* start, const pj_timestamp* stop, double units_per_second)
+{
+    return pj_timestamp_diff_double(start, stop) * units_per_second / double(ticks_per_second);
+}
+
+template <class Integer>
+Integer at_most_max(double value)
+{
+    constexpr Integer max = std::numeric_limits<Integer>::max();
+    return value >= double(max) ? max : static_cast<Integer>(value);
+}
+
+}  // namespace
+
+// ---- wall-clock time ----
+
+pj_status_t pj_gettimeofday(pj_time_val* tv)
+{
+    if (!tv)
+        return pj_invalid_arg();
+
+    timespec now;
+    if (clock_gettime(CLOCK_REALTIME, &now) != 0)
+        return pj_status_from_os(errno);
+    tv->sec = static_cast<int32_t>(now.tv_sec);
+    tv->msec = static_cast<int32_t>(now.tv_nsec / 1'000'000);
+    return PJ_SUCCESS;
+}
+
+/// Runs for every log line, also on real-time threads: the calendar of <chrono> takes no lock, unlike gmtime_r().
+pj_status_t pj_time_decode(const pj_time_val* tv, pj_parsed_time* parsed)
+{
+    if (!tv || !parsed)
+        return pj_invalid_arg();
+
+    using namespace std::chrono;
+    const sys_seconds time{seconds{tv->sec}};
+    const sys_days day = floor<days>(time);
+    const year_month_day date{day};
+    const hh_mm_ss clock{time - day};
+
+    parsed->wday = static_cast<int32_t>(weekday{day}.c_encoding());
+    parsed->day = static_cast<int32_t>(unsigned{date.day()});
+    parsed->mon = static_cast<int32_t>(unsigned{date.month()}) - 1;
+    parsed->year = int{date.year()};
+    parsed->sec = static_cast<int32_t>(clock.seconds().count());
+    parsed->min = static_cast<int32_t>(clock.minutes().count());
+    parsed->hour = static_cast<int32_t>(clock.hours().count());
+    parsed->msec = tv->msec;
+    return PJ_SUCCESS;
+}
+
+void pj_time_val_normalize(pj_time_val* tv)
+{
+    tv->sec += tv->msec / 1000;
+    tv->msec %= 1000;
+
+    if (tv->sec >= 1 && tv->msec < 0) {
+        tv->sec -= 1;
+        tv->msec += 1000;
+    } else if (tv->sec < 0 && tv->msec > 0) {
+        tv->sec += 1;
+        tv->msec -= 1000;
+    }
+}
+
+// ---- the counter ----
+
+pj_status_t pj_get_timestamp(pj_timestamp* ts)
+{
+    if (!ts)
+        return pj_invalid_arg();
+
+    timespec now;
+    if (clock_gettime(CLOCK_MONOTONIC, &now) != 0)
+        return pj_status_from_os(errno);
+    ts->u64 = static_cast<uint64_t>(now.tv_sec) * ticks_per_second + static_cast<uint64_t>(now.tv_nsec);
+    return PJ_SUCCESS;
+}
+
+pj_status_t pj_get_timestamp_freq(pj_timestamp* freq)
+{
+    if (!freq)
+        return pj_invalid_arg();
+    freq->u64 = ticks_per_second;
+    return PJ_SUCCESS;
+}
+
+double pj_timestamp_diff_double(const pj_timestamp* start, const pj_timestamp* stop)
+{
+    return static_cast<double>(static_cast<int64_t>(stop->u64 - start->u64));
+}
+
+double pj_elapsed_msec_double(const pj_timestamp* start, const pj_timestamp* stop)
+{
+    const double msec = elapsed(start, stop, 1000);
+    // Readings from two processors may differ a little. More than this is a mistake of the caller's.
+    if (msec < -500)
+        PJ_LOG(4, "os_timestamp_common", "Elapsed time %f < -500 msec", msec);
+    return msec > 0 ? msec : 0;
+}
+
+double pj_elapsed_usec_double(const pj_timestamp* start, const pj_timestamp* stop)
+{
+    const double usec = elapsed(start, stop, 1'000'000);
+    return usec > 0 ? usec : 0;
+}
+
+uint32_t pj_elapsed_msec(const pj_timestamp* start, const pj_timestamp* stop)
+{
+    return at_most_max<uint32_t>(pj_elapsed_msec_double(start, stop));
+}
+
+uint32_t pj_elapsed_usec(const pj_timestamp* start, const pj_timestamp* stop)
+{
+    return at_most_max<uint32_t>(pj_elapsed_usec_double(start, stop));
+}
+
+uint64_t pj_elapsed_msec64(const pj_timestamp* start, const pj_timestamp* stop)
+{
+    return static_cast<uint64_t>(pj_elapsed_msec_double(start, stop));
+}
+
+pj_time_val pj_elapsed_time(const pj_timestamp* start, const pj_timestamp* stop)
+{
+    const uint64_t msec = pj_elapsed_msec64(start, stop);
+    return {static_cast<int32_t>(msec / 1000), static_cast<int32_t>(msec % 1000)};
+}
+
+void pj_timestamp_add_msec(pj_timestamp* ts, uint32_t msec)
+{
+    ts->u64 += msec * ticks_per_msec;
+}
+
+uint64_t pj_timestamp_sub_msec(pj_timestamp* ts, uint32_t msec)
+{
+    const uint64_t ticks = msec * ticks_per_msec;
+    ts->u64 -= ticks;
+    return ticks;
+}
+
+pj_status_t pj_gettickcount(pj_time_val* tv)
+{
+    if (!tv)
+        return pj_invalid_arg();
+
+    pj_timestamp now;
+    const pj_status_t status = pj_get_timestamp(&now);
+    if (status != PJ_SUCCESS)
+        return status;
+    const pj_timestamp zero;
+    *tv = pj_elapsed_time(&zero, &now);
+    return PJ_SUCCESS;
+}
