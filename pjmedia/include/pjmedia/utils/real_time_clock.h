@@ -1,0 +1,37 @@
+#pragma once
+
+/// The clock that paces packets, and wall-clock time as NTP counts it.
+
+#include <cstdint>
+
+/// Wall-clock time since 1970-01-01 UTC.
+struct system_time {
+    int64_t seconds = 0;
+    int32_t microseconds = 0;
+};
+
+/// Wall-clock time since 1900-01-01 UTC.
+struct ntp_time {
+    uint32_t seconds = 0;
+    uint32_t fraction = 0;  ///< in 1 / 2^32 s
+};
+
+ntp_time ntp_time_from_system(const system_time& time);
+int64_t ntp_milliseconds_from_system(const system_time& time);
+
+/// Tests put a clock of their own in its place.
+class real_time_clock {
+public:
+    virtual ~real_time_clock() = default;
+
+    // Monotonic, since some fixed moment.
+    virtual int64_t milliseconds() const;
+    virtual int64_t microseconds() const;
+
+    virtual ntp_time current_ntp_time() const;
+    virtual int64_t current_ntp_milliseconds() const;
+    virtual system_time current_system_time() const;
+};
+
+/// The process's clock. It lives as long as the process.
+real_time_clock* real_time_clock_instance();
