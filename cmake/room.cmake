@@ -2,7 +2,8 @@ find_package(GTest REQUIRED)
 include(GoogleTest)
 
 # Builds the room in the current folder: a static library from src/, its doors in include/ (each is also compiled on its
-# own), one test program from test/, and speed figures from bench/ for the common bench program.
+# own), one test program from test/, and speed figures from bench/ for the common bench program. A room without sources
+# is its doors alone.
 #
 #   ko_room(NAME [DEPENDS library...])
 function(ko_room name)
@@ -13,11 +14,17 @@ function(ko_room name)
     file(GLOB_RECURSE tests CONFIGURE_DEPENDS test/*.cc)
     file(GLOB_RECURSE benches CONFIGURE_DEPENDS bench/*.cc)
 
-    add_library(${name} STATIC ${sources})
-    target_sources(${name} PUBLIC FILE_SET HEADERS BASE_DIRS include FILES ${doors})
+    if(sources)
+        set(reach PUBLIC)
+        add_library(${name} STATIC ${sources})
+        target_include_directories(${name} PRIVATE src)
+    else()
+        set(reach INTERFACE)
+        add_library(${name} INTERFACE)
+    endif()
+    target_sources(${name} ${reach} FILE_SET HEADERS BASE_DIRS include FILES ${doors})
     set_target_properties(${name} PROPERTIES VERIFY_INTERFACE_HEADER_SETS ON)
-    target_include_directories(${name} PRIVATE src)
-    target_link_libraries(${name} PUBLIC ${ARG_DEPENDS})
+    target_link_libraries(${name} ${reach} ${ARG_DEPENDS})
     set_property(GLOBAL APPEND PROPERTY KO_ROOMS ${name})
     set_property(GLOBAL APPEND PROPERTY KO_BENCH_SOURCES ${benches})
 

@@ -1,0 +1,226 @@
+#pragma once
+
+/// Media events: how media objects tell each other about changes.
+///
+/// A publisher fills an event and hands it to the event manager. Everyone who subscribed to that publisher gets it, at
+/// once on the publisher's thread or in turn on the manager's own thread.
+
+#include <atomic>
+#include <cstring>
+#include <type_traits>
+
+#include <pjmedia/format.h>
+
+/// What happened, and the record that the event carries (none when none is named).
+enum pjmedia_event_type : uint32_t {
+    // Formats and devices
+    PJMEDIA_EVENT_FMT_CHANGED = pjmedia_fourcc("FMCH"),            ///< pjmedia_event_format, none after a rotation
+    PJMEDIA_EVENT_DEVICE_FORMAT_CHANGED = pjmedia_fourcc("DVFC"),  ///< pjmedia_event_format
+    PJMEDIA_EVENT_ENC_FMT_CHANGED = pjmedia_fourcc("ENFC"),        ///< pjmedia_event_format
+    PJMEDIA_EVENT_OPENGL_BUFFER_FORMAT_FALLBACK = pjmedia_fourcc("OBFF"),  ///< uint32_t, the new format's id
+    PJMEDIA_EVENT_VIDEO_CAPTURE_STARTED = pjmedia_fourcc("CPST"),
+    PJMEDIA_EVENT_VIDEO_RENDER_STARTED = pjmedia_fourcc("RNST"),
+    PJMEDIA_EVENT_DROP_FRAME = pjmedia_fourcc("FRDR"),  ///< the capture device is to leave one frame out
+
+    // What a peer asks for or tells; they go to the stream that sends
+    PJMEDIA_EVENT_KEYFRAME_REQUESTED = pjmedia_fourcc("KEYF"),        ///< pjmedia_event_keyframe, none from the shaper
+    PJMEDIA_EVENT_LTR_REQUESTED = pjmedia_fourcc("LTRR"),             ///< pjmedia_event_ltr
+    PJMEDIA_EVENT_LTR_ACK = pjmedia_fourcc("ALTR"),                   ///< pjmedia_event_ltr
+    PJMEDIA_EVENT_LTR_RECEIVED = pjmedia_fourcc("LRLI"),              ///< pjmedia_event_ltr, kept by the own decoder
+    PJMEDIA_EVENT_NPSI_RECEIVED = pjmedia_fourcc("NPSR"),             ///< pjmedia_event_npsi
+    PJMEDIA_EVENT_NACK_RECEIVED = pjmedia_fourcc("NACK"),             ///< pjmedia_event_nack
+    PJMEDIA_EVENT_TRANSPORT_FEEDBACK = pjmedia_fourcc("TPFB"),        ///< `source` is the feedback
+    PJMEDIA_EVENT_AFB_RECEIVED = pjmedia_fourcc("RAFB"),              ///< pjmedia_event_afb
+    PJMEDIA_EVENT_FAST_REMB = pjmedia_fourcc("FEMB"),                 ///< pjmedia_event_remb
+    PJMEDIA_EVENT_FAST_RR = pjmedia_fourcc("RFRR"),                   ///< pjmedia_event_fast_rr
+    PJMEDIA_EVENT_PEER_INITIAL_BANDWIDTH = pjmedia_fourcc("PIBW"),    ///< pjmedia_event_initial_bandwidth
+    PJMEDIA_EVENT_PEER_STREAM_SUBSCRIPTION = pjmedia_fourcc("PSSU"),  ///< pjmedia_event_subscription
+    PJMEDIA_EVENT_PEER_LOSS_INFO = pjmedia_fourcc("EPLR"),            ///< pjmedia_event_loss_info
+    PJMEDIA_EVENT_PEER_VIDEO_PAUSED = pjmedia_fourcc("PVSC"),         ///< int32_t, 1 paused or 0
+    PJMEDIA_EVENT_KO_SIG_EXT_UPDATED = pjmedia_fourcc("SIGE"),        ///< uint32_t, the new value
+
+    // What a stream is to send
+    PJMEDIA_EVENT_SEND_RTCP = pjmedia_fourcc("SRTC"),  ///< uint8_t, 1 report or 5 first report
+    PJMEDIA_EVENT_SEND_FAST_RR = pjmedia_fourcc("SFRR"),
+    PJMEDIA_EVENT_SEND_STREAM_SUBSCRIPTION = pjmedia_fourcc("SSSU"),  ///< pjmedia_event_subscription
+    PJMEDIA_EVENT_RTCP_RECEIVED = pjmedia_fourcc("RTCP"),             ///< pjmedia_event_rtcp
+
+    // Coding
+    PJMEDIA_EVENT_VIDEO_ENCODE_FATAL_ERROR = pjmedia_fourcc("ENFE"),
+    PJMEDIA_EVENT_VIDEO_DECODE_FATAL_ERROR = pjmedia_fourcc("DEFE"),
+    PJMEDIA_EVENT_VIDEO_SWITCH_TO_VPX = pjmedia_fourcc("SVP8"),        ///< the peer sends VP8 to an H.264 stream
+    PJMEDIA_EVENT_VIDEO_DECODE_STARTED = pjmedia_fourcc("VIDE"),       ///< pjmedia_dir
+    PJMEDIA_EVENT_VIDEO_DECODE_PAUSED = pjmedia_fourcc("DEPA"),        ///< pjmedia_dir
+    PJMEDIA_EVENT_VIDEO_DECODE_RESUMED = pjmedia_fourcc("DERE"),       ///< pjmedia_dir
+    PJMEDIA_EVENT_VIDEO_CODEC_STATE_CHANGED = pjmedia_fourcc("VCSC"),  ///< int32_t
+    PJMEDIA_EVENT_REFERENCES_REFRESHED = pjmedia_fourcc("IFRF"),       ///< a decoded frame replaced every reference
+    PJMEDIA_EVENT_KEYFRAME_MISSING = pjmedia_fourcc("IFRM"),
+    PJMEDIA_EVENT_DECODER_PARAMS_CHANGED = pjmedia_fourcc("NDDP"),    ///< pjmedia_event_decoder_params
+    PJMEDIA_EVENT_VIDEO_PORT_PARAM_UPDATED = pjmedia_fourcc("VPPU"),  ///< int32_t
+    PJMEDIA_EVENT_SIMULCAST_UPGRADE = pjmedia_fourcc("SDSU"),
+    PJMEDIA_EVENT_SIMULCAST_DOWNGRADE = pjmedia_fourcc("SDSD"),
+    PJMEDIA_EVENT_SPEAKING_STATE_CHANGED = pjmedia_fourcc("SPSC"),  ///< int32_t
+
+    // Bandwidth
+    PJMEDIA_EVENT_FAST_RAMP_STEP = pjmedia_fourcc("FRMP"),
+    PJMEDIA_EVENT_FAST_RAMP_STOP = pjmedia_fourcc("FRST"),       ///< uint64_t, bits per second to fall back to
+    PJMEDIA_EVENT_BANDWIDTH_ALLOCATED = pjmedia_fourcc("BWVR"),  ///< the allocator's result
+
+    // The time-series logger, to itself
+    PJMEDIA_EVENT_FLUSH_EVENT_BUFFER = pjmedia_fourcc("FEBF"),
+    PJMEDIA_EVENT_FLUSH_FIELD_STATS = pjmedia_fourcc("FEFS"),
+};
+
+constexpr size_t PJMEDIA_EVENT_DATA_SIZE = 640;
+
+struct pjmedia_event {
+    uint32_t type = 0;             ///< pjmedia_event_type
+    char source_name[80] = {};     ///< name of the stream or port, mostly the participant it belongs to
+    pj_timestamp timestamp;        ///< 0 when the publisher gave none
+    const void* source = nullptr;  ///< what the event is about: a format, a stream
+    void* publisher = nullptr;     ///< subscriptions filter on it
+    alignas(8) unsigned char data[PJMEDIA_EVENT_DATA_SIZE] = {};
+};
+
+/// Puts the event's record into it.
+template <class T>
+void pjmedia_event_set_data(pjmedia_event* event, const T& record)
+{
+    static_assert(std::is_trivially_copyable_v<T> && sizeof(T) <= PJMEDIA_EVENT_DATA_SIZE);
+    std::memcpy(event->data, &record, sizeof(T));
+}
+
+/// Takes the record out. All zero when the publisher put none in.
+template <class T>
+T pjmedia_event_get_data(const pjmedia_event* event)
+{
+    static_assert(std::is_trivially_copyable_v<T> && sizeof(T) <= PJMEDIA_EVENT_DATA_SIZE);
+    T record;
+    std::memcpy(&record, event->data, sizeof(T));
+    return record;
+}
+
+// ---- the records that events carry ----
+
+constexpr int PJMEDIA_MAX_NACKED_PACKETS = 100;
+
+struct pjmedia_event_format {
+    pjmedia_dir dir = PJMEDIA_DIR_NONE;
+    pjmedia_format new_fmt;
+};
+
+struct pjmedia_event_keyframe {
+    uint8_t reason = 0;         ///< 1 after a picture loss, 2 after a full request
+    uint8_t throttle_type = 0;  ///< 3 and 1
+};
+
+/// A long-term reference picture.
+struct pjmedia_event_ltr {
+    uint8_t ltr_index = 0;
+    uint16_t ltr_rtp_id = 0;
+};
+
+struct pjmedia_event_nack {
+    uint16_t seq[PJMEDIA_MAX_NACKED_PACKETS] = {};
+    uint16_t count = 0;
+    int32_t min_interval_ms = -1;  ///< a packet sent again more recently stays unsent; -1 from audio streams
+    uint32_t media_ssrc = 0;
+};
+
+/// Packets that a peer misses, with the reference picture that it holds.
+struct pjmedia_event_npsi {
+    uint16_t seq[PJMEDIA_MAX_NACKED_PACKETS] = {};
+    uint16_t count = 0;
+    uint8_t ltr_index = 0;  ///< 128: none
+    uint16_t ltr_rtp_id = 0;
+    uint8_t npsi_id = 0;  ///< running number
+    int32_t timer_ms = 0;
+};
+
+struct pjmedia_event_afb {
+    uint32_t kind = 0;  ///< 0 the peer's own bandwidth estimate (audio streams), 1 its freeze state (video streams)
+    int32_t value = 0;
+};
+
+struct pjmedia_event_remb {
+    uint32_t bitrate = 0;  ///< bits per second
+    uint32_t peer_ssrc = 0;
+};
+
+/// A receiver report that came in a packet's header.
+struct pjmedia_event_fast_rr {
+    uint8_t flags = 0;  ///< 1 `remb` holds, 2 the losses hold, 4 `rtt_usec` holds
+    uint32_t rtt_usec = 0;
+    uint32_t fraction_lost = 0;  ///< of 256
+    uint32_t total_lost = 0;
+    uint32_t remb = 0;  ///< bits per second
+    uint32_t peer_ssrc = 0;
+};
+
+struct pjmedia_event_initial_bandwidth {
+    uint32_t peer_ssrc = 0;
+    uint8_t uplink = 0;    ///< units of 8,000 bits per second
+    uint8_t downlink = 0;  ///< the same
+};
+
+/// Someone starts or stops taking these streams.
+struct pjmedia_event_subscription {
+    uint32_t ssrc[4] = {};
+    uint8_t count = 0;
+    int32_t subscribed = 0;
+    uint32_t sender_ssrc = 0;  ///< only in events about a peer
+};
+
+struct pjmedia_event_loss_info {
+    uint8_t fraction_lost = 0;  ///< of 256
+    uint8_t longest_run = 0;    ///< packets
+};
+
+struct pjmedia_event_rtcp {
+    int32_t is_video = 0;
+    uint32_t sender_ssrc = 0;
+};
+
+struct pjmedia_event_decoder_params {
+    double values[8] = {};
+};
+
+// ---- publishing and subscribing ----
+
+struct pjmedia_event_mgr;
+
+/// Its status is folded into the publisher's result: the first that is not 0 wins. The manager's lock is held while an
+/// event is delivered at once; the callback may publish, subscribe and unsubscribe all the same.
+using pjmedia_event_cb = pj_status_t (*)(const pjmedia_event* event, void* user_data);
+
+/// Empties the event. The source is also its publisher until it is published.
+void pjmedia_event_init(pjmedia_event* event, uint32_t type, const pj_timestamp* timestamp, void* source);
+void pjmedia_event_init_with_name(pjmedia_event* event, uint32_t type, const char* name, const pj_timestamp* timestamp,
+                                  void* source);
+
+constexpr uint32_t PJMEDIA_EVENT_MGR_NO_THREAD = 0x1;
+
+/// The newest manager serves the process. `out` may be none.
+pj_status_t pjmedia_event_mgr_create(pj_pool_t* pool, uint32_t options, pjmedia_event_mgr** out);
+/// Here and below no manager means the one of the process.
+void pjmedia_event_mgr_destroy(pjmedia_event_mgr* mgr);
+pjmedia_event_mgr* pjmedia_event_mgr_instance();
+
+/// Queues the event for the manager's thread instead of delivering it at once.
+constexpr uint32_t PJMEDIA_EVENT_PUBLISH_POST = 0x1;
+
+/// An event that finds the queue full is lost and logged; the result is 0 all the same.
+pj_status_t pjmedia_event_publish(pjmedia_event_mgr* mgr, void* publisher, pjmedia_event* event, uint32_t flags);
+
+/// No publisher means all of them.
+pj_status_t pjmedia_event_subscribe(pjmedia_event_mgr* mgr, pjmedia_event_cb cb, void* user_data, void* publisher);
+/// `in_callback` is 1 while this subscription's callback runs. Whoever unsubscribes waits for 0 before it frees what
+/// the callback uses.
+pj_status_t pjmedia_event_subscribe_with_flag(pjmedia_event_mgr* mgr, pjmedia_event_cb cb, void* user_data,
+                                              void* publisher, std::atomic<int32_t>* in_callback);
+/// Ends the subscriptions of a callback. No user data or no publisher means any.
+pj_status_t pjmedia_event_unsubscribe(pjmedia_event_mgr* mgr, pjmedia_event_cb cb, void* user_data, void* publisher);
+
+/// Highest number of waiting events since the last reset.
+int32_t pjmedia_event_mgr_get_max_queue_len(pjmedia_event_mgr* mgr);
+void pjmedia_event_mgr_reset_queue_stats(pjmedia_event_mgr* mgr);
