@@ -1,0 +1,18 @@
+#pragma once
+
+/// Threads from outside, and the semaphores of the call engine.
+
+#include <pj/sync.h>
+#include <pj/types.h>
+
+/// Gives the calling thread a record when it has none. Every entry point that a thread of the host's or of a device can
+/// reach calls this before it takes a lock. KO_ETOOMANYTHREADS when there is no memory for the record.
+pj_status_t ko_thread_register_if_needed();
+
+pj_status_t ko_sem_create(pj_pool_t* pool, uint32_t initial, uint32_t maximum, pj_sem_t** out);
+pj_status_t ko_sem_post(pj_sem_t* sem);
+pj_status_t ko_sem_wait(pj_sem_t* sem);
+/// PJ_ETIMEDOUT when no unit came in time.
+pj_status_t ko_sem_timed_wait(pj_sem_t* sem, uint32_t msec);
+int32_t ko_sem_get_value(const pj_sem_t* sem);
+pj_status_t ko_sem_destroy(pj_sem_t* sem);
