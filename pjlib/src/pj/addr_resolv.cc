@@ -1,0 +1,246 @@
+#include <pj/addr_resolv.h>
+
+#include <netdb.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include <pj/sock.h>
+#include <pj/status.h>
+
+#include "sock_native.h"
+
+// ---- names ----
+
+/// Copies what fits and is of a family that the system knows. Returns how many.
+static uint32_t copy_results(const addrinfo* results, std::string_view name, uint32_t room, pj_addrinfo* records)
+{
+    uint32_t found = 0;
+    for (const addrinfo* result = results; result && found < room; result = result->ai_next) {
+        const pj_sockaddr address = pj_sockaddr_from_native(result->ai_addr, result->ai_addrlen);
+        if (address.family == PJ_AF_UNSPEC)
+            continue;
+        pj_addrinfo& record = records[found++];
+        record = {.address = address};
+        name.copy(record.canon_name, sizeof(record.canon_name) - 1);
+    }
+    return found;
+}
+
+pj_status_t pj_getaddrinfo(int family, std::string_view name, uint32_t* count, pj_addrinfo* records)
+{
+    const bool known_family = family == PJ_AF_UNSPEC || family == PJ_AF_INET || family == PJ_AF_INET6;
+    if (!known_family || name.empty() || !count || *count == 0 || !records)
+        return pj_invalid_arg();
+
+    char terminated[sizeof(records->canon_name)] = {};
+    if (name.size() >= sizeof(terminated))
+        return PJ_ENAMETOOLONG;
+    name.copy(terminated, name.size());
+
+    addrinfo hints{};
+    hints.ai_family = family == PJ_AF_UNSPEC ? AF_UNSPEC : pj_family_to_native(family);
+    hints.ai_socktype = SOCK_RAW;  // one result for each address, not one for each protocol
+    // No name has a colon, only IPv6 addresses: asking the network about a broken one would take seconds for nothing.
+    if (name.find(':') != name.npos)
+        hints.ai_flags = AI_NUMERICHOST;
+
+    const uint32_t room = *count;
+    *count = 0;
+    addrinfo* results = nullptr;
+    if (getaddrinfo(terminated, nullptr, &hints, &results) != 0)
+        return PJ_ERESOLVE;
+    *count = copy_results(results, name, room, records);
+    freeaddrinfo(results);
+    return *count > 0 ? PJ_SUCCESS : PJ_ERESOLVE;
+}
+
+pj_str_t pj_gethostname()
+{
+    static char name[128];
+    static const size_t length = gethostname(name, sizeof(name) - 1) == 0 ? std::strlen(name) : 0;
+    return {name, static_cast<int64_t>(length)};
+}
+
+// ---- interfaces ----
+
+/// An address on the internet, to ask the system for the route there.
+static const char* public_address(int family)
+{
+    return family == PJ_AF_INET ? "1.1.1.1" : "1::1";
+}
+
+/// The local address that packets to `remote` leave from.
+static pj_status_t find_source(const pj_sockaddr& remote, pj_sockaddr* local)
+{
+    pj_sock_t sock;
+    pj_status_t status = pj_sock_socket(remote.family, PJ_SOCK_DGRAM, 0, &sock);
+    if (status != PJ_SUCCESS)
+        return status;
+    // Connecting a datagram socket sends nothing, but chooses the route.
+    status = pj_sock_connect(sock, &remote, pj_sockaddr_get_len(&remote));
+    int length;
+    if (status == PJ_SUCCESS)
+        status = pj_sock_getsockname(sock, local, &length);
+    pj_sock_close(sock);
+    return status;
+}
+
+pj_status_t pj_getipinterface(int family, std::string_view destination, pj_sockaddr* interface_address,
+                              bool allow_resolution, pj_sockaddr* destination_address)
+{
+    if (destination.empty() || !interface_address)
+        return pj_invalid_arg();
+
+    uint8_t bytes[16];
+    const bool is_usable = allow_resolution || pj_inet_pton(family, destination, bytes) == PJ_SUCCESS;
+    pj_sockaddr remote;
+    pj_status_t status = pj_sockaddr_init(family, &remote, is_usable ? destination : public_address(family), 53);
+    if (status == PJ_SUCCESS)
+        status = find_source(remote, interface_address);
+    if (status != PJ_SUCCESS)
+        return status;
+
+    if (!pj_sockaddr_has_addr(interface_address))
+        return PJ_ENOTFOUND;
+    if (destination_address)
+        *destination_address = remote;
+    return PJ_SUCCESS;
+}
+
+pj_status_t pj_getdefaultipinterface(int family, pj_sockaddr* address)
+{
+    return pj_getipinterface(family, public_address(family), address, false, nullptr);
+}
+
+pj_status_t pj_enum_ip_interface(int family, uint32_t* count, pj_sockaddr* addresses)
+{
+    const bool known_family = family == PJ_AF_UNSPEC || family == PJ_AF_INET || family == PJ_AF_INET6;
+    if (!known_family || !count || *count == 0 || !addresses)
+        return pj_invalid_arg();
+
+    const uint32_t room = *count;
+    *count = 0;
+    for (const int wanted : {PJ_AF_INET6, PJ_AF_INET}) {
+        const bool is_wanted = family == PJ_AF_UNSPEC || family == wanted;
+        if (is_wanted && *count < room && pj_getdefaultipinterface(wanted, &addresses[*count]) == PJ_SUCCESS)
+            ++*count;
+    }
+    return *count > 0 ? PJ_SUCCESS : PJ_ENOTFOUND;
+}
+
+pj_status_t pj_enum_ip_interface_default(int family, uint32_t* count, pj_sockaddr* addresses)
+{
+    if (!count || *count == 0 || !addresses)
+        return pj_invalid_arg();
+
+    std::fill_n(addresses, *count, pj_sockaddr{});
+    const pj_status_t status = pj_getdefaultipinterface(family, &addresses[0]);
+    *count = status == PJ_SUCCESS ? 1 : 0;
+    return status;
+}
+
+// ---- the best local address ----
+
+namespace {
+
+constexpr int LOWEST_USABLE_WEIGHT = -49;
+
+/// Addresses that may be this machine's best, in the order in which they were found. Their ports are 0.
+struct candidate_list {
+    struct candidate {
+        pj_sockaddr address;
+        int weight = 0;
+    };
+    static constexpr uint32_t CAPACITY = 8;
+    candidate items[CAPACITY];
+    uint32_t count = 0;
+
+    candidate* begin() { return items; }
+    candidate* end() { return items + count; }
+
+    /// Adds weight to the address, which joins the list when it is new.
+    void weigh(pj_sockaddr address, int weight)
+    {
+        address.port = 0;
+        for (candidate& known : *this) {
+            if (pj_sockaddr_cmp(&known.address, &address) == 0) {
+                known.weight += weight;
+                return;
+            }
+        }
+        if (count < CAPACITY)
+            items[count++] = {address, weight};
+    }
+};
+
+/// What counts against an address that other machines cannot reach.
+int special_range_weight(const pj_sockaddr& address)
+{
+    constexpr int LOOPBACK = -5;
+    constexpr int LINK_LOCAL = -4;
+    constexpr int UNUSABLE = -50;
+
+    if (address.family == PJ_AF_INET) {
+        const uint32_t value = pj_ntohl(address.ipv4);
+        if (value >> 24 == 127)
+            return LOOPBACK;
+        if (value >> 24 == 0)
+            return UNUSABLE;
+        return value >> 16 == 0xA9FE ? LINK_LOCAL : 0;  // 169.254
+    }
+    if (address.ipv6[0] == 0xFE && (address.ipv6[1] & 0xC0) == 0x80)
+        return LINK_LOCAL;
+    if (std::any_of(address.ipv6, address.ipv6 + 15, [](uint8_t byte) { return byte != 0; }))
+        return 0;
+    return address.ipv6[15] == 1 ? LOOPBACK : address.ipv6[15] == 0 ? UNUSABLE : 0;
+}
+
+/// The addresses that the interfaces confirm win weight, those that no interface has lose some.
+void weigh_interfaces(int family, candidate_list* candidates)
+{
+    pj_sockaddr interfaces[candidate_list::CAPACITY];
+    uint32_t count = candidate_list::CAPACITY - candidates->count;
+    if (count == 0 || pj_enum_ip_interface(family, &count, interfaces) != PJ_SUCCESS)
+        return;
+
+    pj_sockaddr* end = interfaces + count;
+    std::for_each(interfaces, end, [](pj_sockaddr& address) { address.port = 0; });
+    for (candidate_list::candidate& earlier : *candidates) {
+        if (std::none_of(interfaces, end,
+                         [&](const pj_sockaddr& address) { return pj_sockaddr_cmp(&address, &earlier.address) == 0; }))
+            earlier.weight -= 1;
+    }
+    std::for_each(interfaces, end, [&](const pj_sockaddr& address) { candidates->weigh(address, 1); });
+}
+
+}  // namespace
+
+pj_status_t pj_gethostip(int family, pj_sockaddr* address)
+{
+    if (!address)
+        return pj_invalid_arg();
+    if (family != PJ_AF_INET && family != PJ_AF_INET6)
+        return pj_invalid_arg(PJ_EAFNOTSUP);
+
+    candidate_list candidates;
+    pj_addrinfo own_name;
+    uint32_t count = 1;
+    const pj_str_t host_name = pj_gethostname();
+    if (host_name.slen > 0 && pj_getaddrinfo(family, pj_str_view(host_name), &count, &own_name) == PJ_SUCCESS)
+        candidates.weigh(own_name.address, 1);
+    pj_sockaddr default_route;
+    if (pj_getdefaultipinterface(family, &default_route) == PJ_SUCCESS)
+        candidates.weigh(default_route, 2);
+    weigh_interfaces(family, &candidates);
+    for (candidate_list::candidate& candidate : candidates)
+        candidate.weight += special_range_weight(candidate.address);
+
+    const auto* best = std::max_element(candidates.begin(), candidates.end(),
+                                        [](const auto& a, const auto& b) { return a.weight < b.weight; });
+    if (best == candidates.end() || best->weight < LOWEST_USABLE_WEIGHT)
+        return pj_sockaddr_init(family, address, family == PJ_AF_INET ? "127.0.0.1" : "::1", 0);
+    *address = best->address;
+    return PJ_SUCCESS;
+}
