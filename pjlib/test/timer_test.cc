@@ -1,0 +1,201 @@
+#include <pj/timer.h>
+
+#include <algorithm>
+#include <memory>
+#include <random>
+#include <set>
+#include <thread>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include <pj/status.h>
+#include <pj/time.h>
+
+#include "testing/test_pool.h"
+
+namespace {
+
+constexpr pj_time_val NOW{0, 0};
+constexpr int32_t NEVER = 2147483647;
+
+class Timer : public testing::Test {
+protected:
+    Timer() { create(10); }
+    ~Timer() override { pj_timer_heap_destroy(heap); }
+
+    void create(size_t count)
+    {
+        EXPECT_EQ(pj_timer_heap_create(pool, count, &heap), 0);
+        pj_lock_t* lock = nullptr;
+        EXPECT_EQ(pj_lock_create_simple_mutex(pool, "timers", &lock), 0);
+        pj_timer_heap_set_lock(heap, lock, true);
+    }
+
+    void poll_until_empty()
+    {
+        while (pj_timer_heap_count(heap) > 0)
+            pj_timer_heap_poll(heap, nullptr);
+    }
+
+    test_pool pool;
+    pj_timer_heap_t* heap = nullptr;
+};
+
+TEST_F(Timer, FiresInOrderWhatSeveralThreadsScheduled)
+{
+    struct record {
+        pj_timer_entry entry;
+        bool cancelled = false;
+        std::vector<record*>* fired = nullptr;
+    };
+    std::vector<record*> fired;
+    std::vector<record> records(4000);
+    const auto on_timer = [](pj_timer_heap_t*, pj_timer_entry* entry) {
+        auto* self = static_cast<record*>(entry->user_data);
+        pj_time_val now;
+        pj_gettickcount(&now);
+        EXPECT_FALSE(pj_time_val_less(now, entry->due));
+        self->fired->push_back(self);
+    };
+
+    std::vector<std::thread> threads;
+    for (size_t part = 0; part < 4; ++part) {
+        threads.emplace_back([&, part] {
+            std::minstd_rand random(static_cast<unsigned>(part));
+            for (size_t i = part; i < records.size(); i += 4) {
+                record& each = records[i];
+                each.fired = &fired;
+                pj_timer_entry_init(&each.entry, 0, &each, on_timer);
+                const pj_time_val delay{0, static_cast<int32_t>(random() % 50)};
+                EXPECT_EQ(pj_timer_heap_schedule(heap, &each.entry, &delay), 0);
+                record& earlier = records[part + 4 * (random() % (i / 4 + 1))];
+                if (random() % 3 == 0 && pj_timer_heap_cancel(heap, &earlier.entry) == 1)
+                    earlier.cancelled = true;
+            }
+        });
+    }
+    for (std::thread& thread : threads)
+        thread.join();
+    poll_until_empty();
+
+    EXPECT_TRUE(std::is_sorted(fired.begin(), fired.end(), [](const record* a, const record* b) {
+        return pj_time_val_less(a->entry.due, b->entry.due);
+    }));
+    for (const record* each : fired)
+        EXPECT_FALSE(each->cancelled);
+    const auto cancelled = std::count_if(records.begin(), records.end(), [](const record& r) { return r.cancelled; });
+    EXPECT_GT(cancelled, 0);
+    EXPECT_EQ(fired.size() + static_cast<size_t>(cancelled), records.size());
+}
+
+TEST_F(Timer, LosesNothingWhilePollersAndUsersRace)
+{
+    static std::atomic<int> fired;
+    fired = 0;
+    std::atomic<int> scheduled{0}, cancelled{0}, users{3};
+
+    // Each entry schedules itself again until it has run three times.
+    const auto on_timer = [](pj_timer_heap_t* timers, pj_timer_entry* entry) {
+        if (++fired; --entry->id > 0)
+            EXPECT_EQ(pj_timer_heap_schedule(timers, entry, &NOW), 0);
+    };
+    std::vector<pj_timer_entry> entries(3000);
+    std::vector<std::thread> threads;
+    for (size_t part = 0; part < 3; ++part) {
+        threads.emplace_back([&, part] {
+            for (size_t i = part; i < entries.size(); i += 3) {
+                const bool once = i % 2 == 0;
+                pj_timer_entry_init(&entries[i], once ? 1 : 3, nullptr, on_timer);
+                EXPECT_EQ(pj_timer_heap_schedule(heap, &entries[i], &NOW), 0);
+                scheduled += once ? 1 : 3;
+                if (once)
+                    cancelled += pj_timer_heap_cancel(heap, &entries[i]);
+            }
+            --users;
+        });
+    }
+    for (int i = 0; i < 2; ++i) {
+        threads.emplace_back([&] {
+            while (users > 0)
+                pj_timer_heap_poll(heap, nullptr);
+        });
+    }
+    for (std::thread& thread : threads)
+        thread.join();
+    poll_until_empty();
+    EXPECT_EQ(fired + cancelled, scheduled);
+}
+
+TEST_F(Timer, APollRunsAtMost64Callbacks)
+{
+    std::vector<pj_timer_entry> entries(100);
+    for (pj_timer_entry& entry : entries) {
+        pj_timer_entry_init(&entry, 0, nullptr, [](pj_timer_heap_t*, pj_timer_entry*) {});
+        ASSERT_EQ(pj_timer_heap_schedule(heap, &entry, &NOW), 0);
+    }
+    pj_time_val next{1, 1};
+    EXPECT_EQ(pj_timer_heap_poll(heap, &next), 64u);
+    EXPECT_EQ(next.sec * 1000 + next.msec, 0);
+    EXPECT_EQ(pj_timer_heap_poll(heap, &next), 36u);
+    EXPECT_EQ(next.sec, NEVER);
+    EXPECT_EQ(next.msec, NEVER);
+}
+
+TEST_F(Timer, CallbacksMayFillTheHeap)
+{
+    for (size_t count = 0; count < 8; ++count) {
+        create(count);
+        static pj_timer_entry self, others[20];
+        const auto nothing = [](pj_timer_heap_t*, pj_timer_entry*) {};
+        for (pj_timer_entry& entry : others)
+            pj_timer_entry_init(&entry, 0, nullptr, nothing);
+
+        // The id of the running entry stays reserved: none of the new ones may get it.
+        static int32_t id_before;
+        pj_timer_entry_init(&self, 0, nullptr, [](pj_timer_heap_t* timers, pj_timer_entry* entry) {
+            std::set<int32_t> ids{id_before};
+            entry->callback = others[0].callback;
+            EXPECT_EQ(pj_timer_heap_schedule(timers, entry, &NOW), 0);
+            EXPECT_TRUE(ids.insert(entry->timer_id).second);
+            for (pj_timer_entry& other : others) {
+                EXPECT_EQ(pj_timer_heap_schedule(timers, &other, &NOW), 0);
+                EXPECT_TRUE(pj_timer_entry_running(&other));
+                EXPECT_TRUE(ids.insert(other.timer_id).second);
+            }
+        });
+        ASSERT_EQ(pj_timer_heap_schedule(heap, &self, &NOW), 0);
+        id_before = self.timer_id;
+        unsigned fired = 0;
+        while (pj_timer_heap_count(heap) > 0)
+            fired += pj_timer_heap_poll(heap, nullptr);
+        EXPECT_EQ(fired, 22u);
+        pj_timer_heap_destroy(heap);
+    }
+    create(10);
+}
+
+TEST_F(Timer, SchedulesAndCancelsOnce)
+{
+    pj_timer_entry entry;
+    pj_timer_entry_init(&entry, 7, nullptr, nullptr);
+    pj_time_val time{0, 250};
+    EXPECT_EQ(pj_timer_heap_schedule(heap, &entry, &time), PJ_EINVAL);
+    entry.callback = [](pj_timer_heap_t*, pj_timer_entry*) { FAIL(); };
+    EXPECT_EQ(pj_timer_heap_cancel(heap, &entry), 0);
+    EXPECT_EQ(pj_timer_heap_schedule(heap, &entry, &time), 0);
+    EXPECT_EQ(pj_timer_heap_schedule(heap, &entry, &time), PJ_EINVALIDOP);
+    EXPECT_TRUE(pj_timer_entry_running(&entry));
+
+    EXPECT_EQ(pj_timer_heap_poll(heap, &time), 0u);
+    EXPECT_EQ(time.sec, 0);
+    EXPECT_LE(time.msec, 250);
+    EXPECT_EQ(pj_timer_heap_earliest_time(heap, &time), 0);
+
+    EXPECT_EQ(pj_timer_heap_cancel(heap, &entry), 1);
+    EXPECT_EQ(pj_timer_heap_cancel(heap, &entry), 0);
+    EXPECT_FALSE(pj_timer_entry_running(&entry));
+    EXPECT_EQ(pj_timer_heap_earliest_time(heap, &time), PJ_ENOTFOUND);
+}
+
+}  // namespace
