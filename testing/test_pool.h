@@ -1,6 +1,6 @@
 #pragma once
 
-/// A growing pool for a test, from a factory of its own. Everything that the factory gave out goes with it.
+/// A growing pool for a test, from a factory of its own.
 ///
 ///     test_pool pool;
 ///     pj_mutex_create_simple(pool, "m", &mutex);
@@ -14,7 +14,11 @@ public:
         pj_caching_pool_init(&factory_, PJ_POOL_POLICY_MALLOC, 0);
         pool_ = pj_pool_create(&factory_, "test", 4096, 4096);
     }
-    ~test_pool() { pj_caching_pool_destroy(&factory_); }
+    ~test_pool()
+    {
+        pj_pool_release(pool_);
+        pj_caching_pool_destroy(&factory_);
+    }
     test_pool(const test_pool&) = delete;
     test_pool& operator=(const test_pool&) = delete;
 

@@ -76,10 +76,10 @@ TEST_F(List, ABrokenLinkEndsTheProcess)
 {
     pj_list_push_back(&list, &items[0]);
     pj_list_push_back(&list, &items[1]);
+    pj_list_push_back(&list, &items[2]);
     pj_list_init(&items[1]);  // as if it had been freed and used again
-    EXPECT_EXIT(pj_list_insert_after(&items[0], &items[2]), testing::KilledBySignal(SIGABRT), "");
-    EXPECT_EXIT(pj_list_erase(&items[0]), testing::KilledBySignal(SIGABRT), "");
-    EXPECT_EXIT(pj_list_push_back(&list, &items[2]), testing::KilledBySignal(SIGABRT), "");
+    EXPECT_EXIT(pj_list_insert_after(&items[0], &items[3]), testing::KilledBySignal(SIGABRT), "");
+    EXPECT_EXIT(pj_list_erase(&items[2]), testing::KilledBySignal(SIGABRT), "");
 }
 
 }  // namespace

@@ -7,6 +7,8 @@
 
 #include <gtest/gtest.h>
 
+#include <pj/log.h>
+
 namespace {
 
 constexpr size_t FIRST_BLOCK_HEADERS = sizeof(pj_pool_block) + sizeof(pj_pool_t);
@@ -158,6 +160,17 @@ TEST_F(Pool, RecordsCanLieInAParentsPool)
     EXPECT_EQ(child.used_size, 70000u);
     pj_caching_pool_destroy(&child);
     EXPECT_EQ(child.used_size, 0u);
+}
+
+TEST_F(Pool, TheDumpTellsWhatEachPoolUses)
+{
+    static std::string lines;
+    const pj_log_func before = pj_log_get_log_func();
+    pj_log_set_log_func([](int, const char* text, int) { lines += text; });
+    pj_pool_alloc(pj_pool_create(&factory, "p", 256, 0), 60);
+    factory.dump_status(&factory, true);
+    pj_log_set_log_func(before);
+    EXPECT_NE(lines.find("p:      200 of      256 (78%) used\n"), std::string::npos) << lines;
 }
 
 TEST_F(Pool, ThreadsShareTheFactory)

@@ -97,8 +97,10 @@ TEST_F(Timer, LosesNothingWhilePollersAndUsersRace)
 
     // Each entry schedules itself again until it has run three times.
     const auto on_timer = [](pj_timer_heap_t* timers, pj_timer_entry* entry) {
-        if (++fired; --entry->id > 0)
+        ++fired;
+        if (--entry->id > 0) {
             EXPECT_EQ(pj_timer_heap_schedule(timers, entry, &NOW), 0);
+        }
     };
     std::vector<pj_timer_entry> entries(3000);
     std::vector<std::thread> threads;

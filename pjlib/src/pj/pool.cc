@@ -131,11 +131,14 @@ void* pj_pool_allocate_find(pj_pool_t* pool, size_t size)
             return memory;
     }
 
-    const size_t needed = size + BLOCK_ALLOWANCE;
-    if (pool->increment_size == 0 || needed < size)
+    if (pool->increment_size == 0)
         return nullptr;
-    pj_pool_block* block =
-        grow(pool, pool->increment_size >= needed ? pool->increment_size : pool->increment_size + needed);
+    size_t block_size = pool->increment_size;
+    size_t needed = 0;
+    if (__builtin_add_overflow(size, BLOCK_ALLOWANCE, &needed) ||
+        (needed > block_size && __builtin_add_overflow(needed, block_size, &block_size)))
+        return nullptr;
+    pj_pool_block* block = grow(pool, block_size);
     return block ? pj_pool_alloc_from_block(block, size) : nullptr;
 }
 
