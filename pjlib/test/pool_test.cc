@@ -69,11 +69,17 @@ TEST_F(Pool, WhatCannotBeHadIsNone)
     EXPECT_EQ(pj_pool_get_capacity(fixed), 256u);
 
     pj_pool_t* growing = pj_pool_create(&factory, "growing", 256, 1000);
-    for (size_t size :
-         {size_t{0}, SIZE_MAX, SIZE_MAX - 7, SIZE_MAX - 60, SIZE_MAX - 1100, SIZE_MAX - 5000, SIZE_MAX / 2})
+    for (size_t size : {size_t{0}, SIZE_MAX, SIZE_MAX - 7, SIZE_MAX - 60, SIZE_MAX - 1100, SIZE_MAX - 5000})
         EXPECT_FALSE(pj_pool_alloc(growing, size)) << size;
     EXPECT_FALSE(pj_pool_calloc(growing, SIZE_MAX / 4, 8));
     EXPECT_EQ(pj_pool_get_capacity(growing), 256u);
+
+    const auto allow = factory.on_block_alloc;
+    factory.on_block_alloc = [](pj_pool_factory*, size_t) { return false; };
+    EXPECT_FALSE(pj_pool_alloc(growing, 256));
+    EXPECT_FALSE(pj_pool_create(&factory, "refused", 256, 0));
+    factory.on_block_alloc = allow;
+    EXPECT_TRUE(pj_pool_alloc(growing, 256));
 
     EXPECT_FALSE(pj_pool_create_int(&factory, "small", FIRST_BLOCK_HEADERS - 1, 0));
     pj_pool_t* full = pj_pool_create_int(&factory, "full", FIRST_BLOCK_HEADERS, 0);

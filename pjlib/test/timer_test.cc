@@ -26,6 +26,8 @@ protected:
 
     void create(size_t count)
     {
+        if (heap)
+            pj_timer_heap_destroy(heap);
         EXPECT_EQ(pj_timer_heap_create(pool, count, &heap), 0);
         pj_lock_t* lock = nullptr;
         EXPECT_EQ(pj_lock_create_simple_mutex(pool, "timers", &lock), 0);
@@ -144,44 +146,48 @@ TEST_F(Timer, APollRunsAtMost64Callbacks)
     EXPECT_EQ(next.msec, NEVER);
 }
 
+// The ids of entries whose callbacks run are reserved: nobody else gets them, and the heap grows in time all the same.
 TEST_F(Timer, CallbacksMayFillTheHeap)
 {
+    static pj_timer_entry nested[3], others[20];
+    static std::set<int32_t> ids;
+    static int fired;
+    static const auto schedule = [](pj_timer_heap_t* timers, pj_timer_entry& entry) {
+        EXPECT_EQ(pj_timer_heap_schedule(timers, &entry, &NOW), 0);
+        EXPECT_TRUE(pj_timer_entry_running(&entry));
+        EXPECT_TRUE(ids.insert(entry.timer_id).second);
+    };
+    // Three polls deep, as if three threads polled at once, the last callback fills the heap.
+    const auto nest = [](pj_timer_heap_t* timers, pj_timer_entry* entry) {
+        ++fired;
+        if (entry->id < 2) {
+            schedule(timers, nested[entry->id + 1]);
+            pj_timer_heap_poll(timers, nullptr);
+            return;
+        }
+        for (pj_timer_entry& other : others)
+            schedule(timers, other);
+    };
+
     for (size_t count = 0; count < 8; ++count) {
         create(count);
-        static pj_timer_entry self, others[20];
-        const auto nothing = [](pj_timer_heap_t*, pj_timer_entry*) {};
-        for (pj_timer_entry& entry : others)
-            pj_timer_entry_init(&entry, 0, nullptr, nothing);
-
-        // The id of the running entry stays reserved: none of the new ones may get it.
-        static int32_t id_before;
-        pj_timer_entry_init(&self, 0, nullptr, [](pj_timer_heap_t* timers, pj_timer_entry* entry) {
-            std::set<int32_t> ids{id_before};
-            entry->callback = others[0].callback;
-            EXPECT_EQ(pj_timer_heap_schedule(timers, entry, &NOW), 0);
-            EXPECT_TRUE(ids.insert(entry->timer_id).second);
-            for (pj_timer_entry& other : others) {
-                EXPECT_EQ(pj_timer_heap_schedule(timers, &other, &NOW), 0);
-                EXPECT_TRUE(pj_timer_entry_running(&other));
-                EXPECT_TRUE(ids.insert(other.timer_id).second);
-            }
-        });
-        ASSERT_EQ(pj_timer_heap_schedule(heap, &self, &NOW), 0);
-        id_before = self.timer_id;
-        unsigned fired = 0;
-        while (pj_timer_heap_count(heap) > 0)
-            fired += pj_timer_heap_poll(heap, nullptr);
-        EXPECT_EQ(fired, 22u);
-        pj_timer_heap_destroy(heap);
+        ids.clear();
+        fired = 0;
+        for (int32_t i = 0; i < 3; ++i)
+            pj_timer_entry_init(&nested[i], i, nullptr, nest);
+        for (pj_timer_entry& other : others)
+            pj_timer_entry_init(&other, 0, nullptr, [](pj_timer_heap_t*, pj_timer_entry*) { ++fired; });
+        schedule(heap, nested[0]);
+        poll_until_empty();
+        EXPECT_EQ(fired, 23);
     }
-    create(10);
 }
 
 TEST_F(Timer, SchedulesAndCancelsOnce)
 {
     pj_timer_entry entry;
     pj_timer_entry_init(&entry, 7, nullptr, nullptr);
-    pj_time_val time{0, 250};
+    pj_time_val time{100, 250};
     EXPECT_EQ(pj_timer_heap_schedule(heap, &entry, &time), PJ_EINVAL);
     entry.callback = [](pj_timer_heap_t*, pj_timer_entry*) { FAIL(); };
     EXPECT_EQ(pj_timer_heap_cancel(heap, &entry), 0);
@@ -190,8 +196,8 @@ TEST_F(Timer, SchedulesAndCancelsOnce)
     EXPECT_TRUE(pj_timer_entry_running(&entry));
 
     EXPECT_EQ(pj_timer_heap_poll(heap, &time), 0u);
-    EXPECT_EQ(time.sec, 0);
-    EXPECT_LE(time.msec, 250);
+    EXPECT_GT(time.sec, 50);
+    EXPECT_FALSE(pj_time_val_less({100, 250}, time));
     EXPECT_EQ(pj_timer_heap_earliest_time(heap, &time), 0);
 
     EXPECT_EQ(pj_timer_heap_cancel(heap, &entry), 1);
