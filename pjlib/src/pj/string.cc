@@ -276,13 +276,14 @@ pj_status_t pj_copy_pj_str_to_cstr(char* buffer, size_t size, const pj_str_t* st
 {
     if (!buffer || size == 0)
         return pj_invalid_arg();
-    buffer[0] = 0;
-    if (!str)
+    if (!str) {
+        buffer[0] = 0;
         return pj_invalid_arg();
-
+    }
     const std::string_view text = pj_str_view(*str);
     if (text.size() >= size) {
         PJ_LOG(1, "string", "pj_copy_pj_str_to_cstr bad length %zu", text.size());
+        buffer[0] = 0;
         return pj_invalid_arg();
     }
     text.copy(buffer, text.size());

@@ -1,6 +1,7 @@
 // Narrow texts are UTF-8 whatever the process's locale, so the C library's locale-bound conversions won't do.
 
 #include <algorithm>
+#include <bit>
 #include <string_view>
 
 #include <pj/status.h>
@@ -20,7 +21,8 @@ bool is_character(char32_t c)
 char32_t take_character(std::string_view& text)
 {
     const auto byte = [&](size_t i) { return static_cast<unsigned char>(text[i]); };
-    const size_t length = byte(0) < 0x80 ? 1 : byte(0) < 0xC0 ? 0 : byte(0) < 0xE0 ? 2 : byte(0) < 0xF0 ? 3 : 4;
+    const size_t ones = static_cast<size_t>(std::countl_one(byte(0)));
+    const size_t length = ones == 0 ? 1 : ones >= 2 && ones <= 4 ? ones : 0;
 
     char32_t c = length == 1 ? byte(0) : byte(0) & (0x7F >> length);
     size_t read = 1;
