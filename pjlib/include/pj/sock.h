@@ -3,8 +3,8 @@
 /// Sockets. The families, options and errors of this layer are the system's own numbers; nothing above it sees the
 /// platform's.
 ///
-/// Lengths of data are read as room or size, and written as the count that was moved. Calls that a signal interrupts go
-/// on.
+/// Lengths of data are read as room or size and become the count that was moved; an error leaves them alone. Lengths of
+/// addresses are only written: there is always room for a whole record. Calls that a signal interrupts go on.
 
 #include <pj/sockaddr.h>
 
@@ -65,7 +65,7 @@ pj_status_t pj_sock_set_nonblocking(pj_sock_t sock);
 pj_status_t pj_sock_get_error(pj_sock_t sock);
 /// Lets an IPv6 socket carry IPv4 too, with IPv4-mapped addresses.
 pj_status_t pj_sock_turn_off_ipv6_only(pj_sock_t sock);
-/// PJ_ENOTSUP.
+/// Not built for this platform: PJ_ENOTSUP.
 pj_status_t pj_sock_set_qos_type(pj_sock_t sock, int type);
 
 // ---- waiting for several sockets ----
@@ -86,7 +86,7 @@ bool PJ_FD_ISSET(pj_sock_t sock, const pj_fd_set_t* set);
 size_t PJ_FD_COUNT(const pj_fd_set_t* set);
 
 /// Waits until sockets are ready and leaves only those in the sets. Each set is optional, `width` is not used, and no
-/// timeout waits without limit. Returns how many are ready, or -1 (see pj_get_netos_error()). A connect that failed
-/// shows in the write set and the exception set.
+/// timeout waits without limit. Returns how many are ready, or -1 (see pj_get_netos_error()). A socket that
+/// failed, or could not connect, stays in all its sets.
 int pj_sock_select(int width, pj_fd_set_t* read_set, pj_fd_set_t* write_set, pj_fd_set_t* exception_set,
                    const pj_time_val* timeout);

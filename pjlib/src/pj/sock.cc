@@ -1,13 +1,12 @@
 #include <pj/sock.h>
 
 #include <fcntl.h>
-#include <netinet/tcp.h>
 #include <poll.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 
-#include <pj/log.h>
 #include <pj/status.h>
 
 #include "sock_native.h"
