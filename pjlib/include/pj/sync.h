@@ -43,6 +43,9 @@ void pj_enter_critical_section();
 void pj_leave_critical_section();
 
 // ---- events ----
+//
+// Events and semaphores may be destroyed while threads are still on their way out. Whoever is left waiting returns with
+// PJ_EGONE.
 
 pj_status_t pj_event_create(pj_pool_t* pool, const char* name, bool manual_reset, bool initially_set, pj_event_t** out);
 /// A set that is followed at once by a reset still releases every thread that waits at that moment.

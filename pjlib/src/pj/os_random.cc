@@ -18,7 +18,7 @@ std::atomic<uint32_t> fork_count{0};
 
 /// Random words of one thread: one system call for many.
 struct random_words {
-    uint32_t words[64];
+    uint32_t words[64] = {};
     size_t used = std::size(words);
     uint32_t forks = 0;
 

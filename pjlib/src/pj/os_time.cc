@@ -140,7 +140,7 @@ uint64_t pj_elapsed_msec64(const pj_timestamp* start, const pj_timestamp* stop)
 pj_time_val pj_elapsed_time(const pj_timestamp* start, const pj_timestamp* stop)
 {
     const uint64_t msec = pj_elapsed_msec64(start, stop);
-    return {static_cast<int32_t>(msec / 1000), static_cast<int32_t>(msec % 1000)};
+    return {at_most_max<int32_t>(double(msec / 1000)), static_cast<int32_t>(msec % 1000)};
 }
 
 void pj_timestamp_add_msec(pj_timestamp* ts, uint32_t msec)
