@@ -14,7 +14,7 @@ TEST(AddrResolv, ResolvesNames)
     pj_addrinfo records[4];
     uint32_t count = std::size(records);
     ASSERT_EQ(pj_getaddrinfo(PJ_AF_INET, "localhost", &count, records), PJ_SUCCESS);
-    ASSERT_EQ(count, 1U);
+    ASSERT_GE(count, 1U);  // some host files name the loopback address twice
     EXPECT_EQ(records[0].address.ipv4, pj_inet_addr("127.0.0.1"));
     EXPECT_STREQ(records[0].canon_name, "localhost");
 
