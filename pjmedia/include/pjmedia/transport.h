@@ -1,0 +1,81 @@
+#pragma once
+
+/// Media transports: how streams send packets and get those of their peers.
+///
+/// A call has a chain of them: the network transport, the SRTP transport over it, and the splitter that all streams
+/// share. A stream knows only this table.
+
+#include <pj/sockaddr.h>
+
+struct pjmedia_transport;
+struct ko_packet_cache;
+struct sender_bwe_op;
+
+/// `type` of a transport. The SRTP transport has that of the transport below it.
+enum pjmedia_transport_type : int32_t {
+    PJMEDIA_TRANSPORT_SPLITTER = 4,
+    PJMEDIA_TRANSPORT_P2P = 5,  ///< the network transport
+};
+
+/// Flags of a packet that is sent. Other bits pass through.
+enum pjmedia_send_flags : uint32_t {
+    PJMEDIA_SEND_NO_CACHE = 0x8000,      ///< it will not be asked for again
+    PJMEDIA_SEND_NEVER_RESEND = 0x4000,  ///< kept, but not sent again (video only)
+    PJMEDIA_SEND_CACHE_ONLY = 0x2000,    ///< kept, and not sent now
+};
+
+enum pjmedia_media_kind : uint8_t {
+    PJMEDIA_KIND_AUDIO = 1,
+    PJMEDIA_KIND_VIDEO = 2,
+};
+
+/// Who takes the packets that a transport receives. The callbacks run on a worker of the media endpoint, may be none,
+/// and may send. `ssrc` is the sender's.
+struct pjmedia_transport_user {
+    void* user_data = nullptr;
+    void (*rtp_cb)(void* user_data, uint8_t* packet, size_t size, uint8_t payload_type, uint32_t ssrc) = nullptr;
+    void (*rtcp_cb)(void* user_data, uint8_t* packet, size_t size, bool is_video, uint32_t ssrc) = nullptr;
+    /// Sees each packet that goes out through the splitter.
+    void (*tx_cb)(void* user_data, const uint8_t* packet, size_t size, uint8_t payload_type) = nullptr;
+};
+
+/// Packets are whole and in network order; below the SRTP transport they are protected. An empty slot is an operation
+/// that the transport does not have: its caller returns PJ_EINVALIDOP.
+struct pjmedia_transport_op {
+    /// `token` names the attachment when it is given; the user's record is copied.
+    pj_status_t (*attach)(pjmedia_transport* transport, const pjmedia_transport_user* user, uint8_t payload_type,
+                          uint32_t peer_ssrc, int* token) = nullptr;
+    /// No callback of that user runs any more when it returns.
+    void (*detach)(pjmedia_transport* transport, void* user_data, uint8_t payload_type, int token) = nullptr;
+
+    pj_status_t (*send_rtp)(pjmedia_transport* transport, const void* packet, size_t size, int token) = nullptr;
+    pj_status_t (*send_rtp2)(pjmedia_transport* transport, const void* packet, size_t size, uint32_t flags,
+                             int token) = nullptr;
+    pj_status_t (*send_rtp3)(pjmedia_transport* transport, const void* packet, size_t size, uint32_t flags, int token,
+                             uint8_t payload_type) = nullptr;
+    pj_status_t (*send_rtcp)(pjmedia_transport* transport, const void* packet, size_t size) = nullptr;
+    /// The address may be none.
+    pj_status_t (*send_rtcp2)(pjmedia_transport* transport, const pj_sockaddr* address, const void* packet,
+                              size_t size) = nullptr;
+
+    pj_status_t (*media_start)(pjmedia_transport* transport) = nullptr;
+    pj_status_t (*media_stop)(pjmedia_transport* transport) = nullptr;
+    pj_status_t (*destroy)(pjmedia_transport* transport) = nullptr;
+
+    void (*set_bwe)(pjmedia_transport* transport, sender_bwe_op* bwe) = nullptr;
+
+    /// Sends a kept packet once more, unless it was sent less than `min_interval_ms` ago (PJ_EIGNORED).
+    pj_status_t (*resend_rtp)(pjmedia_transport* transport, pjmedia_media_kind kind, uint16_t seq,
+                              uint32_t min_interval_ms, size_t* sent_size, uint32_t ssrc) = nullptr;
+    pj_status_t (*get_pkt_cache)(pjmedia_transport* transport, ko_packet_cache** cache) = nullptr;
+    /// Keeps an audio packet without sending it.
+    pj_status_t (*save_pkt_tx_cache)(pjmedia_transport* transport, const void* packet, size_t size) = nullptr;
+};
+
+/// The start of every transport's record.
+struct pjmedia_transport {
+    char name[32] = {};
+    pjmedia_transport_type type = PJMEDIA_TRANSPORT_P2P;
+    const pjmedia_transport_op* op = nullptr;
+    void* user_data = nullptr;  ///< the maker's; the network transport has the call's system context here
+};
