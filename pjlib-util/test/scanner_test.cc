@@ -1,0 +1,79 @@
+#include <pjlib-util/scanner.h>
+
+#include <string>
+
+#include <gtest/gtest.h>
+#include <pj/exception.h>
+#include <pj/status.h>
+
+namespace {
+
+struct scanned {
+    std::string text;
+    pj_scanner scanner;
+
+    scanned(const char* characters, uint32_t flags) : text(characters)
+    {
+        pj_scan_init(&scanner, text.data(), text.size(), flags, [](pj_scanner*) { pj_throw_exception(1); });
+    }
+};
+
+}  // namespace
+
+TEST(scanner, has_32_sets_in_a_buffer)
+{
+    pj_cis_buf_t buf;
+    pj_cis_buf_init(&buf);
+    pj_cis_t sets[32], one_more;
+    for (pj_cis_t& set : sets)
+        EXPECT_EQ(pj_cis_init(&buf, &set), PJ_SUCCESS);
+    EXPECT_EQ(pj_cis_init(&buf, &one_more), PJ_ETOOMANY);
+
+    pj_cis_add_str(&sets[31], "a\xff");
+    EXPECT_TRUE(pj_cis_match(&sets[31], '\xff'));
+    EXPECT_FALSE(pj_cis_match(&sets[30], 'a'));
+}
+
+TEST(scanner, skips_the_white_space_that_was_asked_for)
+{
+    const struct {
+        uint32_t flags;
+        const char* text;
+        const char* rest;  ///< behind the first character
+        int32_t line;
+    } cases[] = {
+        {0, "a b", " b", 1},
+        {PJ_SCAN_AUTOSKIP_WS, "a \t\n b", "\n b", 1},
+        {PJ_SCAN_AUTOSKIP_WS_HEADER, "a \r\n b", "b", 2},
+        {PJ_SCAN_AUTOSKIP_WS_HEADER, "a \r\nb", "\r\nb", 1},
+        {PJ_SCAN_AUTOSKIP_NEWLINE, "a \r\n\n\r b", "b", 4},
+    };
+    for (const auto& each : cases) {
+        scanned s(each.text, each.flags);
+        EXPECT_EQ(pj_scan_get_char(&s.scanner), 'a');
+        EXPECT_STREQ(s.scanner.curptr, each.rest);
+        EXPECT_EQ(s.scanner.line, each.line);
+    }
+}
+
+TEST(scanner, ends_a_quote_at_the_first_quote_that_is_not_escaped)
+{
+    const struct {
+        const char* text;
+        const char* token;  ///< none for a syntax error
+    } cases[] = {
+        {R"("a\"b" c)", R"("a\"b")"}, {R"("a\\" b")", R"("a\\")"}, {"<a'b> c", "<a'b>"}, {"a", nullptr},
+        {"\"a\nb\"", nullptr},        {R"("a\")", nullptr},        {"", nullptr},
+    };
+    for (const auto& each : cases) {
+        scanned s(each.text, PJ_SCAN_AUTOSKIP_WS);
+        pj_str_t token;
+        try {
+            const pj_exception_frame frame;
+            pj_scan_get_quotes(&s.scanner, "\"<", "\">", 2, &token);
+            EXPECT_EQ(pj_str_view(token), each.token ? each.token : "a syntax error");
+        } catch (const pj_exception&) {
+            EXPECT_EQ(each.token, nullptr);
+        }
+    }
+}
