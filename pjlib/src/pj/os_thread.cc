@@ -16,7 +16,6 @@
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
-#include <pj/sync.h>
 #include <pj/thread.h>
 
 #include "pj/object_name.h"
@@ -97,7 +96,7 @@ pj_status_t pj_init()
     if (status != PJ_SUCCESS)
         return status;
 
-    // Whoever collects logs looks for this very line, whatever the platform.
+    // The line reads the same on every platform.
     PJ_LOG(4, sender, "pjlib %s for win32 initialized", "2.8");
     return PJ_SUCCESS;
 }
