@@ -15,7 +15,9 @@ bool ko_buffer_equal(const ko_buffer& a, const ko_buffer& b)
 {
     if (a.length != b.length)
         return false;
-    return a.data == b.data || (a.data && b.data && std::memcmp(a.data, b.data, a.length) == 0);
+    if (a.length == 0 || a.data == b.data)
+        return true;
+    return a.data && b.data && std::memcmp(a.data, b.data, a.length) == 0;
 }
 
 pj_status_t ko_buffer_get(const ko_buffer& view, const uint8_t** data, uint64_t* length)

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <thread>
 
 #include <ko/mutex.h>
 #include <ko/os.h>
@@ -28,7 +29,8 @@ using thread_name = std::array<char, 32>;
 /// ask.
 struct mutex_slot {
     std::atomic<const ko_mutex*> mutex{nullptr};  ///< none: the slot is free
-    std::atomic<const pj_thread_t*> owner{nullptr};
+    /// Not the thread's record: some threads have none, or get it while they hold the mutex.
+    std::atomic<std::thread::id> owner;
     std::atomic<int32_t> count{0};  ///< how often the owner has locked it
     /// A copy: the owner's record may be gone when another thread logs it.
     std::array<std::atomic<char>, std::tuple_size_v<thread_name>> owner_name{};
@@ -47,39 +49,44 @@ mutex_slot* slot_of(const ko_mutex* mutex)
     return slot.mutex.load(relaxed) == mutex ? &slot : nullptr;
 }
 
-/// Threads without a record can't be told apart: they all hold what one of them has locked.
-bool is_held_by(const mutex_slot& slot, const pj_thread_t* thread)
+bool is_held_by_caller(const mutex_slot& slot)
 {
-    return slot.owner.load(relaxed) == thread && slot.count.load(relaxed) > 0;
+    return slot.owner.load(relaxed) == std::this_thread::get_id();
 }
 
-bool holds(const pj_thread_t* thread, const ko_mutex* mutex)
+bool is_held_by_caller(const ko_mutex* mutex)
 {
     const mutex_slot* slot = mutex ? slot_of(mutex) : nullptr;
-    return slot && is_held_by(*slot, thread);
+    return slot && is_held_by_caller(*slot);
 }
 
-void set_owner(mutex_slot& slot, const pj_thread_t* thread)
+void make_caller_owner(mutex_slot& slot)
 {
-    const char* name = thread ? pj_thread_get_name(thread) : "";
+    const pj_thread_t* record = pj_thread_this();
+    const char* name = record ? pj_thread_get_name(record) : "NONE";
     size_t length = 0;
     for (; name[length] && length + 1 < slot.owner_name.size(); ++length)
         slot.owner_name[length].store(name[length], relaxed);
     slot.owner_name[length].store('\0', relaxed);
-    slot.owner.store(thread, relaxed);
+    slot.owner.store(std::this_thread::get_id(), relaxed);
+}
+
+bool has_owner(const mutex_slot& slot)
+{
+    return slot.owner.load(relaxed) != std::thread::id();
 }
 
 thread_name owner_name(const mutex_slot& slot)
 {
     thread_name name{'N', 'O', 'N', 'E'};
-    if (slot.owner.load(relaxed))
+    if (has_owner(slot))
         std::ranges::transform(slot.owner_name, name.begin(), [](const auto& letter) { return letter.load(relaxed); });
     return name;
 }
 
 // ---- the checks ----
 
-/// slot_of() that reports an ordered mutex whose slot is not its own: one that is being destroyed, or was copied.
+/// slot_of() that reports an ordered mutex whose slot is not its own: one that is being destroyed.
 mutex_slot* checked_slot_of(const ko_mutex* mutex)
 {
     mutex_slot* slot = slot_of(mutex);
@@ -90,63 +97,51 @@ mutex_slot* checked_slot_of(const ko_mutex* mutex)
     return slot;
 }
 
-/// Reports a thread that takes a mutex, or gives up its last hold, while it holds one of a higher slot.
-void check_order(const ko_mutex* mutex, const mutex_slot& slot, const pj_thread_t* self, bool lock)
+/// Reports a caller that takes a mutex, or gives up its last hold, while it holds one of a higher slot.
+void check_order(const ko_mutex* mutex, ko_first_error violation)
 {
     const bool holds_higher = std::any_of(slots.begin() + mutex->slot + 1, slots.end(),
-                                          [&](const mutex_slot& higher) { return is_held_by(higher, self); });
+                                          [](const mutex_slot& higher) { return is_held_by_caller(higher); });
     if (!holds_higher)
         return;
-
     ko_mutex_dump_owners();
-    if (slot.owner.load(relaxed) == self) {
-        // Only a thread without a record gets here, and the higher mutex may be another such thread's.
-        PJ_LOG(2, SENDER, "check_locking_order wrong order in on re-entrance into recursive %d, lock=%d", mutex->slot,
-               lock);
-        return;
-    }
     PJ_LOG(1, SENDER, "check_locking_order wrong order for mutex %d", mutex->slot);
-    ko_os_set_first_error(lock ? KO_FIRST_ERROR_LOCK_ORDER : KO_FIRST_ERROR_UNLOCK_ORDER);
+    ko_os_set_first_error(violation);
 }
 
-void check_lock(const ko_mutex* mutex, const mutex_slot& slot, const pj_thread_t* self)
+void check_lock(const ko_mutex* mutex, const mutex_slot& slot)
 {
-    if (!is_held_by(slot, self)) {
-        check_order(mutex, slot, self, true);
+    if (!is_held_by_caller(slot)) {
+        check_order(mutex, KO_FIRST_ERROR_LOCK_ORDER);
     } else if (!mutex->recursive) {
         PJ_LOG(1, SENDER, "check_locking_order re-entrance into %d, recursive=%d", mutex->slot, mutex->recursive);
         ko_os_set_first_error(KO_FIRST_ERROR_LOCK_REENTERED);
     }
 }
 
-void count_lock(mutex_slot& slot, const pj_thread_t* self)
+void count_lock(mutex_slot& slot)
 {
     const int32_t count = slot.count.load(relaxed);
     if (count == 0)
-        set_owner(slot, self);
+        make_caller_owner(slot);
     slot.count.store(count + 1, relaxed);
 }
 
-/// Takes one level off the count. False when the thread does not hold the mutex.
-bool count_unlock(const ko_mutex* mutex, mutex_slot& slot, const pj_thread_t* self)
+/// Takes one level off the count. False when the caller does not hold the mutex.
+bool count_unlock(const ko_mutex* mutex, mutex_slot& slot)
 {
-    if (slot.owner.load(relaxed) != self) {
+    if (!is_held_by_caller(slot)) {
         PJ_LOG(1, SENDER, "check_locking_order unlock %d locked from thread %s", mutex->slot,
-               slot.owner.load(relaxed) ? owner_name(slot).data() : "");
+               has_owner(slot) ? owner_name(slot).data() : "");
         ko_os_set_first_error(KO_FIRST_ERROR_NOT_OWNER);
         return false;
     }
-    const int32_t count = slot.count.load(relaxed);
-    if (count == 0) {
-        PJ_LOG(1, SENDER, "check_locking_order unlock not locked %d", mutex->slot);
-        ko_os_set_first_error(KO_FIRST_ERROR_UNLOCKED_TWICE);
-        return false;
-    }
 
-    slot.count.store(count - 1, relaxed);
-    if (count == 1) {
-        slot.owner.store(nullptr, relaxed);
-        check_order(mutex, slot, self, false);
+    const int32_t count = slot.count.load(relaxed) - 1;
+    slot.count.store(count, relaxed);
+    if (count == 0) {
+        slot.owner.store({}, relaxed);
+        check_order(mutex, KO_FIRST_ERROR_UNLOCK_ORDER);
     }
     return true;
 }
@@ -156,7 +151,7 @@ void free_slot(ko_mutex* mutex)
     mutex_slot& slot = slots[mutex->slot];
     const ko_mutex* owner_of_slot = slot.mutex.load(relaxed);
     if (owner_of_slot == mutex) {
-        slot.owner.store(nullptr, relaxed);
+        slot.owner.store({}, relaxed);
         slot.count.store(0, relaxed);
         slot.mutex.store(nullptr, std::memory_order_release);
     } else if (!owner_of_slot) {
@@ -249,9 +244,8 @@ pj_status_t ko_mutex_lock(ko_mutex* mutex)
         return pj_invalid_arg();
 
     mutex_slot* slot = checked_slot_of(mutex);
-    const pj_thread_t* self = slot ? pj_thread_this() : nullptr;
     if (slot)
-        check_lock(mutex, *slot, self);
+        check_lock(mutex, *slot);
 
     const pj_status_t status = pj_mutex_lock(mutex->os_mutex);
     if (status != PJ_SUCCESS) {
@@ -260,7 +254,7 @@ pj_status_t ko_mutex_lock(ko_mutex* mutex)
         return status;
     }
     if (slot)
-        count_lock(*slot, self);
+        count_lock(*slot);
     return PJ_SUCCESS;
 }
 
@@ -269,7 +263,7 @@ pj_status_t ko_mutex_unlock(ko_mutex* mutex)
     if (!mutex)
         return pj_invalid_arg();
     mutex_slot* slot = checked_slot_of(mutex);
-    if (slot && !count_unlock(mutex, *slot, pj_thread_this()))
+    if (slot && !count_unlock(mutex, *slot))
         return PJ_EBUG;
 
     const pj_status_t status = pj_mutex_unlock(mutex->os_mutex);
@@ -314,8 +308,8 @@ pj_status_t ko_mutex_lock_n(ko_mutex* mutex, int32_t depth)
 
 bool ko_mutex_assert_locked(std::initializer_list<const ko_mutex*> mutexes)
 {
-    const pj_thread_t* self = pj_thread_this();
-    if (mutexes.size() == 0 || std::ranges::any_of(mutexes, [&](const ko_mutex* mutex) { return holds(self, mutex); }))
+    if (mutexes.size() == 0 ||
+        std::ranges::any_of(mutexes, [](const ko_mutex* mutex) { return is_held_by_caller(mutex); }))
         return true;
 
     const ko_mutex* first = *mutexes.begin();
@@ -330,13 +324,12 @@ bool ko_mutex_release_if_held(ko_mutex* mutex)
         pj_invalid_arg();
         return false;
     }
-    const pj_thread_t* self = pj_thread_this();
-    if (!holds(self, mutex))
+    if (!is_held_by_caller(mutex))
         return true;
 
     PJ_LOG(1, SENDER, "mutex %d locked %d times, unlocking...", mutex->slot, slot_of(mutex)->count.load(relaxed));
     ko_os_set_first_error(KO_FIRST_ERROR_STILL_HELD);
-    while (holds(self, mutex))
+    while (is_held_by_caller(mutex))
         ko_mutex_unlock(mutex);
     return false;
 }

@@ -110,6 +110,7 @@ TEST(buffer, gives_only_what_lies_inside)
     const uint8_t bytes[60] = {1, 2, 3};
     const ko_buffer view{bytes, sizeof bytes};
     EXPECT_TRUE(ko_buffer_equal(ko_buffer_slice(view, 1, 59), {bytes + 1, 59}));
+    EXPECT_TRUE(ko_buffer_equal(ko_buffer_slice(view, 60, 0), {}));
     const std::pair<uint64_t, uint64_t> outside[] = {{0, 61}, {61, 0}, {1, std::numeric_limits<uint64_t>::max()}};
     for (const auto& [offset, length] : outside)
         EXPECT_EQ(ko_buffer_slice(view, offset, length).data, nullptr) << offset << " " << length;

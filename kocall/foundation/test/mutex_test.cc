@@ -19,7 +19,7 @@ using testing::HasSubstr;
 
 namespace {
 
-/// Runs on a thread that can own mutexes.
+/// Runs on a thread that has a record, as all threads of the engine do.
 template <class Work>
 std::thread start(Work work)
 {
@@ -150,6 +150,21 @@ TEST_F(ordered_mutexes, stay_with_their_holder)
     EXPECT_FALSE(ko_mutex_release_if_held(mutex));
     EXPECT_EQ(ko_os_take_first_error(), KO_FIRST_ERROR_STILL_HELD);
     start([&] { ko_mutex_guard guard(mutex); }).join();
+}
+
+TEST_F(ordered_mutexes, know_holders_that_have_no_thread_record)
+{
+    ko_mutex* mutex = mutexes[KO_MUTEX_TRANSPORT_RX];
+    std::thread([&] {
+        ko_mutex_lock(mutex);
+        std::thread([&] {
+            EXPECT_TRUE(ko_mutex_release_if_held(mutex));
+            EXPECT_EQ(ko_mutex_unlock(mutex), PJ_EBUG);
+            EXPECT_EQ(ko_os_take_first_error(), KO_FIRST_ERROR_NOT_OWNER);
+        }).join();
+        ko_thread_register_if_needed();  // it stays the holder
+        EXPECT_EQ(ko_mutex_unlock(mutex), PJ_SUCCESS);
+    }).join();
 }
 
 TEST(ordered_mutex, may_come_and_go_while_others_are_checked)

@@ -39,7 +39,7 @@ void update_rtt_ema(uint32_t* average, int32_t last_rtt, float alpha)
 {
     if (!is_usable(average, "rtt_ema", last_rtt))
         return;
-    const double weight = bounded_alpha(alpha);
+    const double weight = bounded_alpha(alpha);  // in float, equal samples would lower the average
     *average = *average == 0 ? static_cast<uint32_t>(last_rtt)
                              : static_cast<uint32_t>((1 - weight) * *average + weight * last_rtt);
 }

@@ -35,7 +35,7 @@ constexpr int32_t KO_MUTEX_SLOTS = 9;
 pj_status_t ko_mutex_create(pj_pool_t* pool, const char* name, int type, int32_t priority, ko_mutex** out);
 pj_status_t ko_mutex_create_simple(pj_pool_t* pool, const char* name, int32_t priority, ko_mutex** out);
 pj_status_t ko_mutex_create_recursive(pj_pool_t* pool, const char* name, int32_t priority, ko_mutex** out);
-/// Frees the slot too.
+/// Frees the slot too, so it comes before the release of the pool.
 pj_status_t ko_mutex_destroy(ko_mutex* mutex);
 
 /// PJ_SUCCESS means that the caller holds the mutex, also when the lock was reported.
