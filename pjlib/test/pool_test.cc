@@ -15,16 +15,11 @@ constexpr size_t FIRST_BLOCK_HEADERS = sizeof(pj_pool_block) + sizeof(pj_pool_t)
 
 class Pool : public testing::Test {
 protected:
-    void SetUp() override { start(0); }
+    void SetUp() override { ASSERT_EQ(pj_caching_pool_init(&factory, PJ_POOL_POLICY_MALLOC, 0), 0); }
     void TearDown() override
     {
         pj_caching_pool_destroy(&factory);
         EXPECT_EQ(factory.used_size, 0u);
-    }
-
-    void start(size_t max_capacity)
-    {
-        ASSERT_EQ(pj_caching_pool_init(&factory, PJ_POOL_POLICY_MALLOC, max_capacity), 0);
     }
 
     pj_caching_pool factory;
@@ -139,7 +134,7 @@ TEST_F(Pool, ASecondReleaseIsIgnored)
 
 TEST_F(Pool, ReleasedPoolsAreKeptUpToTheLimit)
 {
-    start(1024);
+    factory.max_capacity = 1024;
     pj_pool_t* kept = pj_pool_create(&factory, "kept", 512, 1000);
     pj_pool_t* too_much = pj_pool_create(&factory, "too much", 1024, 0);
     pj_pool_alloc(kept, 300);

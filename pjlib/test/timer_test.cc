@@ -183,6 +183,23 @@ TEST_F(Timer, CallbacksMayFillTheHeap)
     }
 }
 
+// The pool has no lock, so a heap of sufficient size must leave it alone.
+TEST_F(Timer, ARepeatingTimerTakesNoMoreMemory)
+{
+    create(1);
+    const size_t used = pj_pool_get_used_size(pool);
+    pj_timer_entry entry;
+    pj_timer_entry_init(&entry, 3, nullptr, [](pj_timer_heap_t* timers, pj_timer_entry* self) {
+        if (--self->id > 0) {
+            EXPECT_EQ(pj_timer_heap_schedule(timers, self, &NOW), 0);
+        }
+    });
+    EXPECT_EQ(pj_timer_heap_schedule(heap, &entry, &NOW), 0);
+    poll_until_empty();
+    EXPECT_EQ(entry.id, 0);
+    EXPECT_EQ(pj_pool_get_used_size(pool), used);
+}
+
 TEST_F(Timer, SchedulesAndCancelsOnce)
 {
     pj_timer_entry entry;

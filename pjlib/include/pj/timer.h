@@ -33,8 +33,8 @@ inline bool pj_timer_entry_running(const pj_timer_entry* entry)
     return entry->timer_id.load(std::memory_order_relaxed) > 0;
 }
 
-/// Makes a heap with room for `count` timers. When that is not enough, the thread that schedules takes more memory from
-/// the pool.
+/// Makes a heap with room for `count` timers and one polling thread. When that is not enough, the thread that schedules
+/// takes more memory from the pool, which has no lock.
 pj_status_t pj_timer_heap_create(pj_pool_t* pool, size_t count, pj_timer_heap_t** out);
 /// Frees the lock when the heap owns it. The heap itself goes with its pool.
 void pj_timer_heap_destroy(pj_timer_heap_t* heap);

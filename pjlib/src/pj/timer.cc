@@ -23,10 +23,9 @@ struct pj_timer_heap_t {
 
     size_t capacity = 0;  ///< of both arrays
     size_t count = 0;
-    size_t reserved_ids = 0;  ///< kept back while the callbacks of their last entries run
     pj_timer_entry** entries = nullptr;
     int32_t* timer_ids = nullptr;  ///< the entry's slot; for a free id, minus the next free one
-    int32_t free_id = 1;           ///< the next to give out
+    int32_t free_id = 1;           ///< the next to give out; `capacity` when all are taken
 };
 
 namespace {
@@ -112,7 +111,7 @@ bool resize(pj_timer_heap_t* heap, size_t capacity)
 
     std::copy_n(heap->entries, heap->count, entries);
     std::copy_n(heap->timer_ids, heap->capacity, timer_ids);
-    // The last free id so far led to the first new one already.
+    // A heap grows when all ids are taken, so `free_id` leads to the new ones already.
     for (size_t id = heap->capacity; id < capacity; ++id)
         timer_ids[id] = -static_cast<int32_t>(id + 1);
     heap->entries = entries;
@@ -138,14 +137,12 @@ bool run_earliest(pj_timer_heap_t* heap, const pj_time_val& now)
         remove_slot(heap, 0);
         // Its id is not given out again while the callback runs.
         reserved_id = take_id(heap);
-        ++heap->reserved_ids;
     }
     if (callback)
         callback(heap, entry);  // which may free the entry
 
     pj_lock_guard guard(heap->lock);
     give_id_back(heap, reserved_id);
-    --heap->reserved_ids;
     return true;
 }
 
@@ -213,8 +210,8 @@ pj_status_t pj_timer_heap_schedule(pj_timer_heap_t* heap, pj_timer_entry* entry,
     pj_lock_guard guard(heap->lock);
     if (pj_timer_entry_running(entry))
         return pj_invalid_arg(PJ_EINVALIDOP);
-    // Grows before an id is taken: without room nothing has changed yet.
-    if (heap->count + heap->reserved_ids + 2 >= heap->capacity && !resize(heap, 2 * heap->capacity))
+    // Running callbacks hold ids too, so these run out before the slots do.
+    if (static_cast<size_t>(heap->free_id) == heap->capacity && !resize(heap, 2 * heap->capacity))
         return PJ_ENOMEM;
     entry->timer_id.store(take_id(heap), std::memory_order_relaxed);
     entry->due = due;
