@@ -1,0 +1,312 @@
+#pragma once
+
+/// The call context: all that the engine keeps of the one call that it can have.
+///
+/// It is made once and stays until the process ends. Every call begins with an empty one (`new (ctx) ko_call_ctx{}`),
+/// after its timers have been cancelled. What it refers to lives in the call's pool unless another owner is named.
+///
+/// The stream mutex guards it. The records that say so belong to the call-info mutex as well: whoever writes them holds
+/// both, and either is enough for reading.
+
+#include <ko/app_settings.h>
+#include <ko/participants.h>
+#include <pj/timer.h>
+
+struct field_stats_manager;
+struct ko_call_timer_worker;
+struct ko_calling_history;
+struct ko_video_report_state;
+struct tone_playback_manager;
+struct voip_settings_store;
+
+/// Ids of the call's timers.
+enum ko_call_timer_id : int32_t {
+    kCallTimerPeriodic = 6,
+    kCallTimerSpeakerStatus = 7,
+    kCallTimerGroupCallBuffer = 8,
+    kCallTimerCallerLonely = 9,
+    kCallTimerHeartbeat = 10,
+    kCallTimerLobby = 11,
+    kCallTimerRxSubscription = 13,
+    kCallTimerConnectedLonely = 14,
+    kCallTimerSrtpDelay = 15,
+};
+
+struct ko_call_timers {
+    pj_timer_entry periodic;
+    pj_timer_entry speaker_status;
+    pj_timer_entry group_call_buffer;
+    pj_timer_entry caller_lonely;
+    pj_timer_entry heartbeat;
+    pj_timer_entry lobby;
+    pj_timer_entry rx_subscription;
+    pj_timer_entry connected_lonely;
+    pj_timer_entry srtp_delay;
+    size_t lonely_interval_index = 0;        ///< into `connected_lonely_state_timer_intervals_ms`
+    ko_call_timer_worker* worker = nullptr;  ///< polls the timers; frees itself when it has left
+};
+
+/// How the call goes and went. Also guarded by the call-info mutex.
+struct ko_call_outcome {
+    ko_call_result result = kCallResultMissed;
+    ko_call_setup_error_type setup_error = KO_SETUP_ERROR_NONE;
+    ko_call_end_reason end_reason = kCallEndReasonNone;
+    int32_t ended_by_me = 0;  ///< the value with which the application ended the call; 1 after a reject
+    uint32_t offer_nack_code = 0;
+    ko_lobby_exit lobby_exit = kLobbyExitNone;
+    uint32_t lobby_nack_code = 0;
+};
+
+/// Also guarded by the call-info mutex. A time of 0 has not come yet, or doesn't run.
+struct ko_call_times {
+    pj_timestamp call_start;
+    pj_timestamp offer_sent;
+    pj_timestamp offer_handled;
+    pj_timestamp first_preaccept;
+    pj_timestamp accept_requested;
+    pj_timestamp accept_sent;
+    pj_timestamp accept_received;
+    pj_timestamp first_connect;
+    pj_time_val first_active_time;  ///< wall clock
+    pj_timestamp last_ack;
+    pj_timestamp first_group_update;
+    pj_timestamp critical_group_update;  ///< the one that brought relays
+    pj_timestamp last_join;              ///< of a participant, for its tone
+
+    ko_stopwatch active;             ///< the current period with media
+    pj_timestamp last_active_start;  ///< start of the last such period, and of the segment of statistics
+    ko_stopwatch lonely;             ///< the current period without peers
+    int32_t active_ms = 0;           ///< of the periods before
+    int32_t lonely_ms = 0;
+    ko_stopwatch video_active;
+    int32_t video_active_ms = 0;
+
+    // How long the application's orders took.
+
+    int32_t start_ms = 0;
+    int32_t accept_ms = 0;
+    int32_t end_ms = 0;
+    int32_t reject_ms = 0;
+};
+
+/// Who takes part. The texts are those of the JIDs.
+struct ko_call_identities {
+    char call_id[KO_CALL_ID_SIZE] = {};
+    char random_id[33] = {};  ///< names the call in statistics
+    bool use_alternative_identity = false;
+    const ko_jid* self_device = nullptr;
+    const ko_jid* self_user = nullptr;
+    char self_jid_text[KO_JID_TEXT_SIZE] = {};
+    const ko_jid* peer_user = nullptr;
+    char peer_jid_text[KO_JID_TEXT_SIZE] = {};
+    char peer_device_jid_text[KO_JID_TEXT_SIZE] = {};  ///< the callee's device, once one has answered
+    const ko_jid* initial_peer_user = nullptr;         ///< as the call began
+    const ko_jid* creator_device = nullptr;
+    const ko_jid* creator_user = nullptr;
+    const ko_jid* group = nullptr;  ///< the group that the call is made from, if any
+    char scheduled_call_id[KO_CALL_ID_SIZE] = {};
+    int32_t device_class = 0;
+};
+
+/// What the peer's messages told about its side.
+struct ko_call_peer {
+    int32_t platform = 0;
+    char app_version[KO_APP_VERSION_SIZE] = {};
+    uint16_t device_class = 0;
+    ko_network_medium network_medium = kNetworkMediumNone;
+    bool has_vp8 = false;
+    char test_bucket[KO_TEST_BUCKET_SIZE] = {};
+    int32_t decryption_retry_count = 0;  ///< of the device that could not read its key
+};
+
+/// How far the exchange of messages has come.
+struct ko_call_signaling {
+    bool is_accept_sent = false;
+    bool is_accept_received = false;
+    bool is_accepted_locally = false;
+    bool is_preaccept_received = false;
+    bool is_reject_received = false;
+    bool is_offer_resent = false;
+    bool is_callee_device_determined = false;
+    bool is_critical_group_update_received = false;
+    int32_t outstanding_offers = 0;  ///< sent and not acknowledged
+
+    // Messages that are kept. Each record is made once.
+
+    offer_message* received_offer = nullptr;
+    accept_message* early_accept = nullptr;
+    rekey_message* early_rekey = nullptr;
+
+    fieldstat_upload_settings fieldstat;
+};
+
+/// The end-to-end key of the call. Wiped when it is replaced and at the end.
+struct ko_call_key {
+    uint8_t key[KO_E2E_KEY_SIZE] = {};
+    uint32_t length = 0;  ///< bytes, 1 to 32
+    int32_t version = KO_E2E_KEY_VERSION;
+    int32_t transaction_id = 0;
+    pj_timestamp last_update;
+    ko_stopwatch rekey_request;
+};
+
+/// The relays that the service named, and what it takes to use them.
+struct ko_call_relays {
+    relay_list list;
+    uint8_t token_count = 0;
+    relay_token tokens[KO_MAX_RELAYS];
+    int32_t transaction_id = -1;  ///< of the last list that was taken; it only grows
+    uint8_t mi_key[24] = {};
+    uint32_t mi_key_length = 0;
+    int32_t trov_mi_tag_len = 0;
+    uint32_t hbh_key_mismatches = 0;
+    bool was_ip_version_retried = false;
+    uint32_t ip_version_switches = 0;
+};
+
+/// Calls with more than one peer, and those that can become one.
+struct ko_call_group_state {
+    bool is_group_call = false;         ///< several peers were called, or joined
+    bool is_created_on_server = false;  ///< the service knows it as a group call
+    bool is_invitee = false;
+    uint32_t max_connected = 0;  ///< participants at one time, so far
+    bool is_lonely_state_enabled = false;
+    bool is_joinable = false;
+    bool was_joinable = false;
+    bool is_deferred_joinable = false;  ///< reached through the lobby
+    bool is_rejoin = false;
+    bool is_link_join = false;
+    bool was_lobby_query_sent_while_connected = false;
+    bool is_lobby_ack_received = false;
+    bool was_accepted_before_lobby_ack = false;
+    bool is_lobby_full = false;
+    bool joined_alone = false;
+    int32_t segment_index = -1;    ///< of statistics
+    bool is_first_segment = true;  ///< no report went out yet
+    bool is_lonely_segment = false;
+};
+
+/// Mute requests between participants.
+struct ko_call_mute_state {
+    pj_timestamp recently_unmuted_until;
+    pj_timestamp request_unanswered_at;  ///< a peer that is not muted then has not answered
+    pj_timestamp muted_by_peer_until;
+    int32_t self_unmute_after_mute_req_count = 0;
+    int32_t reject_mute_req_count = 0;
+    int32_t mute_req_already_muted_count = 0;
+    int32_t requests_answered = 0;
+    int32_t requests_failed = 0;
+};
+
+struct ko_audio_health_sample {
+    pj_timestamp time;
+    uint32_t rec_sample_count = 0;
+    uint32_t play_sample_count = 0;
+};
+
+/// The sound device and how well it works.
+struct ko_call_audio_state {
+    int32_t device_rates[20] = {};  ///< Hz, as the application told them
+    uint32_t device_rate_count = 0;
+    uint32_t device_clock_rate = 0;  ///< Hz
+    uint32_t device_samples_per_frame = 0;
+    uint32_t conf_clock_rate = 0;  ///< Hz
+    uint32_t conf_samples_per_frame = 0;
+    uint32_t rate_mask = KO_AUDIO_RATE_8000 | KO_AUDIO_RATE_16000;  ///< known to all
+
+    ko_audio_health_sample samples[5];
+    uint32_t sample_count = 0;  ///< taken so far
+    uint32_t restarts = 0;
+    uint16_t restart_reasons = 0;  ///< bit n: reason n
+    uint32_t agc_ns_switch_offs = 0;
+    pj_timestamp agc_ns_switched_off;
+    pj_timestamp stopped;
+    pj_timestamp restarted;
+    int32_t stopped_ms = 0;
+    int32_t segment_stopped_ms = 0;
+};
+
+/// Pictures, beyond what media code keeps.
+struct ko_call_video_state {
+    bool is_enabled = false;
+    bool was_enabled_at_start = false;
+    bool is_front_camera = false;
+    bool is_preview_ready = false;
+    bool is_preview_minimize_pending = false;
+    void* preview_window = nullptr;  ///< the application's
+    bool had_failed_downgrade = false;
+
+    // 1 H.264, 2 VP8, 4 VP9, 8 H.265. Values belong to the bits in their order; INT32_MIN: none yet.
+
+    uint32_t common_codecs = 0;  ///< known to all
+    int32_t codec_values[4] = {INT32_MIN, INT32_MIN, INT32_MIN, INT32_MIN};
+    bool is_codec_negotiated = false;
+    bool has_platform_h264 = false;
+    bool has_platform_vpx = false;
+
+    int32_t upgrades_requested = 0;
+    int32_t upgrades_done = 0;
+    int32_t downgrades_done = 0;
+    int32_t cancels[3] = {};  ///< by the user, by an error, by time
+    int32_t rejects[3] = {};  ///< the same
+    int32_t peer_pauses = 0;
+};
+
+/// The network of this side.
+struct ko_call_network_state {
+    ko_network_medium medium = kNetworkMediumNone;
+    pj_timestamp medium_changed;
+    uint32_t changes = 0;  ///< of the medium, during the call
+    uint32_t updates = 0;  ///< that the application sent
+    bool is_restart_requested = false;
+    uint32_t alt_network_switches = 0;
+    bool is_webrtc_compatible = false;  ///< datagrams carry other markers
+    uint32_t webrtc_markers = 0;
+};
+
+/// The application shows the call in a small picture.
+struct ko_call_pip_state {
+    bool is_on = false;
+    pj_timestamp since;
+    int32_t count = 0;
+    int32_t total_ms = 0;
+};
+
+struct ko_call_ctx {
+    ko_call_state state = kCallStateNone;  ///< also guarded by the call-info mutex
+    bool is_ending = false;                ///< tear-down has begun: only questions are answered
+    bool is_caller = false;
+    bool is_switched = false;  ///< took the place of an own call to the same peer
+    pj_pool_t* pool = nullptr;
+
+    ko_call_outcome outcome;
+    ko_call_times times;
+    ko_call_identities identities;
+    ko_call_peer peer;
+    ko_call_signaling signaling;
+    ko_call_key key;
+    ko_call_relays relays;
+    ko_call_link_info link;
+    ko_call_timers timers;
+
+    ko_group_call* group_call = nullptr;
+    ko_call_group_state group;
+    ko_call_mute_state mute;
+
+    ko_app_settings app_settings;
+    voip_settings_store* voip_settings = nullptr;  ///< the sets that the service sent for this call
+    ko_voip_params voip_params;                    ///< those in use
+    ko_media_type voip_params_type = kMediaTypeNone;
+
+    call_media_state media;
+    ko_call_audio_state audio;
+    ko_call_video_state video;
+    ko_call_network_state network;
+    ko_call_pip_state pip;
+
+    tone_playback_manager* tones = nullptr;
+    ko_voip_history* history = nullptr;
+    ko_calling_history* calling_history = nullptr;
+    field_stats_manager* field_stats = nullptr;    ///< destroyed at the end of the call
+    ko_video_report_state* last_report = nullptr;  ///< for the rates in the statistics text
+};

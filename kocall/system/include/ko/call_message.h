@@ -1,0 +1,476 @@
+#pragma once
+
+/// Call messages: what the engines of a call, and the service between them, say to each other.
+///
+/// A message is one record: the header, then what its kind carries. It travels with its length, which must be that of
+/// its kind's record. What a message does not carry is 0, empty or none, unless a default stands here. JIDs are in the
+/// pool of the message.
+///
+/// Some records hold whole sets of parameters and are very large: they live in pools, never on a stack.
+
+#include <ko/call_info.h>
+#include <ko/capability.h>
+#include <ko/voip_params.h>
+#include <pjmedia/relay_list.h>
+
+struct ko_xmpp_element;
+
+enum call_message_type : int32_t {
+#define KO_CALL_MESSAGE(value, constant, name, tag, record) constant = value,
+#include <ko/call_messages.def>
+#undef KO_CALL_MESSAGE
+};
+
+/// The name, whatever the number.
+const char* call_message_type_name(int32_t type);
+
+struct call_message_header {
+    call_message_type type = kCallMessageNone;
+    char call_id[KO_CALL_ID_SIZE] = {};
+    const ko_jid* target_jid = nullptr;           ///< received: the sender
+    char target_jid_text[KO_JID_TEXT_SIZE] = {};  ///< the recipient, or the sender
+    const ko_jid* target_user_jid = nullptr;      ///< received: the sender's user; none for the server
+    const ko_jid* target_device_jid = nullptr;    ///< received: the sender's device, device 0 for a user
+    const ko_jid* call_creator = nullptr;         ///< the device that made the call
+};
+
+// ---- parts of several messages ----
+
+/// Sampling rates of audio; any combination.
+enum ko_audio_rate : uint32_t {
+    KO_AUDIO_RATE_8000 = 1,
+    KO_AUDIO_RATE_16000 = 2,
+    KO_AUDIO_RATE_24000 = 4,
+    KO_AUDIO_RATE_48000 = 8,
+};
+
+enum ko_media_type : int32_t {
+    kMediaTypeNone = 0,
+    kMediaTypeAudio = 1,
+    kMediaTypeVideo = 2,
+};
+
+enum ko_video_codec_scheme : int32_t {
+    kVideoCodecSchemeNone = 0,
+    kVideoCodecSchemeH26X = 1,
+    kVideoCodecSchemeVPX = 2,
+    kVideoCodecSchemeVPXH26X = 3,
+};
+
+enum ko_network_medium : int32_t {
+    kNetworkMediumCellular = 1,
+    kNetworkMediumWifi = 2,
+    kNetworkMediumNone = 3,
+};
+
+enum ko_silence_reason : int32_t {
+    kSilenceReasonNone = 0,
+    kSilenceReasonScheduled = 1,
+    kSilenceReasonPrivacy = 2,
+};
+
+constexpr size_t KO_E2E_KEY_SIZE = 32;
+constexpr int32_t KO_E2E_KEY_VERSION = 2;  ///< the only way in which keys are made
+
+/// An address as it travels: network order. Without an IPv4 address it is an IPv6 one.
+struct signaling_address {
+    uint32_t ipv4 = 0;
+    uint8_t ipv6[16] = {};
+    uint16_t port = 0;
+};
+
+struct signaling_candidate {
+    signaling_address address;
+    uint8_t priority = 0;
+    bool is_port_predicting = false;
+};
+
+struct signaling_candidate_list {
+    uint8_t count = 0;
+    signaling_candidate entries[20];
+};
+
+struct signaling_video_info {
+    bool is_present = false;
+    ko_video_codec_scheme codec_scheme = kVideoCodecSchemeNone;
+    int32_t enc_supported = 0;
+    int32_t device_orientation = 0;  ///< 0 none, 1 to 4
+    uint32_t screen_width = 0;
+    uint32_t screen_height = 0;
+    char vid_dec[64] = {};  ///< codecs that the device can decode
+};
+
+struct peer_metadata {
+    bool is_present = false;
+    char test_bucket[KO_TEST_BUCKET_SIZE] = {};
+};
+
+struct fieldstat_upload_settings {
+    bool upload_fieldstat = false;
+    int32_t user_rating_interval = -1;  ///< seconds; -1: none
+    bool self_bad_asn = false;
+};
+
+/// Which relays a call may use, and what it needs to use them. The tokens and keys are secrets.
+struct signaling_relay_info {
+    relay_list relays;
+    uint8_t token_count = 0;
+    relay_token tokens[KO_MAX_RELAYS];
+    int32_t transaction_id = -1;  ///< -1: the message names no relays
+    uint8_t mi_key[24] = {};      ///< protects messages to the relays
+    uint32_t mi_key_length = 0;
+    char uuid[17] = {};  ///< of the time-series log
+    uint16_t self_pid = 0;
+    char participant_uuid[9] = {};
+    uint8_t hbh_key[30] = {};  ///< between this client and its relay: 14 bytes of salt, then 16 of key
+    uint32_t hbh_key_length = 0;
+    int32_t trov_mi_tag_len = 0;
+    uint16_t peer_pid = 65535;  ///< 65535: not given
+};
+
+struct group_device_info {
+    const ko_jid* jid = nullptr;
+    uint32_t error_code = 0;
+    uint16_t pid = 0;
+    voip_capability capability;
+    char vid_dec[64] = {};
+    int32_t platform = 0;  ///< index of the client platforms
+};
+
+struct group_participant_info {
+    const ko_jid* jid = nullptr;
+    ko_participant_state state = kParticipantStateInvalid;
+    char reason[KO_REASON_SIZE] = {};
+    char phash[KO_PHASH_SIZE] = {};  ///< stands for the user's list of devices
+    size_t device_count = 0;
+    group_device_info devices[KO_MAX_PARTICIPANT_DEVICES];
+    uint32_t error_code = 0;
+    peer_metadata metadata;
+    ko_privacy_token privacy_token;
+    int32_t member_role = 0;  ///< 1 member, 2 admin
+};
+
+/// Who is in a group call, as the service sees it.
+struct call_group_info {
+    int32_t transaction_id = 0;
+    bool rekey = false;
+    uint32_t participant_count = 0;
+    bool has_devices = false;  ///< the users came with lists of their devices
+    group_participant_info participants[KO_MAX_PARTICIPANTS];
+    ko_media_type media_type = kMediaTypeNone;
+    int32_t connected_limit = 0;
+    char link_token[KO_LINK_TOKEN_SIZE] = {};
+};
+
+struct relay_latency_entry {
+    signaling_address address;
+    uint32_t latency = 0;  ///< as the transport packs it: milliseconds and whether the relay answered
+    uint32_t uplink_bandwidth = 0;
+    uint32_t downlink_bandwidth = 0;
+};
+
+enum ko_relay_latency_reason : int32_t {
+    kRelayLatencyNone = 0,
+    kRelayLatencyGroupUpdate = 1,
+    kRelayLatencyNetworkChange = 2,
+    kRelayLatencyPing = 3,
+    kRelayLatencyConnectionError = 4,
+};
+
+struct relay_latency_report {
+    int32_t transaction_id = -1;
+    uint8_t count = 0;
+    relay_latency_entry entries[KO_MAX_RELAYS];
+    ko_relay_latency_reason reason = kRelayLatencyNone;
+};
+
+struct offer_ack_error_entry {
+    uint32_t code = 0;
+    char jid_text[KO_JID_TEXT_SIZE] = {};
+};
+
+/// Devices that a message goes to. The array is the maker's.
+struct call_message_destinations {
+    size_t count = 0;
+    const ko_jid* const* devices = nullptr;
+};
+
+// ---- what the application hands over with incoming stanzas ----
+
+/// Messages, receipts and offers.
+struct ko_xmpp_msg_args {
+    char peer_jid_text[KO_JID_TEXT_SIZE] = {};  ///< used when there is no `peer_jid`
+    const ko_jid* peer_jid = nullptr;
+    const ko_xmpp_element* payload = nullptr;
+    char peer_platform[32] = {};  ///< this one and the next may fill their field without a terminator
+    char peer_app_version[KO_APP_VERSION_SIZE] = {};
+    uint64_t epoch_msec = 0;    ///< when it was sent
+    uint64_t elapsed_msec = 0;  ///< since then
+    bool is_offline = false;    ///< delivered while this device was not connected
+};
+
+struct ko_xmpp_ack_args {
+    char peer_jid_text[KO_JID_TEXT_SIZE] = {};
+    const ko_jid* peer_jid = nullptr;
+    char type[32] = {};  ///< tag of the stanza that is acknowledged
+    uint32_t error = 0;
+    const ko_xmpp_element* ack = nullptr;
+};
+
+/// What the application knows about an offer.
+struct ko_xmpp_offer_extra {
+    int32_t caller_not_in_contacts = 0;  ///< not 0: a stranger calls, and gets no direct path
+    int32_t call_wakeup_source = 0;
+    int32_t is_settled = 0;  ///< not 0: the offer is not to be handled; the next three say what becomes of it
+    int32_t is_offer_missed = 0;
+    int32_t reject = 0;
+    char reject_reason[KO_REASON_SIZE] = {};
+    int32_t is_deferred = 0;
+};
+
+// ---- the messages ----
+
+struct offer_message : call_message_header {
+    uint32_t audio_rates = 0;  ///< ko_audio_rate
+    signaling_candidate_list candidates;
+    ko_network_medium network_medium = kNetworkMediumNone;
+    signaling_relay_info relay_info;
+    int32_t peer_platform = 0;
+    char peer_app_version[KO_APP_VERSION_SIZE] = {};
+    ko_voip_params voip_params;
+
+    // One key for each device; the first also serves an offer that names none.
+
+    size_t destination_count = 0;
+    const ko_jid* destinations[KO_MAX_PARTICIPANT_DEVICES] = {};
+    uint8_t e2e_keys[KO_MAX_PARTICIPANT_DEVICES][KO_E2E_KEY_SIZE] = {};
+    uint32_t e2e_key_counts[KO_MAX_PARTICIPANT_DEVICES] = {};
+    size_t e2e_key_length = 0;
+    int32_t e2e_key_version = KO_E2E_KEY_VERSION;
+
+    ko_privacy_token privacy_token;
+    int32_t privacy = 0;
+    uint32_t video_count = 0;
+    signaling_video_info video[4];  ///< one for each codec scheme
+    voip_capability capability;
+    call_group_info group_info;
+    ko_xmpp_offer_extra extra;
+    uint64_t epoch_msec = 0;
+    uint64_t elapsed_msec = 0;
+    fieldstat_upload_settings fieldstat;
+    const ko_jid* group_jid = nullptr;
+    char scheduled_id[KO_CALL_ID_SIZE] = {};
+    bool is_deferred_joinable = false;  ///< leads into a running call through its lobby
+    bool is_joinable = false;
+    peer_metadata metadata;
+    uint16_t device_class = 0;
+    ko_silence_reason silence_reason = kSilenceReasonNone;
+};
+
+struct accept_message : call_message_header {
+    uint32_t audio_rates = 0;
+    signaling_candidate_list candidates;
+    ko_network_medium network_medium = kNetworkMediumNone;
+    int32_t peer_platform = 0;
+    char peer_app_version[KO_APP_VERSION_SIZE] = {};
+    voip_capability capability;
+    int32_t e2e_key_version = KO_E2E_KEY_VERSION;
+    signaling_video_info video;
+    signaling_relay_info relay_info;
+    ko_media_type voip_params_type = kMediaTypeNone;  ///< none: the message carries no parameters
+    ko_voip_params voip_params;
+    relay_latency_entry relay_latency;
+    peer_metadata metadata;
+    uint16_t device_class = 0;
+};
+
+struct preaccept_message : call_message_header {
+    uint32_t audio_rates = 0;
+    voip_capability capability;
+    int32_t e2e_key_version = KO_E2E_KEY_VERSION;
+    signaling_video_info video;
+};
+
+struct reject_message : call_message_header {
+    char reason[KO_REASON_SIZE] = {};
+    uint32_t count = 0;  ///< of retries
+    uint8_t registration[4] = {};
+};
+
+struct terminate_message : call_message_header {
+    char reason[KO_REASON_SIZE] = {};
+    int32_t call_duration = 0;  ///< ms, like the next two
+    int32_t video_duration = 0;
+    int32_t audio_duration = 0;
+    call_message_destinations destinations;
+    bool is_joinable = false;
+    int32_t transaction_id = -1;
+};
+
+struct transport_message : call_message_header {
+    signaling_candidate_list candidates;
+    ko_network_medium network_medium = kNetworkMediumNone;
+    int32_t protocol = -1;  ///< ko_transport_protocol; -1: not told
+};
+
+struct relay_latency_message : call_message_header {
+    relay_latency_report report;
+    call_message_destinations destinations;
+};
+
+struct interruption_message : call_message_header {
+    bool has_begun = false;
+    int32_t interruption_type = 0;
+};
+
+struct mute_message : call_message_header {
+    bool is_muted = false;
+};
+
+struct video_state_message : call_message_header {
+    ko_video_state state = kVideoStateDisabled;
+    signaling_video_info video;
+    ko_media_type voip_params_type = kMediaTypeNone;
+    ko_voip_params voip_params;
+};
+
+struct notify_message : call_message_header {
+    int32_t battery_state = 0;  ///< 1: low
+};
+
+struct group_update_message : call_message_header {
+    signaling_relay_info relay_info;
+    ko_voip_params voip_params;
+    fieldstat_upload_settings fieldstat;
+    call_group_info group_info;
+};
+
+struct rekey_message : call_message_header {
+    uint8_t e2e_key[KO_E2E_KEY_SIZE] = {};
+    size_t e2e_key_length = 0;
+    int32_t e2e_key_version = KO_E2E_KEY_VERSION;
+    uint8_t retry_count = 0;
+    int32_t transaction_id = 0;
+    size_t destination_count = 0;
+    const ko_jid* destinations[32] = {};
+};
+
+struct peer_state_message : call_message_header {
+    const ko_jid* user_jid = nullptr;
+    ko_participant_state state = kParticipantStateInvalid;
+    int64_t epoch_msec = 0;
+};
+
+struct flow_control_message : call_message_header {
+    int32_t transaction_id = -1;
+    int32_t bitrate = -1;  ///< bits per second
+    int32_t width = -1;
+    int32_t fps = -1;
+};
+
+struct lobby_message : call_message_header {
+    bool is_query = false;
+};
+
+struct mute_v2_message : call_message_header {
+    uint8_t request_state = 255;  ///< 1 asks the receiver to mute itself; 255 none
+    uint8_t mute_state = 255;     ///< 1 muted; 255 none
+    bool is_for_own_devices = false;
+};
+
+struct link_create_message : call_message_header {
+    ko_media_type media_type = kMediaTypeNone;
+};
+
+struct link_query_message : call_message_header {
+    char link_token[KO_LINK_TOKEN_SIZE] = {};
+    ko_media_type media_type = kMediaTypeNone;
+};
+
+struct link_join_message : call_message_header {
+    char link_token[KO_LINK_TOKEN_SIZE] = {};
+    ko_media_type media_type = kMediaTypeNone;
+    uint8_t retry = 0;
+    uint32_t audio_rates = 0;
+    ko_network_medium network_medium = kNetworkMediumNone;
+    voip_capability capability;
+    signaling_video_info video;
+};
+
+struct remove_user_message : call_message_header {
+    const ko_jid* user_jid = nullptr;
+};
+
+struct screen_share_message : call_message_header {
+    int32_t state = 0;  ///< 1 start, 2 stop
+    int32_t version = 0;
+};
+
+struct call_relay_message : call_message_header {
+    int32_t transaction_id = -1;
+    signaling_address address;
+};
+
+// ---- the acknowledgements of the server ----
+
+struct offer_ack_message : call_message_header {
+    signaling_relay_info relay_info;
+    ko_voip_params voip_params[5];
+    size_t voip_params_count = 0;
+    group_participant_info peer;  ///< calls between two: the user that answers
+    call_group_info group_info;
+    uint32_t error_code = 0;
+    uint32_t error_count = 0;
+    offer_ack_error_entry errors[32];
+    fieldstat_upload_settings fieldstat;
+    bool is_joinable = false;
+};
+
+struct video_state_ack_message : call_message_header {
+    ko_media_type voip_params_type = kMediaTypeNone;
+    ko_voip_params voip_params;
+};
+
+struct accept_ack_message : call_message_header {
+    signaling_relay_info relay_info;
+    ko_media_type voip_params_type = kMediaTypeNone;
+    ko_voip_params voip_params;
+    uint32_t error_code = 0;
+    const ko_jid* error_device = nullptr;
+};
+
+struct lobby_ack_message : call_message_header {
+    call_group_info group_info;
+    uint32_t error_code = 0;
+};
+
+struct link_create_ack_message : call_message_header {
+    ko_media_type media_type = kMediaTypeNone;
+    char link_token[KO_LINK_TOKEN_SIZE] = {};
+    uint32_t error_code = 0;
+};
+
+struct link_query_ack_message : call_message_header {
+    ko_media_type media_type = kMediaTypeNone;
+    char link_token[KO_LINK_TOKEN_SIZE] = {};
+    const ko_jid* link_creator = nullptr;
+    uint32_t error_code = 0;
+};
+
+struct link_join_ack_message : call_message_header {
+    call_group_info group_info;
+    ko_voip_params voip_params;
+    fieldstat_upload_settings fieldstat;
+    char link_token[KO_LINK_TOKEN_SIZE] = {};
+    uint32_t error_code = 0;
+};
+
+struct remove_user_ack_message : call_message_header {
+    uint32_t error_code = 0;
+    const ko_jid* user_jid = nullptr;
+};
+
+/// HeartbeatAck and ScreenShareAck.
+struct error_ack_message : call_message_header {
+    uint32_t error_code = 0;
+};

@@ -1,0 +1,140 @@
+#pragma once
+
+/// The participants of a call, self included. A call between two has them like a group call.
+///
+/// Everything here changes under the stream mutex. Records are made once for each slot, in the call's pool, and used
+/// again: a slot is free when its record is not in use.
+
+#include <ko/call_message.h>
+#include <ko/callbacks.h>
+#include <ko/stopwatch.h>
+#include <pj/list.h>
+#include <pj/running_stat.h>
+#include <pjmedia/call_media_state.h>
+
+struct ko_call_ctx;
+struct participant_field_stats;
+
+/// One device of a participant.
+struct device_info {
+    const ko_jid* jid = nullptr;
+    ko_voip_capability capability;
+    voip_capability raw_capability;  ///< as it last came
+    int32_t platform = 0;            ///< index of the client platforms
+    ko_device_ssrcs ssrcs;
+    ko_device_orientation video_orientation = kDeviceOrientationUnknown;
+    uint32_t screen_width = 0;
+    uint32_t screen_height = 0;
+    char vid_dec[64] = {};      ///< codecs that it can decode
+    uint32_t vid_dec_mask = 0;  ///< the same: 1 H.264, 2 VP8, 4 VP9, 8 H.265
+    uint16_t pid = 0xFFFF;      ///< its number at the server; 0xFFFF: none yet
+};
+
+/// What a participant asked the sender of its video for.
+struct ko_participant_flow_control {
+    bool is_received = false;
+    int32_t last_transaction_id = 0;
+    pjmedia_flow_control limit;
+};
+
+/// For how long a peer's video was wanted.
+struct ko_subscription_stat {
+    ko_stopwatch subscribed;
+    running_stat duration;           ///< ms, of the whole call
+    running_stat interval_duration;  ///< ms, of the current segment of statistics
+    uint32_t toggles = 0;
+};
+
+struct ko_call_participant {
+    /// What the application may know, handed out as it is. In use while `info.raw_jid` is not empty.
+    ko_call_participant_info info;
+    char log_text[KO_JID_TEXT_SIZE] = {};  ///< names the participant in log lines
+    const ko_jid* user_jid = nullptr;      ///< in the call's pool
+
+    device_info device;              ///< the one through which the participant takes part
+    device_info* devices = nullptr;  ///< all of them, when there are several
+    size_t device_count = 0;         ///< of `devices`, at most 5
+    ko_privacy_token privacy_token;
+    foundation_srtp_keys keys;
+    participant_media media;
+    ko_participant_flow_control flow_control;
+    ko_subscription_stat subscription;
+
+    offer_message* sent_offer = nullptr;  ///< goes out again at the time below, unless that is 0
+    pj_timestamp offer_resend_time;
+
+    pj_timestamp ring_start;
+    pj_timestamp connected_time;
+    pj_timestamp last_rx_time;  ///< self: last packet sent
+    pj_timestamp last_rtp_time;
+    pj_timestamp speaker_time;  ///< last time among the speakers
+
+    participant_field_stats* field_stats = nullptr;  ///< what was gathered for reports
+    char test_bucket[KO_TEST_BUCKET_SIZE] = {};      ///< peers only
+};
+
+inline bool participant_in_use(const ko_call_participant* participant)
+{
+    return participant && participant->info.raw_jid[0];
+}
+
+struct ko_call_log_item : pj_list {
+    ko_group_call_log log;
+};
+
+struct ko_group_call {
+    char call_id_text[KO_JID_TEXT_SIZE] = {};  ///< the call's own JID
+    int32_t transaction_id = 0;                ///< of the group information that was applied last
+    int32_t offer_transaction_id = -1;         ///< of the one that came with the offer; -1: none
+    int32_t participant_count = 0;             ///< made and not destroyed
+    int32_t invitee_count = 0;
+    int32_t invitation_count = 0;
+    int32_t rering_count = 0;
+    int32_t rering_offer_count = 0;
+    int32_t connected_limit = 0;  ///< how many the service lets in; 0: not told
+    ko_call_participant* slots[KO_MAX_PARTICIPANTS] = {};
+    uint32_t slot_count = 0;  ///< slots with a record, from the first on
+    ko_call_participant* self = nullptr;
+
+    bool has_audio_level = false;  ///< the last report of audio levels brought one
+    bool has_speakers = false;     ///< the last update listed someone
+    char dominant_speaker[KO_JID_TEXT_SIZE] = {};
+
+    pj_list call_logs;  ///< ko_call_log_item
+    pj_pool_t* pool = nullptr;
+    ko_call_ctx* call_ctx = nullptr;
+};
+
+/// Walks the participants in use, in the order of their slots: for (ko_call_participant* p : ko_participants(group)).
+class ko_participants {
+public:
+    explicit ko_participants(const ko_group_call* group) : group_(group) {}
+
+    class iterator {
+    public:
+        iterator(const ko_group_call* group, uint32_t index) : group_(group), index_(index) { skip_unused(); }
+        ko_call_participant* operator*() const { return group_->slots[index_]; }
+        iterator& operator++()
+        {
+            index_++;
+            skip_unused();
+            return *this;
+        }
+        bool operator!=(const iterator& other) const { return index_ != other.index_; }
+
+    private:
+        void skip_unused()
+        {
+            while (index_ < group_->slot_count && !participant_in_use(group_->slots[index_]))
+                index_++;
+        }
+        const ko_group_call* group_;
+        uint32_t index_;
+    };
+
+    iterator begin() const { return iterator(group_, 0); }
+    iterator end() const { return iterator(group_, group_->slot_count); }
+
+private:
+    const ko_group_call* group_;
+};

@@ -1,0 +1,134 @@
+#pragma once
+
+/// What media code keeps for a call: its transports, its bridge, its estimators and rate controls.
+///
+/// It is part of the call context; ko_system_context_get_transport_ctx() leads to it. It changes under the stream
+/// mutex. The objects live in the call's pool, or are destroyed with the media of the call.
+
+#include <ko/participant_snapshot.h>
+#include <pjmedia/format.h>
+#include <pjmedia/participant_media.h>
+#include <pjmedia/rtcp.h>
+
+struct ko_bwa_result;
+struct ko_call_media;
+struct ko_fast_ramp_controller;
+struct ko_probing_controller;
+struct ko_rate_control;
+struct ko_traffic_shaper;
+struct ko_trov_sfu_bitrate_controller;
+struct ko_ts_logger;
+struct ko_vid_quality_manager;
+struct pjmedia_conf;
+struct pjmedia_snd_port;
+struct pjmedia_transport;
+struct rc_dyn_rule_state;
+struct sender_bwe_op;
+struct simulcast_enc_update_stats;
+struct tfb_receive_state;
+struct tfb_send_buffer;
+struct transport_p2p;
+
+constexpr int KO_SENDER_BWE_AUDIO = KO_VIDEO_STREAMS;  ///< index of the audio estimator, behind the video ones
+
+/// The device, as the application tells it.
+struct ko_device_state {
+    float battery_drop_per_min = -1;  ///< percent; negative: not told
+    float battery_level = -1;         ///< percent; negative: not told
+    bool is_charging = false;
+    uint32_t peer_screen_width = 0;  ///< last one that came in a message
+    uint32_t peer_screen_height = 0;
+};
+
+/// Keys between this client and its relay. Wiped at the end of the call.
+struct ko_hbh_keys {
+    uint8_t master_salt[14] = {};
+    uint32_t master_salt_len = 0;
+    uint8_t master_key[16] = {};
+    uint32_t master_key_len = 0;
+};
+
+/// What the sound port's callbacks count. Written on the device's threads.
+struct ko_audio_callback_counters {
+    uint32_t rec_sample_count = 0;
+    uint32_t play_sample_count = 0;
+    uint32_t silent_rec_frames = 0;
+    uint32_t loud_rec_frames = 0;  ///< at the greatest energy
+};
+
+struct call_media_state {
+    // ---- transports, from the network up ----
+
+    transport_p2p* transport = nullptr;
+    pjmedia_transport* transport_srtp = nullptr;
+    pjmedia_transport* transport_splitter = nullptr;
+    pjmedia_transport* transport_top = nullptr;  ///< the one that streams attach to
+    ko_traffic_shaper* traffic_shaper = nullptr;
+    tfb_receive_state* tfb = nullptr;         ///< transport-wide feedback about what comes in
+    tfb_send_buffer* tfb_ctx = nullptr;       ///< and about what goes out
+    ko_call_media* call_media_ref = nullptr;  ///< what all video streams share
+    int32_t mtu = 1480;                       ///< bytes
+    uint16_t relay_address_family = PJ_AF_INET;
+    bool is_relay_connected = false;  ///< media start only then
+
+    // ---- sound ----
+
+    pjmedia_conf* conf_bridge = nullptr;
+    pjmedia_snd_port* snd_port = nullptr;
+    uint32_t ec_options = 0;  ///< of the echo canceller, as last applied
+    uint32_t audio_setup_ms = 0;
+    int16_t* silence_ref_buf = nullptr;  ///< one frame of the device
+    ko_audio_callback_counters callback_counters;
+
+    // ---- pictures; codec masks: 1 H.264, 2 VP8, 4 VP9, 8 H.265 ----
+
+    uint32_t codec_mask = 0;      ///< for sending
+    uint32_t dec_codec_mask = 0;  ///< for receiving
+    int32_t dec_priority[4] = {};
+    int32_t codec_scheme = 0;  ///< 1 H.26x, 2 VP8, 3 both
+    int32_t initial_codec_scheme = 0;
+    bool h264_allowed = false;
+    bool vp8_fallback_allowed = false;
+    pjmedia_format capture_format;
+    int32_t capture_dev_id = -4;  ///< -4: the default
+    bool capture_started = false;
+    uint32_t preview_width = 0;
+    uint32_t preview_height = 0;
+    pj_timestamp first_render_time;
+    pj_timestamp video_start_time;
+    uint32_t video_active_time = 0;  ///< ms
+    uint32_t video_decode_paused_count = 0;
+    uint32_t self_camera_off_count = 0;
+    uint32_t peer_camera_off_count = 0;
+
+    // ---- bandwidth and rates ----
+
+    sender_bwe_op* sender_bwe[KO_VIDEO_STREAMS + 1] = {};  ///< the two video streams, then audio
+    ko_fast_ramp_controller* fast_ramp = nullptr;
+    ko_probing_controller* probing = nullptr;
+    ko_rate_control* audio_rate_control = nullptr;
+    rc_dyn_rule_state* rc_dyn_rule_states = nullptr;  ///< one for each rule of the parameters in use
+    ko_vid_quality_manager* vqm = nullptr;
+    pjmedia_flow_control flow_control;  ///< asked for by the peers
+    ko_device_state device;
+
+    // ---- group calls ----
+
+    bool sfu_mode = false;  ///< peers' video comes in two streams, through the server
+    bool is_sfu_initialised = false;
+    ko_trov_sfu_bitrate_controller* sfu_controller = nullptr;
+    bool is_simulcast_scheduled = false;
+    bool is_bwa_direct = false;
+    ko_bwa_result* last_bwa_result = nullptr;  ///< none before the first
+    simulcast_enc_update_stats* simulcast_stats = nullptr;
+    ko_ts_logger* ts_logger = nullptr;
+    int32_t ts_register_ids[KO_VIDEO_STREAMS] = {-1, -1};
+
+    // ---- between this client and its relay ----
+
+    ko_hbh_keys hbh_keys;
+    bool hbh_reset_pending = false;  ///< set by the transport: the relay or the own address changed
+    bool hbh_nack_audio = false;
+    bool hbh_nack_video = false;
+    pjmedia_rtp_remap pt_remap;
+};

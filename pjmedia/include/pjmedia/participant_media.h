@@ -1,0 +1,73 @@
+#pragma once
+
+/// What media code keeps for each participant of a call, self included. It is part of the participant's record and
+/// changes only under the stream mutex.
+
+#include <pj/types.h>
+
+struct ko_vid_rate_control;
+struct pjmedia_stream;
+struct pjmedia_stream_stat;
+struct pjmedia_vid_dev_param;
+struct pjmedia_vid_port;
+struct pjmedia_vid_stream;
+struct rbwe;
+struct vid_stream_carried_stat;
+
+enum vid_stream_state : int32_t {
+    kVidStreamStateNone = 0,
+    kVidStreamStateActive = 1,
+    kVidStreamStatePaused = 2,  ///< for at least one vid_pause_type
+};
+
+/// Why a video stream is paused; any combination.
+enum vid_pause_type : uint32_t {
+    kVidPauseTypeCall = 0x1,          ///< the participant's video as a whole, and tear-down
+    kVidPauseTypeChannel = 0x2,       ///< the stream pauses one of its own directions
+    kVidPauseTypeScheduling = 0x4,    ///< nobody is to get this stream now
+    kVidPauseTypeSubscription = 0x8,  ///< the peer's video is not wanted
+};
+
+constexpr int32_t KO_VIDEO_STREAMS = 2;  ///< the layers of a simulcast; other calls use the first
+
+/// One video stream of a participant.
+struct participant_vid_stream_slot {
+    pjmedia_vid_stream* vid_stream = nullptr;
+    vid_stream_state state = kVidStreamStateNone;
+    bool is_wanted = false;
+    ko_vid_rate_control* rate_control = nullptr;
+    pjmedia_vid_port* capture_port = nullptr;  ///< self only
+    bool is_screen_content = false;            ///< self only: the screen is shared, not the camera
+    vid_stream_carried_stat* carried_stat =
+        nullptr;  ///< lets the counters of the next stream go on; in the call's pool
+};
+
+struct participant_media {
+    // Sound
+
+    pjmedia_stream* audio_stream = nullptr;
+    bool audio_created = false;   ///< its port is on the conference bridge
+    bool audio_started = false;   ///< connected there and started
+    int32_t conf_slot = -1;       ///< -1: not on the bridge
+    rbwe* receive_bwe = nullptr;  ///< peers only: estimates what comes in
+    pjmedia_stream_stat* carried_audio_stat = nullptr;
+
+    // Pictures
+
+    participant_vid_stream_slot vid_stream_slot[KO_VIDEO_STREAMS];
+    pjmedia_vid_port* render_port = nullptr;        ///< peers only
+    pjmedia_vid_dev_param* render_param = nullptr;  ///< the renderer's, as it was opened
+    void* render_window = nullptr;                  ///< the application's
+
+    // Peers of group calls: 0 and 1 are the two video streams, -1 is none.
+
+    int32_t rx_stream_index = 0;  ///< comes in
+    int32_t prev_rx_stream_index = 0;
+    int32_t scheduled_stream_id = 0;  ///< goes out to the peer
+
+    int32_t rtt_usec = 0;  ///< to the peer, last value
+    int32_t peer_network_medium = 0;
+    bool hbh_nack_capable = false;    ///< the peer's device answers requests of the relay
+    size_t peers_video_disabled = 0;  ///< self only: peers that don't take the own video
+    int32_t srtp_option = 0;
+};

@@ -1,0 +1,41 @@
+#pragma once
+
+/// The relays of a call, as the service names them and as the transport gets them.
+
+#include <pj/types.h>
+
+constexpr size_t KO_MAX_RELAYS = 8;
+constexpr size_t KO_RELAY_TOKEN_SIZE = 512;
+
+enum ko_transport_protocol : int32_t {
+    kTransportProtocolUDP = 0,
+    kTransportProtocolTCP = 1,
+};
+constexpr size_t KO_TRANSPORT_PROTOCOLS = 2;
+
+/// Addresses and ports in network order; what is absent is 0.
+struct relay_endpoint {
+    uint32_t ipv4 = 0;
+    uint8_t ipv6[16] = {};
+    uint16_t ipv4_port = 0;
+    uint16_t ipv6_port = 0;
+};
+
+struct relay_entry {
+    uint8_t relay_id = 0;
+    uint8_t token_index = 0;  ///< of the token that this client shows to the relay
+    relay_endpoint endpoints[KO_TRANSPORT_PROTOCOLS];
+    bool recommended = false;  ///< by the service
+    bool is_xpop = false;      ///< named by its "xtoken"
+};
+
+struct relay_list {
+    uint8_t count = 0;
+    relay_entry entries[KO_MAX_RELAYS];  ///< in the order in which they were first named
+};
+
+/// What a client shows to a relay. A secret: it stays out of log lines.
+struct relay_token {
+    uint8_t data[KO_RELAY_TOKEN_SIZE] = {};
+    uint32_t length = 0;
+};
