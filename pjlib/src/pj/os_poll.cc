@@ -1,0 +1,77 @@
+#include "pj/os_poll.h"
+
+#include <sys/epoll.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <limits>
+
+#include <pj/status.h>
+
+namespace {
+
+/// Reports that one call takes from the kernel at most.
+constexpr int MAX_REPORTS = 16;
+
+int milliseconds(const pj_time_val* timeout)
+{
+    if (!timeout)
+        return -1;
+    const int64_t msec = int64_t{timeout->sec} * 1000 + timeout->msec;
+    return static_cast<int>(std::clamp<int64_t>(msec, 0, std::numeric_limits<int>::max()));
+}
+
+}  // namespace
+
+pj_status_t pj_os_poll_create(int* poller)
+{
+    *poller = epoll_create1(EPOLL_CLOEXEC);
+    return *poller == -1 ? pj_status_from_os(errno) : PJ_SUCCESS;
+}
+
+void pj_os_poll_destroy(int poller)
+{
+    close(poller);
+}
+
+pj_status_t pj_os_poll_add(int poller, pj_sock_t sock)
+{
+    epoll_event event = {};
+    event.events = EPOLLONESHOT;
+    return epoll_ctl(poller, EPOLL_CTL_ADD, sock, &event) == -1 ? pj_status_from_os(errno) : PJ_SUCCESS;
+}
+
+void pj_os_poll_watch(int poller, pj_sock_t sock, uint32_t events, uint64_t token)
+{
+    epoll_event event = {};
+    event.events = EPOLLONESHOT;
+    if (events & PJ_OS_POLL_READ)
+        event.events |= EPOLLIN;
+    if (events & PJ_OS_POLL_WRITE)
+        event.events |= EPOLLOUT;
+    event.data.u64 = token;
+    epoll_ctl(poller, EPOLL_CTL_MOD, sock, &event);
+}
+
+void pj_os_poll_remove(int poller, pj_sock_t sock)
+{
+    epoll_ctl(poller, EPOLL_CTL_DEL, sock, nullptr);
+}
+
+int pj_os_poll_wait(int poller, pj_os_poll_report* reports, int room, const pj_time_val* timeout)
+{
+    epoll_event events[MAX_REPORTS];
+    const int count = epoll_wait(poller, events, std::min(room, MAX_REPORTS), milliseconds(timeout));
+    if (count == -1)
+        return errno == EINTR ? 0 : -pj_status_from_os(errno);
+
+    for (int i = 0; i < count; ++i) {
+        reports[i] = {events[i].data.u64, 0};
+        if (events[i].events & (EPOLLIN | EPOLLERR | EPOLLHUP))
+            reports[i].events |= PJ_OS_POLL_READ;
+        if (events[i].events & (EPOLLOUT | EPOLLERR | EPOLLHUP))
+            reports[i].events |= PJ_OS_POLL_WRITE;
+    }
+    return count;
+}
