@@ -60,7 +60,6 @@ struct pjmedia_rtcp_setting {
     uint32_t samples_per_frame = 0;
     uint32_t ssrc = 0;      ///< the stream's own
     uint32_t fec_ssrc = 0;  ///< 0: none
-    uint32_t nack_ssrc = 0;
     uint32_t rtp_ts_base = 0;
     pj_timestamp shared_time_base;  ///< lets audio and video reports share one clock; 0: the sender's own
     bool force_sr = false;          ///< a sender report even when nothing was sent
@@ -405,7 +404,7 @@ struct pjmedia_rtcp_session {
 
     pjmedia_rtp_seq_session seq;
     uint32_t last_rtp_ts = 0xFFFFFFFF;
-    uint32_t loss_period_multiplier = 1;
+    uint32_t frames_per_packet = 1;
     uint32_t received = 0;
     uint32_t expected_at_last_report = 0;
     uint32_t received_at_last_report = 0;

@@ -9,9 +9,9 @@ struct ko_app_settings {
     bool audio_video_switch = false;  ///< a call may change between audio and video
     char self_device_raw_jid[KO_JID_TEXT_SIZE] = {};
     char self_alternative_device_raw_jid[KO_JID_TEXT_SIZE] =
-        {};                                         ///< under the alternative identity; empty: there is none
-    char media_log_directory[KO_REASON_SIZE] = {};  ///< empty: no media log files
-    char ts_log_directory[KO_REASON_SIZE] = {};     ///< for the time-series log
+        {};                                            ///< under the alternative identity; empty: there is none
+    char media_log_directory[KO_DIRECTORY_SIZE] = {};  ///< empty: no media log files
+    char ts_log_directory[KO_DIRECTORY_SIZE] = {};     ///< for the time-series log
 
     // Messages that come before their call is known.
 

@@ -13,6 +13,7 @@ constexpr size_t KO_REASON_SIZE = 128;
 constexpr size_t KO_TEST_BUCKET_SIZE = 128;
 constexpr size_t KO_APP_VERSION_SIZE = 20;
 constexpr size_t KO_PHASH_SIZE = 11;
+constexpr size_t KO_DIRECTORY_SIZE = 128;
 
 constexpr size_t KO_MAX_PARTICIPANTS = 63;
 constexpr size_t KO_MAX_SHOWN_PARTICIPANTS = 32;
@@ -118,9 +119,9 @@ struct ko_call_info {
     uint32_t audio_duration = 0xFFFFFFFF;  ///< without video; all bits set: not known
     uint32_t video_duration = 0xFFFFFFFF;
     bool call_ending = false;
-    int32_t call_ended_by_me = 0;  ///< the value that ended the call
-    ko_call_result call_result = kCallResultMissed;
-    ko_call_setup_error_type call_setup_error_type = KO_SETUP_ERROR_NONE;
+    int32_t call_ended_by_me = 0;     ///< the value that ended the call
+    ko_call_result call_result = {};  ///< this and the next: 0 without a call
+    ko_call_setup_error_type call_setup_error_type = {};
     uint32_t bytes_sent = 0;
     uint32_t bytes_received = 0;
     bool video_enabled_at_call_start = false;

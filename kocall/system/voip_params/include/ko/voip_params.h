@@ -17,6 +17,7 @@
 
 #include <bit>
 #include <limits>
+#include <type_traits>
 
 #include <ko/service.h>
 #include <pj/sockaddr.h>
@@ -291,6 +292,7 @@ struct ko_voip_params {
 
     ko_media_params media;
 };
+static_assert(std::is_trivially_copyable_v<ko_voip_params>);
 
 #undef KO_PARAM
 #undef KO_PARAM_IN
