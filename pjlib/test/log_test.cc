@@ -1,5 +1,6 @@
 #include <pj/log.h>
 
+#include <cerrno>
 #include <string>
 #include <thread>
 #include <vector>
@@ -15,11 +16,14 @@ namespace {
 
 struct Log : testing::Test {
     static inline std::vector<std::string> lines;
+    static inline int last_level;
 
     static void keep(int level, const char* text, int length)
     {
         EXPECT_EQ(text[length], 0);
         lines.emplace_back(text, static_cast<size_t>(length));
+        last_level = level;
+        errno = EIO;
         pj_log_with_level("writer", level, "a writer that logs does not call itself");
     }
 
@@ -49,15 +53,15 @@ TEST_F(Log, DecorationChoosesThePrefix)
         const char* line;
     } cases[] = {
         {0, "call", "text"},
-        {PJ_LOG_HAS_NEWLINE, "call", "text\n"},
-        {PJ_LOG_HAS_CR | PJ_LOG_HAS_NEWLINE, "call", " text\r\n"},
-        {PJ_LOG_HAS_LEVEL_TEXT, "call", " WARN: text"},
-        {PJ_LOG_HAS_SENDER, "100%s", "                 100%s text"},
-        {PJ_LOG_HAS_SENDER, "a_sender_of_thirty_characters_", "a_sender_of_thirty_cha text"},
-        {PJ_LOG_HAS_DAY_NAME | PJ_LOG_HAS_YEAR | PJ_LOG_HAS_MONTH | PJ_LOG_HAS_DAY_OF_MON, "call",
+        {PJ_DECOR_NEWLINE, "call", "text\n"},
+        {PJ_DECOR_CARRIAGE_RETURN | PJ_DECOR_NEWLINE, "call", " text\r\n"},
+        {PJ_DECOR_LEVEL_TEXT, "call", " WARN: text"},
+        {PJ_DECOR_SENDER, "100%s", "                 100%s text"},
+        {PJ_DECOR_SENDER, "a_sender_of_thirty_characters_", "a_sender_of_thirty_cha text"},
+        {PJ_DECOR_WEEKDAY | PJ_DECOR_YEAR | PJ_DECOR_MONTH | PJ_DECOR_DAY, "call",
          "[MTWFS][a-z][a-z] 20[0-9][0-9]-[01][0-9]-[0-3][0-9] text"},
         // What the application sees.
-        {decor_before | PJ_LOG_HAS_LEVEL_NUMBER, "call",
+        {decor_before | PJ_DECOR_LEVEL_NUMBER, "call",
          "L2: [0-2][0-9]:[0-5][0-9]:[0-5][0-9]\\.[0-9][0-9][0-9]                   call [! ]text\n"},
     };
     for (const auto& each : cases) {
@@ -90,7 +94,7 @@ TEST_F(Log, LinesAboveTheMaximumLevelAreDropped)
 
 TEST_F(Log, TheLineEndSurvivesEveryLength)
 {
-    pj_log_set_decor(PJ_LOG_HAS_NEWLINE);
+    pj_log_set_decor(PJ_DECOR_NEWLINE);
     for (const int length : {0, 1, 3997, 3998, 3999, 5000}) {
         lines.clear();
         PJ_LOG(3, "call", "%s", std::string(static_cast<size_t>(length), 'x').c_str());
@@ -98,18 +102,30 @@ TEST_F(Log, TheLineEndSurvivesEveryLength)
     }
 }
 
+TEST_F(Log, AMessageThatCannotBeFormattedIsAnError)
+{
+    pj_log_set_decor(0);
+    errno = EBUSY;
+    PJ_LOG(3, "call", "half of it %ls", L"\u20ac");  // the "C" locale has no such character
+    EXPECT_EQ(errno, EBUSY) << "callers log before they look at it";
+    EXPECT_THAT(lines, ElementsAre("<logging error: msg too long>"));
+    EXPECT_EQ(last_level, 1);
+}
+
 TEST_F(Log, MarksTheChangeOfThread)
 {
-    pj_log_set_decor(PJ_LOG_HAS_THREAD_SWC);
+    pj_log_set_decor(PJ_DECOR_THREAD_SWITCH);
     PJ_LOG(3, "call", "here");
     std::thread([] {
         PJ_LOG(3, "call", "there");
         PJ_LOG(3, "call", "there");
     }).join();
+    // This thread is given the stack of the one before.
+    std::thread([] { PJ_LOG(3, "call", "elsewhere"); }).join();
     PJ_LOG(3, "call", "here");
-    ASSERT_EQ(lines.size(), 4u);
+    ASSERT_EQ(lines.size(), 5u);
     lines.erase(lines.begin());
-    EXPECT_THAT(lines, ElementsAre(" !there", "  there", " !here"));
+    EXPECT_THAT(lines, ElementsAre(" !there", "  there", " !elsewhere", " !here"));
 }
 
 TEST_F(Log, StatusesAreWrittenWithTheirText)

@@ -50,6 +50,9 @@ TEST(Status, SocketErrorsKeepTheirNumbersOnThisPlatform)
     };
     for (const auto& [os_errno, status] : cases)
         EXPECT_EQ(pj_status_from_os(os_errno), status) << "errno " << os_errno;
+
+    errno = 0;
+    EXPECT_EQ(pj_get_netos_error(), PJ_SUCCESS);
 }
 
 pj_str_t space_text(pj_status_t status, char* buffer, size_t size)

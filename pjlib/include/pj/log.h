@@ -1,6 +1,6 @@
 #pragma once
 
-/// Log lines. Levels: 0 fatal, 1 error, 2 warning, 3 information, 4 debug, 5 trace.
+/// Log lines. Levels: 0 fatal, 1 error, 2 warning, 3 information, 4 debug, 5 and 6 trace.
 ///
 ///     PJ_LOG(3, "ko_call", "start_call: %d devices", count);
 ///
@@ -13,21 +13,21 @@
 
 /// Parts of a line's prefix, and its line end.
 enum pj_log_decoration : uint32_t {
-    PJ_LOG_HAS_DAY_NAME = 0x0001,
-    PJ_LOG_HAS_YEAR = 0x0002,
-    PJ_LOG_HAS_MONTH = 0x0004,
-    PJ_LOG_HAS_DAY_OF_MON = 0x0008,
-    PJ_LOG_HAS_TIME = 0x0010,
-    PJ_LOG_HAS_MICRO_SEC = 0x0020,  ///< milliseconds, three digits
-    PJ_LOG_HAS_SENDER = 0x0040,
-    PJ_LOG_HAS_NEWLINE = 0x0080,
-    PJ_LOG_HAS_CR = 0x0100,
-    PJ_LOG_HAS_SPACE = 0x0200,
-    PJ_LOG_HAS_LEVEL_TEXT = 0x0800,
-    PJ_LOG_HAS_THREAD_ID = 0x1000,
-    PJ_LOG_HAS_THREAD_SWC = 0x2000,  ///< "!" when another thread wrote the line before
-    PJ_LOG_HAS_INDENT = 0x4000,
-    PJ_LOG_HAS_LEVEL_NUMBER = 0x8000,
+    PJ_DECOR_WEEKDAY = 0x0001,
+    PJ_DECOR_YEAR = 0x0002,
+    PJ_DECOR_MONTH = 0x0004,
+    PJ_DECOR_DAY = 0x0008,
+    PJ_DECOR_TIME = 0x0010,
+    PJ_DECOR_MSEC = 0x0020,
+    PJ_DECOR_SENDER = 0x0040,
+    PJ_DECOR_NEWLINE = 0x0080,
+    PJ_DECOR_CARRIAGE_RETURN = 0x0100,
+    PJ_DECOR_BLANK = 0x0200,  ///< in the place of the thread switch
+    PJ_DECOR_LEVEL_TEXT = 0x0800,
+    PJ_DECOR_THREAD_NAME = 0x1000,
+    PJ_DECOR_THREAD_SWITCH = 0x2000,  ///< "!" when another thread wrote the line before
+    PJ_DECOR_LEVEL_NUMBER = 0x8000,
+    PJ_DECOR_UNUSED = 0x4400,  ///< part of the value at start; nothing is written for it
 };
 
 /// Receives each finished line on the thread that logs, so it must be thread-safe. Lines that it logs itself are
@@ -50,7 +50,7 @@ pj_log_func pj_log_get_log_func();
 /// Replaces the writer. Without one, lines are dropped.
 void pj_log_set_log_func(pj_log_func func);
 
-/// Prepares the per-thread state. Runs once from pj_init().
+/// Forgets which thread wrote the last line.
 pj_status_t pj_log_init();
 
 /// Makes the calling thread silent until resumed; the log core does so while it builds and writes a line.

@@ -31,7 +31,8 @@ using pj_strerror_func = pj_str_t (*)(pj_status_t status, char* buffer, size_t s
 /// Adds a range of codes with its texts. The same registration twice is harmless; at most 10 ranges.
 pj_status_t pj_register_strerror(pj_status_t first, int32_t count, pj_strerror_func func);
 
-/// Text of any status. The result points into the buffer, which is always zero-terminated; `size` is at least 1.
+/// Text of any status. The result points into the buffer; `size` is at least 1. A text of another room's space may fill
+/// the buffer without a terminator, so print it with its length.
 pj_str_t pj_strerror(pj_status_t status, char* buffer, size_t size);
 
 /// Text of a system error number (see pj_status_from_os). Returns its length.
@@ -44,7 +45,7 @@ bool pj_status_is_os_error(pj_status_t status);
 /// An errno of 0 after a failed call gives -1.
 pj_status_t pj_status_from_os(int os_errno);
 
-/// Status of the calling thread's last socket error.
+/// Status of the calling thread's last socket error, PJ_SUCCESS when there was none.
 pj_status_t pj_get_netos_error();
 
 // ---- counters of failed checks ----
@@ -71,6 +72,7 @@ void pj_error_counter_hit(int32_t index, const char* text, int32_t value);
 /// Switches counting on (from zero) or off. Off at start.
 void pj_error_counter_enable(bool on);
 
+/// Both stay in use until they are replaced; there is no way back to none.
 void pj_error_counter_set_callback(pj_error_counter_callback callback, void* user_data);
 
 /// Copies the four counters and sets them to zero. PJ_ENOTSUP while counting is off.

@@ -42,7 +42,8 @@ uint32_t pj_strtoul2(const pj_str_t* str, pj_str_t* rest, uint32_t base);
 /// "[-]digits[.digits]", whatever the process's locale.
 float pj_strtof(const pj_str_t* str);
 
-/// Decimal text, terminated. Returns the number of characters.
+/// Decimal text, terminated: the buffer has room for 11 bytes, or for `min_digits` and one more when that is longer.
+/// Returns the number of characters.
 int pj_utoa(uint32_t value, char* buffer);
 int pj_utoa_pad(uint32_t value, char* buffer, int min_digits, char pad);
 

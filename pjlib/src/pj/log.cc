@@ -15,25 +15,29 @@ std::atomic<int32_t> pj_log_max_level{4};
 
 namespace {
 
-constexpr int max_indent = 80;
-constexpr int sender_width = 22;
-constexpr int thread_width = 12;
+constexpr size_t sender_width = 22;
+constexpr size_t thread_width = 12;
 
 constexpr std::string_view level_texts[] = {"FATAL:", "ERROR:", " WARN:", " INFO:", "DEBUG:", "TRACE:", "DETRC:"};
 constexpr std::string_view day_names[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
 
-struct thread_state {
-    bool suspended = false;
-    int indent = 0;  ///< number of '.' before the message
-};
+thread_local constinit bool suspended = false;
 
-thread_local constinit thread_state this_thread;
-
-std::atomic<uint32_t> decoration{PJ_LOG_HAS_TIME | PJ_LOG_HAS_MICRO_SEC | PJ_LOG_HAS_SENDER | PJ_LOG_HAS_NEWLINE |
-                                 PJ_LOG_HAS_SPACE | PJ_LOG_HAS_THREAD_SWC | PJ_LOG_HAS_INDENT};
+std::atomic<uint32_t> decoration{PJ_DECOR_TIME | PJ_DECOR_MSEC | PJ_DECOR_SENDER | PJ_DECOR_NEWLINE | PJ_DECOR_BLANK |
+                                 PJ_DECOR_THREAD_SWITCH | PJ_DECOR_UNUSED};
 std::atomic<pj_log_func> writer{pj_log_write_stdout};
-/// Whose line came last. Only compared, never followed.
-std::atomic<const thread_state*> last_thread{nullptr};
+/// Number of the thread whose line came last.
+std::atomic<uint32_t> last_thread{0};
+
+/// From 1 in the order of their first lines. The address or system id of a thread that ended soon belongs to another.
+uint32_t this_thread_number()
+{
+    static constinit std::atomic<uint32_t> threads{0};
+    thread_local constinit uint32_t number = 0;
+    if (number == 0)
+        number = ++threads;
+    return number;
+}
 
 /// Keeps the thread silent while it builds and writes a line. Callers may log between a failed call and the look at its
 /// errno, so that survives too.
@@ -52,28 +56,24 @@ private:
     int errno_before_;
 };
 
-/// A line under construction. The prefix takes some 200 bytes at most; only the message needs cutting.
+/// A line under construction. The prefix takes some 100 bytes at most; only the message needs cutting.
 struct log_line {
     char text[4000];
     int length = 0;
 
     void add(char c) { text[length++] = c; }
-    void add(char c, int count)
-    {
-        std::memset(text + length, c, static_cast<size_t>(count));
-        length += count;
-    }
     void add(std::string_view part) { length += static_cast<int>(part.copy(text + length, part.size())); }
     void add_number(int value, int digits)
     {
         length += pj_utoa_pad(static_cast<uint32_t>(value), text + length, digits, '0');
     }
     /// Right-aligned and cut to the column.
-    void add_column(const char* part, int width)
+    void add_column(const char* part, size_t width)
     {
-        const int part_length = static_cast<int>(strnlen(part, static_cast<size_t>(width)));
-        add(' ', width - part_length);
-        add(std::string_view(part, static_cast<size_t>(part_length)));
+        const size_t part_length = strnlen(part, width);
+        std::memset(text + length, ' ', width);
+        std::memcpy(text + length + width - part_length, part, part_length);
+        length += static_cast<int>(width);
     }
     void separate()
     {
@@ -90,31 +90,31 @@ struct log_line {
 
 void log_line::add_prefix(uint32_t flags, int level, const char* sender)
 {
-    if (flags & PJ_LOG_HAS_LEVEL_NUMBER) {
+    if (flags & PJ_DECOR_LEVEL_NUMBER) {
         add('L');
         add_number(level, 1);
         add(':');
     }
-    if (flags & PJ_LOG_HAS_LEVEL_TEXT)
+    if (flags & PJ_DECOR_LEVEL_TEXT)
         add(level_texts[std::min<size_t>(static_cast<size_t>(level), std::size(level_texts) - 1)]);
     add_time(flags);
-    if (flags & PJ_LOG_HAS_SENDER) {
+    if (flags & PJ_DECOR_SENDER) {
         separate();
         add_column(sender, sender_width);
     }
-    if (flags & PJ_LOG_HAS_THREAD_ID) {
+    if (flags & PJ_DECOR_THREAD_NAME) {
         const pj_thread_t* thread = pj_thread_this();
         add(' ');
         add_column(thread ? pj_thread_get_name(thread) : "", thread_width);
     }
-    if (flags & ~PJ_LOG_HAS_NEWLINE)
+    if (flags & ~PJ_DECOR_NEWLINE)
         add(' ');
-    if (flags & PJ_LOG_HAS_THREAD_SWC)
-        add(last_thread.exchange(&this_thread, std::memory_order_relaxed) == &this_thread ? ' ' : '!');
-    else if (flags & PJ_LOG_HAS_SPACE)
+    if (flags & PJ_DECOR_THREAD_SWITCH) {
+        const uint32_t thread = this_thread_number();
+        add(last_thread.exchange(thread, std::memory_order_relaxed) == thread ? ' ' : '!');
+    } else if (flags & PJ_DECOR_BLANK) {
         add(' ');
-    if (flags & PJ_LOG_HAS_INDENT)
-        add('.', std::clamp(this_thread.indent, 0, max_indent));
+    }
 }
 
 void log_line::add_time(uint32_t flags)
@@ -124,21 +124,21 @@ void log_line::add_time(uint32_t flags)
     pj_gettimeofday(&now);
     pj_time_decode(&now, &time);
 
-    if (flags & PJ_LOG_HAS_DAY_NAME)
+    if (flags & PJ_DECOR_WEEKDAY)
         add(day_names[time.wday]);
-    if (flags & PJ_LOG_HAS_YEAR) {
+    if (flags & PJ_DECOR_YEAR) {
         separate();
         add_number(time.year, 1);
     }
-    if (flags & PJ_LOG_HAS_MONTH) {
+    if (flags & PJ_DECOR_MONTH) {
         add('-');
         add_number(time.mon + 1, 2);
     }
-    if (flags & PJ_LOG_HAS_DAY_OF_MON) {
+    if (flags & PJ_DECOR_DAY) {
         add('-');
         add_number(time.day, 2);
     }
-    if (flags & PJ_LOG_HAS_TIME) {
+    if (flags & PJ_DECOR_TIME) {
         separate();
         add_number(time.hour, 2);
         add(':');
@@ -146,7 +146,7 @@ void log_line::add_time(uint32_t flags)
         add(':');
         add_number(time.sec, 2);
     }
-    if (flags & PJ_LOG_HAS_MICRO_SEC) {
+    if (flags & PJ_DECOR_MSEC) {
         add('.');
         add_number(time.msec, 3);
     }
@@ -167,11 +167,11 @@ bool log_line::add_message(const char* format, va_list args)
 /// A message that fills the line gives way to the line end.
 void log_line::finish(uint32_t flags)
 {
-    const int end_length = (flags & PJ_LOG_HAS_CR ? 1 : 0) + (flags & PJ_LOG_HAS_NEWLINE ? 1 : 0);
+    const int end_length = (flags & PJ_DECOR_CARRIAGE_RETURN ? 1 : 0) + (flags & PJ_DECOR_NEWLINE ? 1 : 0);
     length = std::min(length, static_cast<int>(sizeof(text)) - 1 - end_length);
-    if (flags & PJ_LOG_HAS_CR)
+    if (flags & PJ_DECOR_CARRIAGE_RETURN)
         add('\r');
-    if (flags & PJ_LOG_HAS_NEWLINE)
+    if (flags & PJ_DECOR_NEWLINE)
         add('\n');
     text[length] = 0;
 }
@@ -205,23 +205,23 @@ void pj_log_set_log_func(pj_log_func func)
 
 pj_status_t pj_log_init()
 {
-    last_thread.store(nullptr, std::memory_order_relaxed);
+    last_thread.store(0, std::memory_order_relaxed);
     return PJ_SUCCESS;
 }
 
 void pj_log_suspend()
 {
-    this_thread.suspended = true;
+    suspended = true;
 }
 
 void pj_log_resume()
 {
-    this_thread.suspended = false;
+    suspended = false;
 }
 
 bool pj_log_is_suspended()
 {
-    return this_thread.suspended;
+    return suspended;
 }
 
 void pj_log_write_stdout(int, const char* text, int)

@@ -200,7 +200,7 @@ pj_status_t pj_status_from_os(int os_errno)
 
 pj_status_t pj_get_netos_error()
 {
-    return pj_status_from_os(errno);
+    return errno == 0 ? PJ_SUCCESS : pj_status_from_os(errno);
 }
 
 // ---- counters of failed checks ----

@@ -31,6 +31,11 @@ unsigned char lower(char c)
     return static_cast<unsigned char>(c >= 'A' && c <= 'Z' ? c - 'A' + 'a' : c);
 }
 
+int compare_lengths(std::string_view a, std::string_view b)
+{
+    return int{a.size() > b.size()} - int{a.size() < b.size()};
+}
+
 /// Pool copy with `extra` zero bytes behind the text.
 pj_str_t copy_to_pool(pj_pool_t* pool, std::string_view text, size_t extra)
 {
@@ -100,7 +105,7 @@ int pj_stricmp(const pj_str_t* s1, const pj_str_t* s2)
         if (const int difference = lower(a[i]) - lower(b[i]))
             return difference;
     }
-    return a.size() == b.size() ? 0 : a.size() < b.size() ? -1 : 1;
+    return compare_lengths(a, b);
 }
 
 int pj_strnicmp(const pj_str_t* s1, const pj_str_t* s2, int64_t n)
@@ -120,16 +125,11 @@ int pj_strcmp_constant_time(const pj_str_t* s1, const pj_str_t* s2)
 {
     const std::string_view a = pj_str_view(*s1);
     const std::string_view b = pj_str_view(*s2);
-    if (a.empty() || b.empty())
-        return int{b.empty()} - int{a.empty()};
-
     const size_t common = std::min(a.size(), b.size());
     unsigned char difference = 0;
     for (size_t i = 0; i < common; ++i)
         difference |= static_cast<unsigned char>(a[i] ^ b[i]);
-    if (difference != 0)
-        return difference;
-    return a.size() == b.size() ? 0 : a.size() < b.size() ? -1 : 1;
+    return difference != 0 ? difference : compare_lengths(a, b);
 }
 
 void pj_strdup(pj_pool_t* pool, pj_str_t* dst, const pj_str_t* src)
@@ -183,11 +183,17 @@ int32_t pj_strtol(const pj_str_t* str)
 
 uint32_t pj_strtoul2(const pj_str_t* str, pj_str_t* rest, uint32_t base)
 {
-    const std::string_view text = pj_str_view(*str);
     const bool known_base = (base >= 2 && base <= 10) || base == 16;
-    uint32_t value = known_base ? 0 : UINT32_MAX;
+    if (!known_base) {
+        if (rest)
+            *rest = *str;
+        return UINT32_MAX;
+    }
+
+    const std::string_view text = pj_str_view(*str);
+    uint32_t value = 0;
     size_t read = 0;
-    for (; known_base && read < text.size() && digit_value(text[read]) < base; ++read)
+    for (; read < text.size() && digit_value(text[read]) < base; ++read)
         value = value * base + digit_value(text[read]);
     if (rest)
         *rest = {str->ptr + read, static_cast<int64_t>(text.size() - read)};
@@ -233,38 +239,35 @@ int pj_utoa_pad(uint32_t value, char* buffer, int min_digits, char pad)
 
 pj_status_t pj_strncpy_status(char* dst, size_t size, const char* src, std::source_location caller)
 {
-    constexpr const char* operation = "pj_strncpy_status";
     if (!dst || !src || size == 0)
-        return report_copy(pj_invalid_arg(), operation, caller);
+        return report_copy(pj_invalid_arg(), __func__, caller);
 
     const size_t length = strnlen(src, size);
     const size_t copied = std::min(length, size - 1);
     std::memcpy(dst, src, copied);
     std::memset(dst + copied, 0, size - copied);
-    return report_copy(length < size ? PJ_SUCCESS : PJ_ETOOSMALL, operation, caller);
+    return report_copy(length < size ? PJ_SUCCESS : PJ_ETOOSMALL, __func__, caller);
 }
 
 pj_status_t pj_memcpy_dst_sized(void* dst, size_t dst_size, const void* src, size_t src_size, size_t count,
                                 std::source_location caller)
 {
-    constexpr const char* operation = "pj_memcpy_dst_sized";
     if (!dst || dst_size == 0 || !src || src_size == 0 || count == 0)
-        return report_copy(pj_invalid_arg(), operation, caller);
+        return report_copy(pj_invalid_arg(), __func__, caller);
 
     const size_t copied = std::min({count, dst_size, src_size});
     std::memmove(dst, src, copied);
-    return report_copy(copied == count ? PJ_SUCCESS : PJ_ETOOSMALL, operation, caller);
+    return report_copy(copied == count ? PJ_SUCCESS : PJ_ETOOSMALL, __func__, caller);
 }
 
 pj_status_t pj_memmove_dst_sized(void* dst, size_t dst_size, const void* src, size_t count, std::source_location caller)
 {
-    constexpr const char* operation = "pj_memmove_dst_sized";
     if (!dst || dst_size == 0 || !src)
-        return report_copy(pj_invalid_arg(), operation, caller);
+        return report_copy(pj_invalid_arg(), __func__, caller);
 
     const size_t copied = std::min(count, dst_size);
     std::memmove(dst, src, copied);
-    return report_copy(copied == count ? PJ_SUCCESS : PJ_ETOOSMALL, operation, caller);
+    return report_copy(copied == count ? PJ_SUCCESS : PJ_ETOOSMALL, __func__, caller);
 }
 
 pj_status_t pj_memcpy_checked(void* dst, size_t dst_size, const void* src, size_t count, std::source_location caller)
