@@ -102,6 +102,7 @@ public:
 private:
     [[noreturn]] void fail() { pj_throw_exception(SYNTAX_ERROR); }
 
+    pj_json_elem* new_element();
     pj_str_t read_raw_text();
     void read_value(pj_json_elem* elem, int depth);
     void read_children(pj_json_elem* elem, char closing_bracket, int depth);
@@ -111,18 +112,34 @@ private:
     pj_str_t read_string();
 
     pj_pool_t* pool_;
+    pj_json_elem* spare_elements_ = nullptr;
+    size_t spare_count_ = 0;
+    size_t next_count_ = 8;
     pj_cis_buf_t sets_;
     pj_cis_t number_characters_;
     pj_scanner scanner_;
 };
 
+/// Takes elements from the pool in ever larger groups. One by one, a long text would fill thousands of the pool's
+/// blocks, and the pool looks through all of them before it adds another.
+pj_json_elem* json_reader::new_element()
+{
+    if (spare_count_ == 0) {
+        spare_elements_ = static_cast<pj_json_elem*>(pj_pool_alloc(pool_, next_count_ * sizeof(pj_json_elem)));
+        if (!spare_elements_)
+            fail();
+        spare_count_ = next_count_;
+        next_count_ += next_count_ / 2;
+    }
+    --spare_count_;
+    auto* elem = new (spare_elements_++) pj_json_elem;
+    pj_json_elem_null(elem, nullptr);
+    return elem;
+}
+
 pj_json_elem* json_reader::read_element(int depth)
 {
-    auto* elem = pj_pool_new<pj_json_elem>(pool_);
-    if (!elem)
-        fail();
-    pj_json_elem_null(elem, nullptr);
-
+    pj_json_elem* elem = new_element();
     if (pj_scan_peek(&scanner_) == '"') {
         const pj_str_t text = read_raw_text();
         if (pj_scan_peek(&scanner_) != ':') {

@@ -1,5 +1,6 @@
 #include <pjmedia/utils/cpu_info.h>
 
+#include <algorithm>
 #include <thread>
 
 #include <pj/log.h>
@@ -8,7 +9,7 @@ namespace {
 
 int cpu_core_count_query()
 {
-    const int count = static_cast<int>(std::thread::hardware_concurrency());
+    const int count = std::max(1, static_cast<int>(std::thread::hardware_concurrency()));
     PJ_LOG(3, "cpu_info", "Available number of cores: %d", count);
     return count;
 }
