@@ -75,12 +75,24 @@ TEST(Sock, DatagramsCarryTheirSender)
             continue;
         const test_socket sender(family, PJ_SOCK_DGRAM);
         const test_socket receiver(family, PJ_SOCK_DGRAM);
-        ASSERT_EQ(sender.send_to(receiver, "hello"), PJ_SUCCESS);
-        pj_sockaddr from;
-        EXPECT_EQ(receiver.receive(100, &from), "hello");
-        EXPECT_EQ(from.family, family);
-        EXPECT_EQ(pj_sockaddr_cmp(&from, &sender.address), 0);
+        for (const char* data : {"hello", ""}) {
+            ASSERT_EQ(sender.send_to(receiver, data), PJ_SUCCESS);
+            pj_sockaddr from;
+            EXPECT_EQ(receiver.receive(100, &from), data);
+            EXPECT_EQ(from.family, family);
+            EXPECT_EQ(pj_sockaddr_cmp(&from, &sender.address), 0);
+        }
     }
+}
+
+TEST(Sock, ClosingADatagramSocketIsNoDatagram)
+{
+    test_socket closed(PJ_AF_INET, PJ_SOCK_DGRAM);
+    // Stands for a thread that is inside its receive.
+    test_socket user(PJ_AF_INET, PJ_SOCK_DGRAM);
+    ASSERT_EQ(dup2(closed.sock, user.sock), user.sock);
+    closed.close();
+    EXPECT_EQ(user.receive(), std::to_string(PJ_ERRNO_START_SYS + 10009));
 }
 
 TEST(Sock, ReportsADatagramLongerThanTheBuffer)
@@ -166,6 +178,8 @@ TEST(Sock, OptionsReadBackAsSet)
 
 TEST(Sock, BothFamiliesCanHaveOnePort)
 {
+    if (!has_family(PJ_AF_INET6))
+        GTEST_SKIP() << "no IPv6 here";
     const test_socket ipv4(PJ_AF_INET, PJ_SOCK_DGRAM);
     pj_sockaddr any;
     pj_sockaddr_init(PJ_AF_INET6, &any, "", pj_sockaddr_get_port(&ipv4.address));

@@ -77,6 +77,16 @@ TEST(Sockaddr, RefusesTextsThatDoNotFit)
     EXPECT_STREQ(small, "");
 }
 
+TEST(Sockaddr, ReadsATextToItsEnd)
+{
+    using namespace std::string_view_literals;
+    // The platform's calls would stop at the zero byte.
+    for (const std::string_view text : {"10.0.0.1\0x"sv, "[::1\0x]:80"sv, "localhost\0x"sv}) {
+        pj_sockaddr address;
+        EXPECT_EQ(pj_sockaddr_parse(PJ_AF_UNSPEC, 0, text, &address), PJ_ERESOLVE) << text;
+    }
+}
+
 TEST(Sockaddr, OrdersByFamilyAddressAndPort)
 {
     const char* ascending[] = {"10.0.0.1:300", "10.0.0.2:2", "10.0.0.2:256", "[::1]:1", "[::2]:0"};

@@ -59,8 +59,7 @@ bool ko_sockaddr_is_link_local(const pj_sockaddr* address)
 
 bool ko_sockaddr_is_any(const pj_sockaddr* address)
 {
-    const bool is_ip = address->family == PJ_AF_INET || address->family == PJ_AF_INET6;
-    return is_ip && !pj_sockaddr_has_addr(address);
+    return pj_is_ip_family(address->family) && !pj_sockaddr_has_addr(address);
 }
 
 bool ko_sockaddr_is_v4mapped(const pj_sockaddr* address)
@@ -82,8 +81,7 @@ int ko_sockaddr_get_family(const pj_sockaddr* address)
 
 bool ko_sockaddr_set_port(pj_sockaddr* address, uint16_t port)
 {
-    const bool is_ip = address->family == PJ_AF_INET || address->family == PJ_AF_INET6;
-    return is_ip && pj_sockaddr_set_port(address, port) == PJ_SUCCESS;
+    return pj_is_ip_family(address->family) && pj_sockaddr_set_port(address, port) == PJ_SUCCESS;
 }
 
 // ---- raw fields of relays ----
@@ -165,7 +163,7 @@ pj_status_t ko_sockaddr_convert_family(int family, pj_sockaddr* out, const pj_so
         status = ko_sockaddr_v4_to_v4mapped(out, in);
     } else if (from == PJ_AF_INET6 && family == PJ_AF_INET) {
         status = ko_sockaddr_v4mapped_to_v4(out, in);
-    } else if (from == family && (family == PJ_AF_INET || family == PJ_AF_INET6)) {
+    } else if (from == family && pj_is_ip_family(family)) {
         *out = *in;
         status = PJ_SUCCESS;
     }

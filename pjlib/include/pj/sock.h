@@ -5,6 +5,8 @@
 ///
 /// Lengths of data are read as room or size and become the count that was moved; an error leaves them alone. Lengths of
 /// addresses are only written: there is always room for a whole record. Calls that a signal interrupts go on.
+///
+/// Flags are the exception: they go to the platform as they are. The system itself gives 0.
 
 #include <pj/sockaddr.h>
 
@@ -38,7 +40,7 @@ enum pj_socket_option : uint16_t {
 /// Makes a blocking socket that child processes do not inherit. IPv6 sockets carry IPv6 only until
 /// pj_sock_turn_off_ipv6_only().
 pj_status_t pj_sock_socket(int family, int type, int protocol, pj_sock_t* out);
-/// Also ends the waits of other threads on this socket.
+/// Also ends the waits of other threads on this socket. Who waits for a datagram gets an error.
 pj_status_t pj_sock_close(pj_sock_t sock);
 
 pj_status_t pj_sock_bind(pj_sock_t sock, const pj_sockaddr* address, int length);

@@ -14,14 +14,17 @@ enum pj_address_family : uint16_t {
     PJ_AF_INET6 = 23,
 };
 
+/// IPv4 or IPv6: only these have addresses.
+constexpr bool pj_is_ip_family(int family)
+{
+    return family == PJ_AF_INET || family == PJ_AF_INET6;
+}
+
 /// An IPv4 or IPv6 address with its port. What a family does not use stays 0.
 struct pj_sockaddr {
     uint16_t family = PJ_AF_UNSPEC;
     uint16_t port = 0;  ///< network order
-    union {
-        uint32_t ipv4 = 0;   ///< IPv4: the address, network order
-        uint32_t flow_info;  ///< IPv6: network order
-    };
+    uint32_t ipv4 = 0;  ///< network order. IPv6: the platform's flow information
     uint8_t ipv6[16] = {};
     uint32_t scope_id = 0;  ///< IPv6: interface of a link-local address, host order
 };
@@ -33,7 +36,7 @@ constexpr int PJ_SOCKADDR_IN6_SIZE = 28;
 
 /// Room for the text of any address, and of any address with brackets and port. Both count the terminator.
 constexpr size_t PJ_INET6_ADDRSTRLEN = 46;
-constexpr size_t PJ_SOCKADDR_STRLEN = 56;
+constexpr size_t PJ_SOCKADDR_STRLEN = PJ_INET6_ADDRSTRLEN + std::string_view("[]:65535").size();
 
 // ---- byte order ----
 

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 #include <pj/sock.h>
 #include <pj/status.h>
@@ -30,14 +31,15 @@ static uint32_t copy_results(const addrinfo* results, std::string_view name, uin
 
 pj_status_t pj_getaddrinfo(int family, std::string_view name, uint32_t* count, pj_addrinfo* records)
 {
-    const bool known_family = family == PJ_AF_UNSPEC || family == PJ_AF_INET || family == PJ_AF_INET6;
+    const bool known_family = family == PJ_AF_UNSPEC || pj_is_ip_family(family);
     if (!known_family || name.empty() || !count || *count == 0 || !records)
         return pj_invalid_arg();
 
-    char terminated[sizeof(records->canon_name)] = {};
+    char terminated[sizeof(records->canon_name)];
     if (name.size() >= sizeof(terminated))
         return PJ_ENAMETOOLONG;
-    name.copy(terminated, name.size());
+    if (!pj_text_to_native(name, terminated))
+        return PJ_ERESOLVE;
 
     addrinfo hints{};
     hints.ai_family = family == PJ_AF_UNSPEC ? AF_UNSPEC : pj_family_to_native(family);
@@ -116,7 +118,7 @@ pj_status_t pj_getdefaultipinterface(int family, pj_sockaddr* address)
 
 pj_status_t pj_enum_ip_interface(int family, uint32_t* count, pj_sockaddr* addresses)
 {
-    const bool known_family = family == PJ_AF_UNSPEC || family == PJ_AF_INET || family == PJ_AF_INET6;
+    const bool known_family = family == PJ_AF_UNSPEC || pj_is_ip_family(family);
     if (!known_family || !count || *count == 0 || !addresses)
         return pj_invalid_arg();
 
@@ -192,27 +194,31 @@ int special_range_weight(const pj_sockaddr& address)
     }
     if (address.ipv6[0] == 0xFE && (address.ipv6[1] & 0xC0) == 0x80)
         return LINK_LOCAL;
-    if (std::any_of(address.ipv6, address.ipv6 + 15, [](uint8_t byte) { return byte != 0; }))
-        return 0;
-    return address.ipv6[15] == 1 ? LOOPBACK : address.ipv6[15] == 0 ? UNUSABLE : 0;
+    if (!pj_sockaddr_has_addr(&address))
+        return UNUSABLE;
+    return std::memcmp(address.ipv6, &in6addr_loopback, sizeof(address.ipv6)) == 0 ? LOOPBACK : 0;
 }
 
 /// The addresses that the interfaces confirm win weight, those that no interface has lose some.
 void weigh_interfaces(int family, candidate_list* candidates)
 {
-    pj_sockaddr interfaces[candidate_list::CAPACITY];
+    pj_sockaddr found[candidate_list::CAPACITY];
     uint32_t count = candidate_list::CAPACITY - candidates->count;
-    if (count == 0 || pj_enum_ip_interface(family, &count, interfaces) != PJ_SUCCESS)
+    if (pj_enum_ip_interface(family, &count, found) != PJ_SUCCESS)
         return;
 
-    pj_sockaddr* end = interfaces + count;
-    std::for_each(interfaces, end, [](pj_sockaddr& address) { address.port = 0; });
+    const std::span interfaces(found, count);
+    for (pj_sockaddr& address : interfaces)
+        address.port = 0;
     for (candidate_list::candidate& earlier : *candidates) {
-        if (std::none_of(interfaces, end,
-                         [&](const pj_sockaddr& address) { return pj_sockaddr_cmp(&address, &earlier.address) == 0; }))
+        const auto is_earlier = [&](const pj_sockaddr& address) {
+            return pj_sockaddr_cmp(&address, &earlier.address) == 0;
+        };
+        if (std::ranges::none_of(interfaces, is_earlier))
             earlier.weight -= 1;
     }
-    std::for_each(interfaces, end, [&](const pj_sockaddr& address) { candidates->weigh(address, 1); });
+    for (const pj_sockaddr& address : interfaces)
+        candidates->weigh(address, 1);
 }
 
 }  // namespace
@@ -221,7 +227,7 @@ pj_status_t pj_gethostip(int family, pj_sockaddr* address)
 {
     if (!address)
         return pj_invalid_arg();
-    if (family != PJ_AF_INET && family != PJ_AF_INET6)
+    if (!pj_is_ip_family(family))
         return pj_invalid_arg(PJ_EAFNOTSUP);
 
     candidate_list candidates;

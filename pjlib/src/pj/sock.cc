@@ -50,42 +50,24 @@ void store_address(const pj_native_sockaddr& native, socklen_t length, pj_sockad
     *address_length = static_cast<int>(length);
 }
 
+/// 0 for a socket that has been closed.
+int type_of(pj_sock_t sock)
+{
+    int type = 0;
+    int length = sizeof(type);
+    pj_sock_getsockopt(sock, PJ_SOL_SOCKET, PJ_SO_TYPE, &type, &length);
+    return type;
+}
+
 /// For a failed send or receive: whether to do it again. A datagram socket that is connected reports here that an
 /// earlier datagram was refused, once, instead of doing what it was asked to.
 bool should_retry(pj_sock_t sock)
 {
-    if (errno == EINTR)
-        return true;
     if (errno != ECONNREFUSED)
-        return false;
-    int type = 0;
-    int length = sizeof(type);
-    const bool is_datagram =
-        pj_sock_getsockopt(sock, PJ_SOL_SOCKET, PJ_SO_TYPE, &type, &length) == PJ_SUCCESS && type == PJ_SOCK_DGRAM;
+        return errno == EINTR;
+    const bool is_datagram = type_of(sock) == PJ_SOCK_DGRAM;
     errno = ECONNREFUSED;
     return is_datagram;
-}
-
-/// `message` has room for the sender's address, or none.
-pj_status_t receive(pj_sock_t sock, void* buffer, int64_t* length, uint32_t flags, msghdr* message)
-{
-    if (!buffer || !length || *length < 0)
-        return pj_invalid_arg();
-
-    iovec room{buffer, static_cast<size_t>(*length)};
-    message->msg_iov = &room;
-    message->msg_iovlen = 1;
-    ssize_t count;
-    do
-        count = recvmsg(sock, message, static_cast<int>(flags));
-    while (count < 0 && should_retry(sock));
-
-    if (count < 0)
-        return pj_status_from_os(errno);
-    if (message->msg_flags & MSG_TRUNC)
-        return PJ_STATUS_MESSAGE_TOO_LONG;
-    *length = count;
-    return PJ_SUCCESS;
 }
 
 /// Without a destination the connected peer gets the data.
@@ -195,24 +177,39 @@ pj_status_t pj_sock_getsockname(pj_sock_t sock, pj_sockaddr* address, int* addre
 
 pj_status_t pj_sock_recv(pj_sock_t sock, void* buffer, int64_t* length, uint32_t flags)
 {
-    msghdr message{};
-    return receive(sock, buffer, length, flags, &message);
+    pj_sockaddr sender;
+    int sender_length;
+    return pj_sock_recvfrom(sock, buffer, length, flags, &sender, &sender_length);
 }
 
 pj_status_t pj_sock_recvfrom(pj_sock_t sock, void* buffer, int64_t* length, uint32_t flags, pj_sockaddr* address,
                              int* address_length)
 {
-    if (!address || !address_length)
+    if (!buffer || !length || *length < 0 || !address || !address_length)
         return pj_invalid_arg();
 
     pj_native_sockaddr native{};
+    iovec room{buffer, static_cast<size_t>(*length)};
     msghdr message{};
     message.msg_name = &native;
     message.msg_namelen = sizeof(native);
-    const pj_status_t status = receive(sock, buffer, length, flags, &message);
-    if (status == PJ_SUCCESS)
-        store_address(native, message.msg_namelen, address, address_length);
-    return status;
+    message.msg_iov = &room;
+    message.msg_iovlen = 1;
+    ssize_t count;
+    do
+        count = recvmsg(sock, &message, static_cast<int>(flags));
+    while (count < 0 && should_retry(sock));
+
+    if (count < 0)
+        return pj_status_from_os(errno);
+    if (message.msg_flags & MSG_TRUNC)
+        return PJ_STATUS_MESSAGE_TOO_LONG;
+    // A stream ends like this. But even an empty datagram has a sender: here another thread has closed the socket.
+    if (count == 0 && message.msg_namelen == 0 && type_of(sock) != PJ_SOCK_STREAM)
+        return pj_status_from_os(EBADF);
+    *length = count;
+    store_address(native, message.msg_namelen, address, address_length);
+    return PJ_SUCCESS;
 }
 
 pj_status_t pj_sock_send(pj_sock_t sock, const void* data, int64_t* length, uint32_t flags)

@@ -1,6 +1,7 @@
 #pragma once
 
-/// Socket addresses as the platform's calls take them. The layouts agree; only the number of the IPv6 family differs.
+/// Socket addresses and texts as the platform's calls take them. The layouts of the addresses agree; only the number of
+/// the IPv6 family differs.
 
 #include <netinet/in.h>
 #include <sys/socket.h>
@@ -49,4 +50,12 @@ inline pj_sockaddr pj_sockaddr_from_native(const void* native, socklen_t length)
         default:
             return {};
     }
+}
+
+/// Copies a text and terminates it; the buffer has room for that. False when there is a zero byte in the text: the
+/// platform would take its beginning for the whole.
+inline bool pj_text_to_native(std::string_view text, char* buffer)
+{
+    buffer[text.copy(buffer, text.size())] = '\0';
+    return text.find('\0') == text.npos;
 }

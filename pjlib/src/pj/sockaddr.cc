@@ -17,23 +17,12 @@ constexpr uint32_t ALL_BITS_SET = 0xFFFFFFFF;
 constexpr size_t MAX_HOST_LENGTH = 127;
 constexpr size_t MAX_IPV4_LENGTH = 15;
 
-bool is_ip_family(int family)
-{
-    return family == PJ_AF_INET || family == PJ_AF_INET6;
-}
-
 pj_sockaddr any_address(uint16_t family, uint16_t port)
 {
     pj_sockaddr address;
     address.family = family;
     address.port = port;
     return address;
-}
-
-/// The platform reads only terminated texts. The text fits.
-void terminate(std::string_view text, char* buffer)
-{
-    buffer[text.copy(buffer, text.size())] = '\0';
 }
 
 /// Digits of a value up to 65535; none are 0.
@@ -66,8 +55,7 @@ bool pj_inet_aton(std::string_view text, uint32_t* address)
         return false;
 
     char buffer[MAX_IPV4_LENGTH + 1];
-    terminate(text, buffer);
-    return inet_pton(AF_INET, buffer, address) == 1 && *address != ALL_BITS_SET;
+    return pj_text_to_native(text, buffer) && inet_pton(AF_INET, buffer, address) == 1 && *address != ALL_BITS_SET;
 }
 
 uint32_t pj_inet_addr(std::string_view text)
@@ -85,7 +73,7 @@ const char* pj_inet_ntoa(uint32_t address)
 
 pj_status_t pj_inet_pton(int family, std::string_view text, void* address)
 {
-    if (!is_ip_family(family))
+    if (!pj_is_ip_family(family))
         return pj_invalid_arg(PJ_EAFNOTSUP);
     if (text.empty() || !address)
         return pj_invalid_arg();
@@ -96,8 +84,9 @@ pj_status_t pj_inet_pton(int family, std::string_view text, void* address)
         return PJ_ENAMETOOLONG;
 
     char buffer[PJ_INET6_ADDRSTRLEN];
-    terminate(text, buffer);
-    return inet_pton(pj_family_to_native(family), buffer, address) == 1 ? PJ_SUCCESS : PJ_EUNKNOWN;
+    const bool is_address =
+        pj_text_to_native(text, buffer) && inet_pton(pj_family_to_native(family), buffer, address) == 1;
+    return is_address ? PJ_SUCCESS : PJ_EUNKNOWN;
 }
 
 pj_status_t pj_inet_ntop(int family, const void* address, char* buffer, size_t size)
@@ -106,7 +95,7 @@ pj_status_t pj_inet_ntop(int family, const void* address, char* buffer, size_t s
         return pj_invalid_arg();
 
     buffer[0] = '\0';
-    if (!is_ip_family(family))
+    if (!pj_is_ip_family(family))
         return pj_invalid_arg(PJ_EAFNOTSUP);
     if (size < (family == PJ_AF_INET ? MAX_IPV4_LENGTH + 1 : PJ_INET6_ADDRSTRLEN))
         return PJ_ETOOSMALL;
@@ -158,7 +147,7 @@ int pj_sockaddr_get_len(const pj_sockaddr* address)
 
 uint16_t pj_sockaddr_get_port(const pj_sockaddr* address)
 {
-    if (!is_ip_family(address->family)) {
+    if (!pj_is_ip_family(address->family)) {
         pj_invalid_arg();
         return 65535;
     }
@@ -167,7 +156,7 @@ uint16_t pj_sockaddr_get_port(const pj_sockaddr* address)
 
 pj_status_t pj_sockaddr_set_port(pj_sockaddr* address, uint16_t port)
 {
-    if (!is_ip_family(address->family))
+    if (!pj_is_ip_family(address->family))
         return pj_invalid_arg();
     address->port = pj_htons(port);
     return PJ_SUCCESS;
@@ -193,7 +182,7 @@ int pj_sockaddr_cmp(const pj_sockaddr* a, const pj_sockaddr* b)
 
 void pj_sockaddr_cp(pj_sockaddr* dst, const pj_sockaddr* src)
 {
-    if (!is_ip_family(src->family)) {
+    if (!pj_is_ip_family(src->family)) {
         pj_invalid_arg();
         return;
     }
@@ -202,7 +191,7 @@ void pj_sockaddr_cp(pj_sockaddr* dst, const pj_sockaddr* src)
 
 void pj_sockaddr_copy_addr(pj_sockaddr* dst, const pj_sockaddr* src)
 {
-    if (dst->family != src->family || !is_ip_family(src->family)) {
+    if (dst->family != src->family || !pj_is_ip_family(src->family)) {
         pj_invalid_arg();
         return;
     }
@@ -278,7 +267,7 @@ pj_status_t pj_sockaddr_set_str_addr(int family, pj_sockaddr* address, std::stri
 pj_status_t pj_sockaddr_init(int family, pj_sockaddr* address, std::string_view text, uint16_t port)
 {
     const pj_status_t status = pj_sockaddr_set_str_addr(family, address, text);
-    if (address && is_ip_family(family))
+    if (address && pj_is_ip_family(family))
         address->port = pj_htons(port);
     return status;
 }
@@ -291,7 +280,7 @@ pj_status_t pj_sockaddr_in_init(pj_sockaddr* address, std::string_view text, uin
 pj_status_t pj_sockaddr_parse2(int family, uint32_t options, std::string_view text, std::string_view* host,
                                uint16_t* port, int* parsed_family)
 {
-    const bool known_family = family == PJ_AF_UNSPEC || is_ip_family(family);
+    const bool known_family = family == PJ_AF_UNSPEC || pj_is_ip_family(family);
     if (!known_family || options != 0 || !host || !port || !parsed_family)
         return pj_invalid_arg();
 
@@ -346,6 +335,8 @@ pj_status_t pj_sockaddr_parse(int family, uint32_t options, std::string_view tex
 
 char* pj_sockaddr_print(const pj_sockaddr* address, char* buffer, size_t size, uint32_t flags)
 {
+    if (size == 0)
+        return buffer;
     buffer[0] = '\0';
     const void* bytes = pj_sockaddr_get_addr(address);
     if (!bytes)
