@@ -23,6 +23,7 @@ if(SANITIZE)
     add_link_options(-fsanitize=${SANITIZE})
 endif()
 if(FUZZ)
-    add_compile_options(-fsanitize=fuzzer-no-link,address,undefined -fno-sanitize-recover=all)
+    # Another compiler with other warnings: the ordinary build is the one that heeds them.
+    add_compile_options(-w -fsanitize=fuzzer-no-link,address,undefined -fno-sanitize-recover=all)
     add_link_options(-fsanitize=address,undefined)
 endif()
