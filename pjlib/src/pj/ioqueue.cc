@@ -602,8 +602,6 @@ pj_status_t pj_ioqueue_register_sock(pj_ioqueue_t* queue, pj_sock_t sock, void* 
     if (!queue || sock == PJ_INVALID_SOCKET || !callback || !out)
         return pj_invalid_arg();
 
-    if (const pj_status_t status = pj_sock_set_nonblocking(sock); status != PJ_SUCCESS)
-        return status;
     pj_ioqueue_key_t* key;
     size_t active_count;
     {
@@ -611,7 +609,10 @@ pj_status_t pj_ioqueue_register_sock(pj_ioqueue_t* queue, pj_sock_t sock, void* 
         key = take_free_key(queue);
         if (!key)
             return PJ_ETOOMANY;
-        if (const pj_status_t status = pj_os_poll_add(queue->poller, sock); status != PJ_SUCCESS) {
+        pj_status_t status = pj_sock_set_nonblocking(sock);
+        if (status == PJ_SUCCESS)
+            status = pj_os_poll_add(queue->poller, sock);
+        if (status != PJ_SUCCESS) {
             pj_list_push_front(&queue->free_keys, key);
             return status;
         }
