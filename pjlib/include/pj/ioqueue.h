@@ -10,12 +10,10 @@
 /// - From PJ_EPENDING until its callback, an operation has its operation key, its data and its address buffers to
 ///   itself. Another operation with the same operation key is refused with PJ_EBUSY.
 /// - pj_ioqueue_unregister() closes the socket and forgets the pending operations: no callback comes for them, and
-/// their
-///   operation keys are free again. It waits for a callback of this key that runs on another thread, so its caller
-///   holds no lock which such a callback takes. Inside a callback of the key it does not wait.
+///   their operation keys are free again. It waits for a callback of this key that runs on another thread, so its
+///   caller holds no lock which such a callback takes. Inside a callback of the key it does not wait.
 /// - Once it has returned, the queue touches nothing of the caller's. With concurrency allowed, callbacks may still
-/// run:
-///   the owner then frees what they use only after every polling thread has returned from its poll.
+///   run: the owner frees what they use only after every polling thread has returned from its poll.
 /// - The key is the queue's. After unregistration nobody uses it; it rests before it serves another socket.
 ///
 /// Lock order: a key's lock, then the queue's. Starting an operation never waits for a callback.
