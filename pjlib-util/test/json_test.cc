@@ -98,6 +98,7 @@ TEST(json_reader, reads)
         {"[\"a\": 1]", "[a:1]"},
         // Only the value of a named member has its escapes translated.
         {R"(["a\n", "", " b "])", R"(['a\n','',' b '])"},
+        {R"({"\"a\"": ["\"b\"", "\\"]})", R"({\"a\":['\"b\"','\\']})"},
         {R"({"a": "\"\\\/\b\f\n\r\t", "b": ""})", "{a:'\"\\/\b\f\n\r\t',b:''}"},
         // A byte for each escape up to 00ff, as the writer makes them; characters above.
         {R"({"a": "\u0041\u00c3\u00A9"})", "{a:'A\xc3\xa9'}"},

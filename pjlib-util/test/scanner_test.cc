@@ -56,6 +56,31 @@ TEST(scanner, skips_the_white_space_that_was_asked_for)
     }
 }
 
+TEST(scanner, splits_a_text_into_tokens)
+{
+    pj_cis_buf_t buf;
+    pj_cis_buf_init(&buf);
+    pj_cis_t digits;
+    pj_cis_init(&buf, &digits);
+    pj_cis_add_str(&digits, "0123456789");
+
+    scanned s(" 42 name: rest", PJ_SCAN_AUTOSKIP_WS);
+    const pj_exception_frame frame;
+    pj_str_t token;
+    pj_scan_get(&s.scanner, &digits, &token);
+    EXPECT_EQ(pj_str_view(token), "42");
+    EXPECT_THROW(pj_scan_get(&s.scanner, &digits, &token), pj_exception);
+    pj_scan_get_until_ch(&s.scanner, ':', &token);
+    EXPECT_EQ(pj_str_view(token), "name");
+    pj_scan_advance_n(&s.scanner, 1, true);
+    EXPECT_EQ(pj_scan_strcmp(&s.scanner, "re", 2), 0);
+    EXPECT_THROW(pj_scan_strcmp(&s.scanner, "rest and more", 13), pj_exception);
+    pj_scan_get_until_ch(&s.scanner, ':', &token);
+    EXPECT_EQ(pj_str_view(token), "rest");
+    EXPECT_THROW(pj_scan_get_until_ch(&s.scanner, ':', &token), pj_exception);
+    EXPECT_THROW(pj_scan_get_char(&s.scanner), pj_exception);
+}
+
 TEST(scanner, ends_a_quote_at_the_first_quote_that_is_not_escaped)
 {
     const struct {

@@ -50,10 +50,11 @@ void pj_json_elem_add(pj_json_elem* parent, pj_json_elem* child);
 /// Containers may be nested this deep.
 constexpr int PJ_JSON_MAX_DEPTH = 1000;
 
-/// Reads the first element of the text, which may be a named one ("name": value), or returns none.
+/// Reads the first element of the text, which may be a named one ("name": value), or returns none. `err_info` may be
+/// none.
 ///
-/// Strings of the tree may point into the buffer, so both live as long as the pool. `size` holds the length of the text
-/// and receives the length of what stands behind the element.
+/// The tree lives in the pool, and its strings may point into the buffer, which must live as long. `size` holds the
+/// length of the text and receives the length of what was not read.
 pj_json_elem* pj_json_parse(pj_pool_t* pool, char* buffer, size_t* size, pj_json_err_info* err_info);
 
 // ---- writing ----

@@ -45,7 +45,6 @@ struct pj_scanner;
 using pj_scan_error_func = void (*)(pj_scanner* scanner);
 
 struct pj_scanner {
-    char* begin = nullptr;
     char* end = nullptr;
     char* curptr = nullptr;
     int32_t line = 1;

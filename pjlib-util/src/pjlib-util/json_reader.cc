@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <charconv>
 #include <cstring>
 #include <string_view>
 
@@ -24,19 +25,9 @@ int32_t read_hex4(std::string_view text)
 {
     if (text.size() < 4)
         return -1;
-    int32_t value = 0;
-    for (const char digit : text.substr(0, 4)) {
-        value *= 16;
-        if (digit >= '0' && digit <= '9')
-            value += digit - '0';
-        else if (digit >= 'a' && digit <= 'f')
-            value += digit - 'a' + 10;
-        else if (digit >= 'A' && digit <= 'F')
-            value += digit - 'A' + 10;
-        else
-            return -1;
-    }
-    return value;
+    const char* const end = text.data() + 4;
+    uint32_t value = 0;  // unsigned, so that no sign is accepted
+    return std::from_chars(text.data(), end, value, 16).ptr == end ? static_cast<int32_t>(value) : -1;
 }
 
 /// Appends what \uXXXX stands for. Returns the length of the escape, or 0 when it can't be read.
@@ -103,7 +94,7 @@ private:
     [[noreturn]] void fail() { pj_throw_exception(SYNTAX_ERROR); }
 
     pj_json_elem* new_element();
-    pj_str_t read_raw_text();
+    pj_str_t read_quoted();
     void read_value(pj_json_elem* elem, int depth);
     void read_children(pj_json_elem* elem, char closing_bracket, int depth);
     float read_number();
@@ -141,7 +132,8 @@ pj_json_elem* json_reader::read_element(int depth)
 {
     pj_json_elem* elem = new_element();
     if (pj_scan_peek(&scanner_) == '"') {
-        const pj_str_t text = read_raw_text();
+        // Names, and strings without a name, keep their escapes.
+        const pj_str_t text = read_quoted();
         if (pj_scan_peek(&scanner_) != ':') {
             elem->type = PJ_JSON_STRING;
             elem->str = text;
@@ -154,14 +146,12 @@ pj_json_elem* json_reader::read_element(int depth)
     return elem;
 }
 
-/// Names, and strings without a name, keep their escapes as they are written.
-pj_str_t json_reader::read_raw_text()
+/// The text between two quotes, its escapes as they are written.
+pj_str_t json_reader::read_quoted()
 {
-    pj_str_t text;
-    pj_scan_advance_n(&scanner_, 1, false);
-    pj_scan_get_until_ch(&scanner_, '"', &text);
-    pj_scan_get_char(&scanner_);
-    return text;
+    pj_str_t quoted;
+    pj_scan_get_quote(&scanner_, '"', '"', &quoted);
+    return {quoted.ptr + 1, quoted.slen - 2};
 }
 
 void json_reader::read_value(pj_json_elem* elem, int depth)
@@ -233,11 +223,10 @@ bool json_reader::take_word(std::string_view word)
 pj_str_t json_reader::read_string()
 {
     const pj_scanner before = scanner_;
-    pj_str_t quoted;
-    pj_scan_get_quote(&scanner_, '"', '"', &quoted);
-    std::string_view rest = pj_str_view(quoted).substr(1, static_cast<size_t>(quoted.slen) - 2);
+    const pj_str_t written = read_quoted();
+    std::string_view rest = pj_str_view(written);
     if (rest.find('\\') == rest.npos)
-        return {quoted.ptr + 1, quoted.slen - 2};
+        return written;
 
     // An escape is never shorter than what it stands for.
     auto* text = static_cast<char*>(pj_pool_alloc(pool_, rest.size()));
@@ -254,7 +243,7 @@ pj_str_t json_reader::read_string()
         const size_t length = translate_escape(rest, &end);
         if (length == 0) {
             scanner_ = before;
-            scanner_.curptr += rest.data() - quoted.ptr;
+            scanner_.curptr += rest.data() - before.curptr;
             fail();
         }
         rest.remove_prefix(length);

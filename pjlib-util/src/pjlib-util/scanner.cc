@@ -99,8 +99,7 @@ bool is_escaped(const char* token, const char* character)
 
 void pj_scan_init(pj_scanner* scanner, char* text, size_t length, uint32_t flags, pj_scan_error_func on_error)
 {
-    *scanner = {
-        .begin = text, .end = text + length, .curptr = text, .start_line = text, .flags = flags, .on_error = on_error};
+    *scanner = {.end = text + length, .curptr = text, .start_line = text, .flags = flags, .on_error = on_error};
     skip_white_space(scanner);
 }
 
