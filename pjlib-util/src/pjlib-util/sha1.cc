@@ -50,6 +50,7 @@ void hash_block(uint32_t state[5], const uint8_t* block)
     state[2] += c;
     state[3] += d;
     state[4] += e;
+    pj_wipe(words, sizeof words);  // they hold the key when this is the first block of an HMAC
 }
 
 }  // namespace

@@ -7,7 +7,7 @@
 /// Wall-clock time since 1970-01-01 UTC.
 struct system_time {
     int64_t seconds = 0;
-    int32_t microseconds = 0;
+    int32_t microseconds = 0;  ///< 0 to 999,999
 };
 
 /// Wall-clock time since 1900-01-01 UTC.

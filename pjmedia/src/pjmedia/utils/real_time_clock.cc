@@ -2,8 +2,6 @@
 
 #include <chrono>
 
-#include <pj/time.h>
-
 namespace {
 
 /// From 1900-01-01 to 1970-01-01.
@@ -31,10 +29,9 @@ int64_t real_time_clock::milliseconds() const
 
 int64_t real_time_clock::microseconds() const
 {
-    const pj_timestamp zero;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return static_cast<int64_t>(pj_elapsed_usec_double(&zero, &now));
+    using namespace std::chrono;
+    const auto now = steady_clock::now().time_since_epoch();
+    return duration_cast<std::chrono::microseconds>(now).count();
 }
 
 ntp_time real_time_clock::current_ntp_time() const
