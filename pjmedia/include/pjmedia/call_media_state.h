@@ -5,7 +5,9 @@
 /// It is part of the call context; ko_system_context_get_transport_ctx() leads to it. It changes under the stream
 /// mutex. The objects live in the call's pool, or are destroyed with the media of the call.
 
-#include <ko/participant_snapshot.h>
+#include <ko/media_terms.h>
+#include <ko/stopwatch.h>
+#include <pj/sockaddr.h>
 #include <pjmedia/format.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/rtcp.h>
@@ -46,6 +48,8 @@ struct ko_hbh_keys {
     uint32_t master_salt_len = 0;
     uint8_t master_key[16] = {};
     uint32_t master_key_len = 0;
+    uint8_t srtcp_key[30] = {};  ///< made from both: 16 bytes of key, then 14 of salt
+    uint32_t srtcp_key_len = 0;
 };
 
 /// What the sound port's callbacks count. Written on the device's threads.
@@ -80,23 +84,25 @@ struct call_media_state {
     int16_t* silence_ref_buf = nullptr;  ///< one frame of the device
     ko_audio_callback_counters callback_counters;
 
-    // ---- pictures; codec masks: 1 H.264, 2 VP8, 4 VP9, 8 H.265 ----
+    // ---- pictures ----
 
-    uint32_t codec_mask = 0;      ///< for sending
+    uint32_t codec_mask = 0;      ///< ko_video_codec, for sending: known to all
     uint32_t dec_codec_mask = 0;  ///< for receiving
-    int32_t dec_priority[4] = {};
-    int32_t codec_scheme = 0;  ///< 1 H.26x, 2 VP8, 3 both
-    int32_t initial_codec_scheme = 0;
-    bool h264_allowed = false;
-    bool vp8_fallback_allowed = false;
+    int32_t dec_priority[KO_VIDEO_CODECS] = {INT32_MIN, INT32_MIN, INT32_MIN, INT32_MIN};  ///< INT32_MIN: none yet
+    ko_video_codec_scheme codec_scheme = kVideoCodecSchemeNone;
+    ko_video_codec_scheme initial_codec_scheme = kVideoCodecSchemeNone;
+    bool h264_allowed = false;  ///< by the platform, until it fails
+    bool vp8_fallback_allowed = true;
     pjmedia_format capture_format;
     int32_t capture_dev_id = -4;  ///< -4: the default
     bool capture_started = false;
     uint32_t preview_width = 0;
     uint32_t preview_height = 0;
     pj_timestamp first_render_time;
-    pj_timestamp video_start_time;
-    uint32_t video_active_time = 0;  ///< ms
+    ko_stopwatch video_start_time;  ///< the current period with video
+    int32_t video_active_time = 0;  ///< ms, of the periods before
+    ko_stopwatch capture_paused;    ///< the current pause
+    int32_t capture_paused_ms = 0;  ///< of the pauses before
     uint32_t video_decode_paused_count = 0;
     uint32_t self_camera_off_count = 0;
     uint32_t peer_camera_off_count = 0;
@@ -109,7 +115,8 @@ struct call_media_state {
     ko_rate_control* audio_rate_control = nullptr;
     rc_dyn_rule_state* rc_dyn_rule_states = nullptr;  ///< one for each rule of the parameters in use
     ko_vid_quality_manager* vqm = nullptr;
-    pjmedia_flow_control flow_control;  ///< asked for by the peers
+    pjmedia_flow_control flow_control_cap;  ///< peers are never asked for more
+    bool follows_peer_video = false;        ///< audio goes by the estimate of the peer's video, in packets of 120 ms
     ko_device_state device;
 
     // ---- group calls ----
@@ -126,8 +133,14 @@ struct call_media_state {
 
     // ---- between this client and its relay ----
 
+    // The transport's own, under its locks. An address without a family is not known.
+
+    pj_sockaddr relay_address;       ///< of the elected relay
+    pj_sockaddr reflexive_address;   ///< this client's, as that relay sees it
+    pj_sockaddr last_relay_source;   ///< where the last packet from a relay came from
+    bool hbh_reset_pending = false;  ///< the relay or the own address changed
+
     ko_hbh_keys hbh_keys;
-    bool hbh_reset_pending = false;  ///< set by the transport: the relay or the own address changed
     bool hbh_nack_audio = false;
     bool hbh_nack_video = false;
     pjmedia_rtp_remap pt_remap;

@@ -3,7 +3,7 @@
 /// What media code keeps for each participant of a call, self included. It is part of the participant's record and
 /// changes only under the stream mutex.
 
-#include <pj/types.h>
+#include <pjmedia/rtcp.h>
 
 struct ko_vid_rate_control;
 struct pjmedia_stream;
@@ -12,6 +12,7 @@ struct pjmedia_vid_dev_param;
 struct pjmedia_vid_port;
 struct pjmedia_vid_stream;
 struct rbwe;
+struct vid_field_stat_counters;
 struct vid_stream_carried_stat;
 
 enum vid_stream_state : int32_t {
@@ -38,8 +39,24 @@ struct participant_vid_stream_slot {
     ko_vid_rate_control* rate_control = nullptr;
     pjmedia_vid_port* capture_port = nullptr;  ///< self only
     bool is_screen_content = false;            ///< self only: the screen is shared, not the camera
-    vid_stream_carried_stat* carried_stat =
-        nullptr;  ///< lets the counters of the next stream go on; in the call's pool
+
+    // Let the counters of the next stream go on. In the call's pool.
+
+    vid_stream_carried_stat* carried_stat = nullptr;
+    vid_field_stat_counters* carried_field_stat = nullptr;
+};
+
+/// Bounds on the video between this client and a participant.
+struct participant_flow_control {
+    pjmedia_flow_control limit;  ///< self: what peers may send; a peer: what this client may send to it
+    int32_t transaction_id = 0;  ///< of `limit`; rises with every change
+    bool is_received = false;    ///< peers only: there is a limit
+
+    // Messages about the own limit.
+
+    int32_t sent_transaction_id = 0;    ///< the last one that went to the participant
+    int32_t urgent_transaction_id = 0;  ///< self only: peers that have an older one are told at once
+    pj_timestamp last_sent;             ///< self only
 };
 
 struct participant_media {
@@ -65,8 +82,9 @@ struct participant_media {
     int32_t prev_rx_stream_index = 0;
     int32_t scheduled_stream_id = 0;  ///< goes out to the peer
 
-    int32_t rtt_usec = 0;  ///< to the peer, last value
-    int32_t peer_network_medium = 0;
+    participant_flow_control flow_control;
+    int32_t rtt_usec = 0;             ///< to the peer, last value
+    int32_t peer_network_medium = 0;  ///< ko_network_medium; 0: not told
     bool hbh_nack_capable = false;    ///< the peer's device answers requests of the relay
     size_t peers_video_disabled = 0;  ///< self only: peers that don't take the own video
     int32_t srtp_option = 0;

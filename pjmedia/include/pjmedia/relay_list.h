@@ -34,8 +34,19 @@ struct relay_list {
     relay_entry entries[KO_MAX_RELAYS];  ///< in the order in which they were first named
 };
 
-/// What a client shows to a relay. A secret: it stays out of log lines.
+/// What a client shows to a relay.
 struct relay_token {
     uint8_t data[KO_RELAY_TOKEN_SIZE] = {};
     uint32_t length = 0;
+};
+
+/// Relays with what it takes to use them. Tokens and keys are secrets.
+struct relay_access {
+    relay_list relays;
+    uint8_t token_count = 0;
+    relay_token tokens[KO_MAX_RELAYS];
+    int32_t transaction_id = -1;  ///< a newer list has a higher one; -1: no relays were named
+    uint8_t mi_key[24] = {};      ///< protects messages to the relays
+    uint32_t mi_key_length = 0;   ///< 0: none
+    int32_t trov_mi_tag_len = 0;  ///< of the tags between client and relay; 0: packets carry none
 };

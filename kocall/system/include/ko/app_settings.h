@@ -34,12 +34,12 @@ struct ko_app_settings {
 
     // Group calls.
 
-    int32_t group_lonely_wait = 0;       ///< 1: a call whose peers are all gone goes on waiting
-    int32_t heartbeat_interval_sec = 0;  ///< 0: none
-    int32_t lobby_timeout_min = 0;       ///< 0: none
-    int32_t rx_stopped_peer_limit = 0;   ///< larger calls play no tone for a silent peer; 0: 8
-    int32_t speaker_status_interval_ms = 0;
-    uint8_t speaker_level_threshold = 0;  ///< 0 to 127 (loudest)
+    int32_t group_lonely_wait = 0;           ///< 1: a call whose peers are all gone goes on waiting
+    int32_t heartbeat_interval_sec = 0;      ///< 0: none
+    int32_t lobby_timeout_min = 0;           ///< 0: none
+    int32_t rx_stopped_peer_limit = 0;       ///< larger calls play no tone for a silent peer; 0: 8
+    int32_t speaker_status_interval_ms = 0;  ///< below 1: 1,000
+    uint8_t speaker_level_threshold = 0;     ///< 0 to 127 (loudest)
     bool enable_member_roles = false;
     bool enable_removal = false;
     bool has_capability_27 = false;
@@ -56,7 +56,6 @@ struct ko_app_settings {
 
     bool enable_vqm = false;           ///< the video quality manager
     int32_t screen_share_version = 0;  ///< 0 none, 1 the first, 2 and more: in group calls too
-    bool scale_screen_share = false;
     bool fixed_render_scale = false;
     bool scale_by_orientation = false;
     bool lock_orientation = false;

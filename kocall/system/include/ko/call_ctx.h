@@ -5,8 +5,8 @@
 /// It is made once and stays until the process ends. Every call begins with an empty one (`new (ctx) ko_call_ctx{}`),
 /// after its timers have been cancelled. What it refers to lives in the call's pool unless another owner is named.
 ///
-/// The stream mutex guards it. The records that say so belong to the call-info mutex as well: whoever writes them holds
-/// both, and either is enough for reading.
+/// The stream mutex guards it, but for the records that belong to the call-info mutex. That one is taken last and held
+/// briefly, so it may be taken for a single value.
 
 #include <ko/app_settings.h>
 #include <ko/participants.h>
@@ -46,7 +46,7 @@ struct ko_call_timers {
     ko_call_timer_worker* worker = nullptr;  ///< polls the timers; frees itself when it has left
 };
 
-/// How the call goes and went. Also guarded by the call-info mutex.
+/// How the call goes and went. Guarded by the call-info mutex.
 struct ko_call_outcome {
     ko_call_result result = kCallResultMissed;
     ko_call_setup_error_type setup_error = KO_SETUP_ERROR_NONE;
@@ -57,15 +57,18 @@ struct ko_call_outcome {
     uint32_t lobby_nack_code = 0;
 };
 
-/// Also guarded by the call-info mutex. A time of 0 has not come yet, or doesn't run.
+/// Guarded by the call-info mutex. A time of 0 has not come yet, or doesn't run.
 struct ko_call_times {
     pj_timestamp call_start;
     pj_timestamp offer_sent;
+    pj_timestamp offer_receipt;  ///< the peer has the offer
     pj_timestamp offer_handled;
     pj_timestamp first_preaccept;
     pj_timestamp accept_requested;
     pj_timestamp accept_sent;
+    pj_timestamp accept_receipt;  ///< the peer has the accept
     pj_timestamp accept_received;
+    pj_timestamp relay_connected;
     pj_timestamp first_connect;
     pj_time_val first_active_time;  ///< wall clock
     pj_timestamp last_ack;
@@ -78,15 +81,19 @@ struct ko_call_times {
     ko_stopwatch lonely;             ///< the current period without peers
     int32_t active_ms = 0;           ///< of the periods before
     int32_t lonely_ms = 0;
-    ko_stopwatch video_active;
-    int32_t video_active_ms = 0;
 
-    // How long the application's orders took.
+    ko_stopwatch audio_stopped;  ///< the current stop of the sound device
+    pj_timestamp audio_restarted;
+    int32_t audio_stopped_ms = 0;          ///< of the stops before
+    int32_t segment_audio_stopped_ms = 0;  ///< the same since the segment of statistics began
+
+    // How long things took.
 
     int32_t start_ms = 0;
     int32_t accept_ms = 0;
     int32_t end_ms = 0;
     int32_t reject_ms = 0;
+    int32_t stream_start_ms = 0;
 };
 
 /// Who takes part. The texts are those of the JIDs.
@@ -100,7 +107,7 @@ struct ko_call_identities {
     const ko_jid* peer_user = nullptr;
     char peer_jid_text[KO_JID_TEXT_SIZE] = {};
     char peer_device_jid_text[KO_JID_TEXT_SIZE] = {};  ///< the callee's device, once one has answered
-    const ko_jid* initial_peer_user = nullptr;         ///< as the call began
+    const ko_jid* initial_peer_user = nullptr;         ///< as the call began, and in the list of calls
     const ko_jid* creator_device = nullptr;
     const ko_jid* creator_user = nullptr;
     const ko_jid* group = nullptr;  ///< the group that the call is made from, if any
@@ -113,10 +120,8 @@ struct ko_call_peer {
     int32_t platform = 0;
     char app_version[KO_APP_VERSION_SIZE] = {};
     uint16_t device_class = 0;
-    ko_network_medium network_medium = kNetworkMediumNone;
     bool has_vp8 = false;
-    char test_bucket[KO_TEST_BUCKET_SIZE] = {};
-    int32_t decryption_retry_count = 0;  ///< of the device that could not read its key
+    bool wants_test_bucket = false;  ///< the accept is to name the own one
 };
 
 /// How far the exchange of messages has come.
@@ -130,6 +135,13 @@ struct ko_call_signaling {
     bool is_callee_device_determined = false;
     bool is_critical_group_update_received = false;
     int32_t outstanding_offers = 0;  ///< sent and not acknowledged
+    int32_t offer_copies = 0;        ///< sent, one for each device
+    int32_t replayed_messages = 0;   ///< had come too early
+
+    // Group updates that brought relays and came after newer ones.
+
+    int32_t late_critical_updates = 0;
+    int32_t dropped_critical_updates = 0;
 
     // Messages that are kept. Each record is made once.
 
@@ -148,18 +160,13 @@ struct ko_call_key {
     int32_t transaction_id = 0;
     pj_timestamp last_update;
     ko_stopwatch rekey_request;
+    bool is_rekey_pending = false;
+    bool is_sending = false;  ///< packets were protected with a key of this call: the next one may wait a moment
 };
 
-/// The relays that the service named, and what it takes to use them.
-struct ko_call_relays {
-    relay_list list;
-    uint8_t token_count = 0;
-    relay_token tokens[KO_MAX_RELAYS];
-    int32_t transaction_id = -1;  ///< of the last list that was taken; it only grows
-    uint8_t mi_key[24] = {};
-    uint32_t mi_key_length = 0;
-    int32_t trov_mi_tag_len = 0;
-    uint32_t hbh_key_mismatches = 0;
+/// The relays that the service named. Its secrets are wiped when they are replaced and at the end.
+struct ko_call_relays : relay_access {
+    uint32_t hbh_key_mismatches = 0;  ///< keys that came again and were others
     bool was_ip_version_retried = false;
     uint32_t ip_version_switches = 0;
 };
@@ -181,6 +188,8 @@ struct ko_call_group_state {
     bool was_accepted_before_lobby_ack = false;
     bool is_lobby_full = false;
     bool joined_alone = false;
+    int32_t removed_users = 0;  ///< at this user's wish
+    int32_t refused_removals = 0;
     int32_t segment_index = -1;    ///< of statistics
     bool is_first_segment = true;  ///< no report went out yet
     bool is_lonely_segment = false;
@@ -191,11 +200,35 @@ struct ko_call_mute_state {
     pj_timestamp recently_unmuted_until;
     pj_timestamp request_unanswered_at;  ///< a peer that is not muted then has not answered
     pj_timestamp muted_by_peer_until;
+
+    // Requests to this side.
+
+    int32_t self_mute_success_count = 0;
     int32_t self_unmute_after_mute_req_count = 0;
     int32_t reject_mute_req_count = 0;
     int32_t mute_req_already_muted_count = 0;
-    int32_t requests_answered = 0;
-    int32_t requests_failed = 0;
+
+    // Requests to peers.
+
+    int32_t peers_mute_succ_count = 0;
+    int32_t peers_rejected_mute_req_count = 0;
+    int32_t mute_req_timeouts_count = 0;
+};
+
+/// Calls that came in during this one.
+struct ko_call_pending_counts {
+    int32_t calls = 0;
+    int32_t accepted = 0;
+    int32_t rejected = 0;
+    int32_t terminated = 0;  ///< by their callers
+};
+
+/// How often parameters changed the way of media through the service.
+struct ko_call_sfu_switches {
+    int32_t to_sfu = 0;
+    int32_t from_sfu = 0;
+    int32_t to_simulcast = 0;
+    int32_t from_simulcast = 0;
 };
 
 struct ko_audio_health_sample {
@@ -212,7 +245,9 @@ struct ko_call_audio_state {
     uint32_t device_samples_per_frame = 0;
     uint32_t conf_clock_rate = 0;  ///< Hz
     uint32_t conf_samples_per_frame = 0;
-    uint32_t rate_mask = KO_AUDIO_RATE_8000 | KO_AUDIO_RATE_16000;  ///< known to all
+    uint32_t rates = KO_AUDIO_RATE_8000 | KO_AUDIO_RATE_16000;  ///< ko_audio_rate, known to all
+    ko_audio_route route = KO_AUDIO_ROUTE_EARPIECE;
+    bool is_set_up = false;  ///< the device, after the first acknowledged offer
 
     ko_audio_health_sample samples[5];
     uint32_t sample_count = 0;  ///< taken so far
@@ -220,10 +255,13 @@ struct ko_call_audio_state {
     uint16_t restart_reasons = 0;  ///< bit n: reason n
     uint32_t agc_ns_switch_offs = 0;
     pj_timestamp agc_ns_switched_off;
-    pj_timestamp stopped;
-    pj_timestamp restarted;
-    int32_t stopped_ms = 0;
-    int32_t segment_stopped_ms = 0;
+};
+
+/// Ends of a wish for video, by cause.
+struct ko_call_upgrade_ends {
+    int32_t by_user = 0;
+    int32_t by_timeout = 0;
+    int32_t by_error = 0;
 };
 
 /// Pictures, beyond what media code keeps.
@@ -234,25 +272,19 @@ struct ko_call_video_state {
     bool is_preview_ready = false;
     bool is_preview_minimize_pending = false;
     void* preview_window = nullptr;  ///< the application's
-    bool had_failed_downgrade = false;
-
-    // 1 H.264, 2 VP8, 4 VP9, 8 H.265. Values belong to the bits in their order; INT32_MIN: none yet.
-
-    uint32_t common_codecs = 0;  ///< known to all
-    int32_t codec_values[4] = {INT32_MIN, INT32_MIN, INT32_MIN, INT32_MIN};
+    bool had_segment = false;        ///< was a video call before it went back to audio
+    uint32_t own_codecs = 0;         ///< ko_video_codec, that this device can send
     bool is_codec_negotiated = false;
-    bool has_platform_h264 = false;
-    bool has_platform_vpx = false;
 
     int32_t upgrades_requested = 0;
     int32_t upgrades_done = 0;
     int32_t downgrades_done = 0;
-    int32_t cancels[3] = {};  ///< by the user, by an error, by time
-    int32_t rejects[3] = {};  ///< the same
+    ko_call_upgrade_ends cancels;
+    ko_call_upgrade_ends rejects;
     int32_t peer_pauses = 0;
 };
 
-/// The network of this side.
+/// The network of this side. Guarded by the call-info mutex.
 struct ko_call_network_state {
     ko_network_medium medium = kNetworkMediumNone;
     pj_timestamp medium_changed;
@@ -264,7 +296,14 @@ struct ko_call_network_state {
     uint32_t webrtc_markers = 0;
 };
 
-/// The application shows the call in a small picture.
+/// Packets from the peers as a whole.
+struct ko_call_rx_state {
+    bool has_started = false;
+    int32_t stops = 0;
+    bool is_bye_reported = false;
+};
+
+/// The application shows the call in a small picture. Guarded by the call-info mutex.
 struct ko_call_pip_state {
     bool is_on = false;
     pj_timestamp since;
@@ -273,10 +312,11 @@ struct ko_call_pip_state {
 };
 
 struct ko_call_ctx {
-    ko_call_state state = kCallStateNone;  ///< also guarded by the call-info mutex
+    ko_call_state state = kCallStateNone;  ///< changes under both mutexes; either is enough to read it
     bool is_ending = false;                ///< tear-down has begun: only questions are answered
     bool is_caller = false;
-    bool is_switched = false;  ///< took the place of an own call to the same peer
+    bool is_switched = false;      ///< took the place of an own call to the same peer
+    bool is_from_pending = false;  ///< had waited for the end of another call
     pj_pool_t* pool = nullptr;
 
     ko_call_outcome outcome;
@@ -292,20 +332,27 @@ struct ko_call_ctx {
     ko_group_call* group_call = nullptr;
     ko_call_group_state group;
     ko_call_mute_state mute;
+    ko_call_pending_counts pending;
+    ko_call_sfu_switches sfu_switches;
 
     ko_app_settings app_settings;
     voip_settings_store* voip_settings = nullptr;  ///< the sets that the service sent for this call
     ko_voip_params voip_params;                    ///< those in use
     ko_media_type voip_params_type = kMediaTypeNone;
+    char test_bucket[KO_TEST_BUCKET_SIZE] = {};           ///< that they belong to
+    char previous_test_bucket[KO_TEST_BUCKET_SIZE] = {};  ///< before they were switched last
 
     call_media_state media;
     ko_call_audio_state audio;
     ko_call_video_state video;
     ko_call_network_state network;
+    ko_call_rx_state rx;
     ko_call_pip_state pip;
 
     tone_playback_manager* tones = nullptr;
+    ts_log_identity ts_log;
     ko_voip_history* history = nullptr;
+    int32_t redial_status = 0;  ///< 1 redialled, 2 not; 0: not known
     ko_calling_history* calling_history = nullptr;
     field_stats_manager* field_stats = nullptr;    ///< destroyed at the end of the call
     ko_video_report_state* last_report = nullptr;  ///< for the rates in the statistics text

@@ -60,16 +60,6 @@ struct ko_participant_list {
 
 // ---- records of one event each ----
 
-/// CALL_OFFER_NACK_RECEIVED: the devices that the server refused.
-struct ko_offer_nack_event {
-    struct entry {
-        uint32_t code = 0;
-        char raw_jid[KO_JID_TEXT_SIZE] = {};
-    };
-    uint32_t count = 0;
-    entry entries[32];
-};
-
 /// CALL_REJECT_RECEIVED
 struct ko_call_reject_event {
     char call_id[KO_CALL_ID_SIZE] = {};
@@ -119,7 +109,7 @@ struct ko_call_missed_event {
     ko_participant_list participants;
     char test_bucket[KO_TEST_BUCKET_SIZE] = {};
     char scheduled_id[KO_CALL_ID_SIZE] = {};
-    int32_t silence_reason = 0;  ///< ko_silence_reason
+    ko_silence_reason silence_reason = kSilenceReasonNone;
 };
 
 /// AUTO_SWITCHED_TO_NEW_CALL
@@ -149,18 +139,17 @@ struct ko_sync_devices_event {
 
 /// UPDATE_JOINABLE_CALL_LOG
 struct ko_joinable_log_event {
-    int32_t kind = 0;  ///< 1 whole record, 2 participants only, 3 neither
-    int32_t subkind = 0;
+    int32_t kind = 0;     ///< 1 the whole record; 2 up to `transaction_id`, and the participants; 3 without those
+    int32_t subkind = 0;  ///< 1 the call is over, 2 it can be joined, 3 the service refused this client
     char call_id[KO_CALL_ID_SIZE] = {};
     const ko_jid* creator = nullptr;
     const ko_jid* sender = nullptr;
     bool is_video = false;
-    int32_t value = 0;
-    int32_t transaction_id = 0;
+    int32_t transaction_id = -1;  ///< of the group information applied last; -1: not told
+    bool is_caller = false;
     const ko_jid* group = nullptr;
     char link_token[KO_LINK_TOKEN_SIZE] = {};
     char scheduled_id[KO_CALL_ID_SIZE] = {};
-    int32_t last_value = 0;
     ko_participant_list participants;  ///< at most 32
 };
 
@@ -186,7 +175,7 @@ struct ko_user_removed_event {
 /// SCREEN_SHARE
 struct ko_screen_share_event {
     const ko_jid* jid = nullptr;
-    int32_t state = 0;  ///< 1 started, 2 stopped, 3 stopped by force
-    int32_t value = 0;
+    int32_t state = 0;    ///< 1 started, 2 stopped, 3 stopped by force
+    int32_t version = 0;  ///< the sharer's; 0 when the sharing stopped
     int32_t reason = 0;
 };

@@ -4,10 +4,10 @@
 
 #include <ko/call_states.h>
 #include <ko/jid.h>
+#include <ko/media_terms.h>
 #include <ko/names.h>
 
 constexpr size_t KO_CALL_ID_SIZE = 64;  ///< with the terminator
-constexpr size_t KO_JID_TEXT_SIZE = 80;
 constexpr size_t KO_LINK_TOKEN_SIZE = 23;
 constexpr size_t KO_REASON_SIZE = 128;
 constexpr size_t KO_TEST_BUCKET_SIZE = 128;
@@ -18,21 +18,10 @@ constexpr size_t KO_DIRECTORY_SIZE = 128;
 constexpr size_t KO_MAX_PARTICIPANTS = 63;
 constexpr size_t KO_MAX_SHOWN_PARTICIPANTS = 32;
 
-/// An identifier that outlives the pools of its call.
-struct ko_jid_copy {
-    ko_jid_type type = KO_JID_USER;
-    ko_jid_server_kind server_kind = KO_JID_SERVER_USER;
-    char user[KO_JID_TEXT_SIZE] = {};  ///< without the device; empty: there is no JID
-    int32_t device = 0;
-};
-
-/// No JID gives an empty copy.
-void ko_jid_copy_from(ko_jid_copy* copy, const ko_jid* jid);
-
 /// What the application may know of a participant.
 struct ko_call_participant_info {
-    char raw_jid[KO_JID_TEXT_SIZE] = {};  ///< the user; empty: no participant
-    ko_jid_copy jid;
+    char device_raw_jid[KO_JID_TEXT_SIZE] = {};  ///< through which it takes part; empty: no participant
+    ko_jid_copy jid;                             ///< the user
     ko_participant_state state = kParticipantStateInvalid;
     uint32_t order_id = 0;  ///< 0 self, then rising with the time of joining
     bool is_self = false;
@@ -47,11 +36,10 @@ struct ko_call_participant_info {
     ko_video_state video_state = kVideoStateDisabled;
     uint32_t video_width = 0;
     uint32_t video_height = 0;
-    int32_t video_orientation = 0;
+    int32_t video_orientation = 0;  ///< quarter turns, 0 to 3
     bool is_audio_video_switch_enabled = false;
     bool is_audio_video_switch_supported = false;
     int32_t speaking_state = 0;  ///< 0 talking, 1 silent, 2 no sound at all
-    int32_t audio_level = 0;     ///< 0 (silence) to 127, for the ranking of speakers
     bool is_invited_by_self = false;
     bool is_call_offer_cancelled = false;
     bool is_rering_pending = false;
@@ -64,6 +52,16 @@ struct ko_call_participant_info {
     bool is_removable = false;
     bool is_removal_requested = false;
     int32_t member_role = 1;  ///< 1 member, 2 admin
+};
+
+/// Devices that an offer did not reach.
+struct offer_ack_error_entry {
+    uint32_t code = 0;
+    char raw_jid[KO_JID_TEXT_SIZE] = {};
+};
+struct offer_ack_error_list {
+    uint32_t count = 0;
+    offer_ack_error_entry entries[32];
 };
 
 // ---- the list of calls ----
@@ -99,6 +97,10 @@ struct ko_call_waiting_info {
     uint32_t duration = 0;  ///< ms
     bool is_ended_by_self = false;
     ko_call_log_info call_log_info;
+    bool is_joinable_group = false;
+    char group_raw_jid[KO_JID_TEXT_SIZE] = {};
+    char link_token[KO_LINK_TOKEN_SIZE] = {};
+    char scheduled_call_id[KO_CALL_ID_SIZE] = {};
 };
 
 // ---- the call ----
@@ -129,7 +131,7 @@ struct ko_call_info {
     bool video_capture_started = false;
     bool video_preview_started = false;
     bool self_camera_front_facing = false;
-    int32_t video_codec = 0;
+    ko_video_codec_scheme video_codec = kVideoCodecSchemeNone;
     uint32_t aec_mode = 0;  ///< echo cancelling: 1 off or on demand, 2 software, 3 built in
     bool is_group_call = false;
     bool enable_group_call = false;

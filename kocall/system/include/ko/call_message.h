@@ -6,7 +6,8 @@
 /// its kind's record. What a message does not carry is 0, empty or none, unless a default stands here. JIDs are in the
 /// pool of the message.
 ///
-/// Some records hold whole sets of parameters and are very large: they live in pools, never on a stack.
+/// Some records hold whole sets of parameters and are very large: they live in pools, never on a stack. Records with
+/// keys are wiped before their pool goes.
 
 #include <ko/call_info.h>
 #include <ko/capability.h>
@@ -15,8 +16,17 @@
 
 struct ko_xmpp_element;
 
+/// How messages of a kind come in.
+enum call_message_arrival : int32_t {
+    kArrivesNever,
+    kArrivesAsOffer,
+    kArrivesAsMessage,
+    kArrivesAsReceipt,
+    kArrivesAsAck,
+};
+
 enum call_message_type : int32_t {
-#define KO_CALL_MESSAGE(value, constant, name, tag, record) constant = value,
+#define KO_CALL_MESSAGE(value, constant, name, tag, is_sent, arrival, record) constant = value,
 #include <ko/call_messages.def>
 #undef KO_CALL_MESSAGE
 };
@@ -35,39 +45,6 @@ struct call_message_header {
 };
 
 // ---- parts of several messages ----
-
-/// Sampling rates of audio; any combination.
-enum ko_audio_rate : uint32_t {
-    KO_AUDIO_RATE_8000 = 1,
-    KO_AUDIO_RATE_16000 = 2,
-    KO_AUDIO_RATE_24000 = 4,
-    KO_AUDIO_RATE_48000 = 8,
-};
-
-enum ko_media_type : int32_t {
-    kMediaTypeNone = 0,
-    kMediaTypeAudio = 1,
-    kMediaTypeVideo = 2,
-};
-
-enum ko_video_codec_scheme : int32_t {
-    kVideoCodecSchemeNone = 0,
-    kVideoCodecSchemeH26X = 1,
-    kVideoCodecSchemeVPX = 2,
-    kVideoCodecSchemeVPXH26X = 3,
-};
-
-enum ko_network_medium : int32_t {
-    kNetworkMediumCellular = 1,
-    kNetworkMediumWifi = 2,
-    kNetworkMediumNone = 3,
-};
-
-enum ko_silence_reason : int32_t {
-    kSilenceReasonNone = 0,
-    kSilenceReasonScheduled = 1,
-    kSilenceReasonPrivacy = 2,
-};
 
 constexpr size_t KO_E2E_KEY_SIZE = 32;
 constexpr int32_t KO_E2E_KEY_VERSION = 2;  ///< the only way in which keys are made
@@ -94,7 +71,7 @@ struct signaling_video_info {
     bool is_present = false;
     ko_video_codec_scheme codec_scheme = kVideoCodecSchemeNone;
     int32_t enc_supported = 0;
-    int32_t device_orientation = 0;  ///< 0 none, 1 to 4
+    ko_device_orientation device_orientation = kDeviceOrientationUnknown;
     uint32_t screen_width = 0;
     uint32_t screen_height = 0;
     char vid_dec[64] = {};  ///< codecs that the device can decode
@@ -111,27 +88,25 @@ struct fieldstat_upload_settings {
     bool self_bad_asn = false;
 };
 
-/// Which relays a call may use, and what it needs to use them. The tokens and keys are secrets.
-struct signaling_relay_info {
-    relay_list relays;
-    uint8_t token_count = 0;
-    relay_token tokens[KO_MAX_RELAYS];
-    int32_t transaction_id = -1;  ///< -1: the message names no relays
-    uint8_t mi_key[24] = {};      ///< protects messages to the relays
-    uint32_t mi_key_length = 0;
-    char uuid[17] = {};  ///< of the time-series log
-    uint16_t self_pid = 0;
+/// Names under which a call writes its time-series log.
+struct ts_log_identity {
+    char uuid[17] = {};  ///< shared by all participants; empty: no log
     char participant_uuid[9] = {};
-    uint8_t hbh_key[30] = {};  ///< between this client and its relay: 14 bytes of salt, then 16 of key
-    uint32_t hbh_key_length = 0;
-    int32_t trov_mi_tag_len = 0;
-    uint16_t peer_pid = 65535;  ///< 65535: not given
+    uint16_t self_pid = KO_NO_PID;
+};
+
+/// What the service tells about the relays of a call.
+struct signaling_relay_info : relay_access {
+    uint8_t hbh_key[30] = {};     ///< between client and relay: 14 bytes of salt, then 16 of key
+    uint32_t hbh_key_length = 0;  ///< 30 or 0
+    uint16_t peer_pid = KO_NO_PID;
+    ts_log_identity ts_log;
 };
 
 struct group_device_info {
     const ko_jid* jid = nullptr;
     uint32_t error_code = 0;
-    uint16_t pid = 0;
+    uint16_t pid = KO_NO_PID;
     voip_capability capability;
     char vid_dec[64] = {};
     int32_t platform = 0;  ///< index of the client platforms
@@ -184,11 +159,6 @@ struct relay_latency_report {
     ko_relay_latency_reason reason = kRelayLatencyNone;
 };
 
-struct offer_ack_error_entry {
-    uint32_t code = 0;
-    char jid_text[KO_JID_TEXT_SIZE] = {};
-};
-
 /// Devices that a message goes to. The array is the maker's.
 struct call_message_destinations {
     size_t count = 0;
@@ -221,14 +191,21 @@ struct ko_xmpp_ack_args {
 struct ko_xmpp_offer_extra {
     int32_t caller_not_in_contacts = 0;  ///< not 0: a stranger calls, and gets no direct path
     int32_t call_wakeup_source = 0;
-    int32_t is_settled = 0;  ///< not 0: the offer is not to be handled; the next three say what becomes of it
-    int32_t is_offer_missed = 0;
-    int32_t reject = 0;
+    bool is_settled = false;  ///< the offer is not to be handled; the next three say what becomes of it
+    bool is_offer_missed = false;
+    bool is_rejected = false;
     char reject_reason[KO_REASON_SIZE] = {};
-    int32_t is_deferred = 0;
+    bool is_deferred = false;  ///< a joinable one leads into a running call
 };
 
 // ---- the messages ----
+
+/// A device that an offer goes to, with the call's key for it.
+struct offer_destination {
+    const ko_jid* device = nullptr;
+    uint8_t e2e_key[KO_E2E_KEY_SIZE] = {};
+    uint32_t retry_count = 0;  ///< how often the device could not read it so far
+};
 
 struct offer_message : call_message_header {
     uint32_t audio_rates = 0;  ///< ko_audio_rate
@@ -239,17 +216,13 @@ struct offer_message : call_message_header {
     char peer_app_version[KO_APP_VERSION_SIZE] = {};
     ko_voip_params voip_params;
 
-    // One key for each device; the first also serves an offer that names none.
-
     size_t destination_count = 0;
-    const ko_jid* destinations[KO_MAX_PARTICIPANT_DEVICES] = {};
-    uint8_t e2e_keys[KO_MAX_PARTICIPANT_DEVICES][KO_E2E_KEY_SIZE] = {};
-    uint32_t e2e_key_counts[KO_MAX_PARTICIPANT_DEVICES] = {};
-    size_t e2e_key_length = 0;
+    offer_destination destinations[KO_MAX_PARTICIPANT_DEVICES];  ///< without one, the first still holds the key
+    size_t e2e_key_length = 0;                                   ///< of every key; 0: the offer brings none
     int32_t e2e_key_version = KO_E2E_KEY_VERSION;
 
     ko_privacy_token privacy_token;
-    int32_t privacy = 0;
+    bool uses_own_token = false;  ///< sends the token above, not those of the group information
     uint32_t video_count = 0;
     signaling_video_info video[4];  ///< one for each codec scheme
     voip_capability capability;
@@ -408,7 +381,7 @@ struct screen_share_message : call_message_header {
 
 struct call_relay_message : call_message_header {
     int32_t transaction_id = -1;
-    signaling_address address;
+    signaling_address address;  ///< here it may have both families
 };
 
 // ---- the acknowledgements of the server ----
@@ -420,8 +393,7 @@ struct offer_ack_message : call_message_header {
     group_participant_info peer;  ///< calls between two: the user that answers
     call_group_info group_info;
     uint32_t error_code = 0;
-    uint32_t error_count = 0;
-    offer_ack_error_entry errors[32];
+    offer_ack_error_list errors;
     fieldstat_upload_settings fieldstat;
     bool is_joinable = false;
 };

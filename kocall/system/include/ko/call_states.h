@@ -11,7 +11,7 @@ enum ko_call_state : int32_t {
 };
 
 /// Everybody else has left a group call that goes on: the call has media all the same.
-constexpr bool ko_call_state_is_connected(ko_call_state state)
+constexpr bool is_call_connected_state(ko_call_state state)
 {
     return state == kCallStateCallActive || state == kCallStateConnectedLonely;
 }
@@ -60,6 +60,13 @@ enum ko_lobby_exit : int32_t {
     kLobbyExitLinkQueryNack = 7,
     kLobbyExitLinkJoinNack = 8,
     kLobbyExitTimeout = 9,
+};
+
+/// Why a call is to come in silently.
+enum ko_silence_reason : int32_t {
+    kSilenceReasonNone = 0,
+    kSilenceReasonScheduled = 1,
+    kSilenceReasonPrivacy = 2,
 };
 
 /// What went wrong when the engine says that a call cannot go on.

@@ -12,7 +12,8 @@ struct ko_voip_capability {
     uint8_t mask[KO_CAPABILITY_MASK_SIZE] = {};
 };
 
-/// The same as messages carry it.
+/// The same as messages carry it: the version in one byte, then, from that version down, masks with their lengths in
+/// front. So an older client finds one that it knows.
 struct voip_capability {
     int32_t version = -1;
     int32_t length = 0;  ///< bytes in use

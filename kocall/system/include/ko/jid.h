@@ -29,15 +29,27 @@ enum ko_jid_server_kind : int32_t {
 struct ko_jid {
     ko_jid_type type = KO_JID_USER;
     ko_jid_server_kind server_kind = KO_JID_SERVER_USER;
-    pj_str_t text;  ///< USER@SERVER; USER:DEVICE@SERVER for a device
-    pj_str_t user;  ///< what stands before the "@"
-
-    // Devices only.
-
-    pj_str_t plain_user;  ///< without the device
-    int32_t device = 0;   ///< 0 is the user's primary device
-    pj_str_t raw_text;    ///< as stanzas carry it: USER.0:DEVICE@SERVER, without ".0:DEVICE" for device 0
+    pj_str_t user;       ///< a user; else the id of a group or call
+    int32_t device = 0;  ///< devices only; 0 is the user's primary device
+    pj_str_t text;       ///< USER@SERVER; USER:DEVICE@SERVER for a device
+    pj_str_t raw_text;   ///< as stanzas carry it: the same but for devices, which read USER.0:DEVICE@SERVER, or
+                         ///< USER@SERVER for device 0
 };
+
+constexpr size_t KO_JID_TEXT_SIZE = 80;  ///< of the texts that records hold, with the terminator
+
+/// An identifier that outlives its pool.
+struct ko_jid_copy {
+    ko_jid_type type = KO_JID_USER;
+    ko_jid_server_kind server_kind = KO_JID_SERVER_USER;
+    char user[KO_JID_TEXT_SIZE] = {};  ///< empty: there is no JID
+    int32_t device = 0;
+
+    bool operator==(const ko_jid_copy&) const = default;
+};
+
+/// No JID gives an empty copy.
+void ko_jid_copy_from(ko_jid_copy* copy, const ko_jid* jid);
 
 /// None for a kind without a text.
 const char* ko_jid_server_name(ko_jid_server_kind kind);
@@ -61,18 +73,16 @@ const ko_jid* ko_jid_server_jid();
 
 /// PJ_EINVAL for a server that the engine does not know.
 pj_status_t ko_jid_create_from_raw(pj_pool_t* pool, const ko_jid** out, std::string_view text);
-/// A text without a device names device 0. PJ_EIGNORED for the call server, here and in the next two.
-pj_status_t ko_jid_create_device_from_raw(pj_pool_t* pool, const ko_jid** out, std::string_view text);
 pj_status_t ko_jid_create_group_from_raw(pj_pool_t* pool, const ko_jid** out, std::string_view text);
+/// A text without a device names device 0. PJ_EIGNORED for the call server, here and in the next one.
+pj_status_t ko_jid_create_device_from_raw(pj_pool_t* pool, const ko_jid** out, std::string_view text);
 /// Drops the device.
 pj_status_t ko_call_user_jid_from_string(pj_pool_t* pool, const ko_jid** out, std::string_view text);
 
 // ---- copying ----
 
+/// Copies a JID of any type.
 pj_status_t ko_jid_clone(pj_pool_t* pool, const ko_jid** out, const ko_jid* jid);
-/// Users, groups and calls.
-pj_status_t ko_call_user_jid_clone(pj_pool_t* pool, const ko_jid** out, const ko_jid* jid);
-pj_status_t ko_jid_clone_device(pj_pool_t* pool, const ko_jid** out, const ko_jid* device);
 
 // ---- asking ----
 
@@ -88,7 +98,7 @@ const ko_jid* ko_jid_as_call(const ko_jid* jid);
 bool ko_jid_is_lid(const ko_jid* jid);
 bool ko_jid_device_is_primary(const ko_jid* device);
 
-/// The raw text of a device, the text of any other JID.
+/// The raw text; none without a JID.
 const pj_str_t* ko_jid_get_user_jid_text(const ko_jid* jid);
 
 /// The end of the text: all that log lines may show. Print it with "%.*s".

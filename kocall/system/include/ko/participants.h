@@ -5,8 +5,11 @@
 /// Everything here changes under the stream mutex. Records are made once for each slot, in the call's pool, and used
 /// again: a slot is free when its record is not in use.
 
+#include <iterator>
+
 #include <ko/call_message.h>
 #include <ko/callbacks.h>
+#include <ko/participant_snapshot.h>
 #include <ko/stopwatch.h>
 #include <pj/list.h>
 #include <pj/running_stat.h>
@@ -26,15 +29,8 @@ struct device_info {
     uint32_t screen_width = 0;
     uint32_t screen_height = 0;
     char vid_dec[64] = {};      ///< codecs that it can decode
-    uint32_t vid_dec_mask = 0;  ///< the same: 1 H.264, 2 VP8, 4 VP9, 8 H.265
-    uint16_t pid = 0xFFFF;      ///< its number at the server; 0xFFFF: none yet
-};
-
-/// What a participant asked the sender of its video for.
-struct ko_participant_flow_control {
-    bool is_received = false;
-    int32_t last_transaction_id = 0;
-    pjmedia_flow_control limit;
+    uint32_t vid_dec_mask = 0;  ///< the same in bits of ko_video_codec
+    uint16_t pid = KO_NO_PID;
 };
 
 /// For how long a peer's video was wanted.
@@ -46,7 +42,7 @@ struct ko_subscription_stat {
 };
 
 struct ko_call_participant {
-    /// What the application may know, handed out as it is. In use while `info.raw_jid` is not empty.
+    /// What the application may know, handed out as it is. In use while `info.device_raw_jid` is not empty.
     ko_call_participant_info info;
     char log_text[KO_JID_TEXT_SIZE] = {};  ///< names the participant in log lines
     const ko_jid* user_jid = nullptr;      ///< in the call's pool
@@ -55,9 +51,8 @@ struct ko_call_participant {
     device_info* devices = nullptr;  ///< all of them, when there are several
     size_t device_count = 0;         ///< of `devices`, at most 5
     ko_privacy_token privacy_token;
-    foundation_srtp_keys keys;
+    foundation_srtp_keys keys;  ///< secret: destroy the record before the call's pool goes
     participant_media media;
-    ko_participant_flow_control flow_control;
     ko_subscription_stat subscription;
 
     offer_message* sent_offer = nullptr;  ///< goes out again at the time below, unless that is 0
@@ -67,7 +62,6 @@ struct ko_call_participant {
     pj_timestamp connected_time;
     pj_timestamp last_rx_time;  ///< self: last packet sent
     pj_timestamp last_rtp_time;
-    pj_timestamp speaker_time;  ///< last time among the speakers
 
     participant_field_stats* field_stats = nullptr;  ///< what was gathered for reports
     char test_bucket[KO_TEST_BUCKET_SIZE] = {};      ///< peers only
@@ -75,7 +69,7 @@ struct ko_call_participant {
 
 inline bool participant_in_use(const ko_call_participant* participant)
 {
-    return participant && participant->info.raw_jid[0];
+    return participant && participant->info.device_raw_jid[0];
 }
 
 struct ko_call_log_item : pj_list {
@@ -96,9 +90,7 @@ struct ko_group_call {
     uint32_t slot_count = 0;  ///< slots with a record, from the first on
     ko_call_participant* self = nullptr;
 
-    bool has_audio_level = false;  ///< the last report of audio levels brought one
-    bool has_speakers = false;     ///< the last update listed someone
-    char dominant_speaker[KO_JID_TEXT_SIZE] = {};
+    bool has_speakers = false;  ///< the last KO_EVENT_SPEAKER_STATUS_CHANGED named someone
 
     pj_list call_logs;  ///< ko_call_log_item
     pj_pool_t* pool = nullptr;
@@ -106,13 +98,14 @@ struct ko_group_call {
 };
 
 /// Walks the participants in use, in the order of their slots: for (ko_call_participant* p : ko_participants(group)).
+/// They may come and go meanwhile. Without a group there are none.
 class ko_participants {
 public:
     explicit ko_participants(const ko_group_call* group) : group_(group) {}
 
     class iterator {
     public:
-        iterator(const ko_group_call* group, uint32_t index) : group_(group), index_(index) { skip_unused(); }
+        explicit iterator(const ko_group_call* group) : group_(group) { skip_unused(); }
         ko_call_participant* operator*() const { return group_->slots[index_]; }
         iterator& operator++()
         {
@@ -120,20 +113,20 @@ public:
             skip_unused();
             return *this;
         }
-        bool operator!=(const iterator& other) const { return index_ != other.index_; }
+        bool operator==(std::default_sentinel_t) const { return !group_ || index_ >= group_->slot_count; }
 
     private:
         void skip_unused()
         {
-            while (index_ < group_->slot_count && !participant_in_use(group_->slots[index_]))
+            while (*this != std::default_sentinel && !participant_in_use(group_->slots[index_]))
                 index_++;
         }
         const ko_group_call* group_;
-        uint32_t index_;
+        uint32_t index_ = 0;
     };
 
-    iterator begin() const { return iterator(group_, 0); }
-    iterator end() const { return iterator(group_, group_->slot_count); }
+    iterator begin() const { return iterator(group_); }
+    std::default_sentinel_t end() const { return {}; }
 
 private:
     const ko_group_call* group_;

@@ -4,6 +4,8 @@
 ///
 /// Elements with a tag, attributes in their order, children in their order, and perhaps a block of bytes. A tree lives
 /// in one pool and goes with it. Tags and names are matched whatever their case.
+///
+/// Walk its lists with pj_list_items: for (ko_xmpp_attr* attr : pj_list_items<ko_xmpp_attr>(&element->attrs)).
 
 #include <ko/jid.h>
 #include <pj/list.h>
@@ -57,16 +59,3 @@ const ko_jid* ko_xmpp_attr_get_jid(const ko_xmpp_attr* attr);
 const ko_xmpp_element* ko_xmpp_element_find_child(const ko_xmpp_element* element, std::string_view tag);
 const ko_xmpp_element* ko_xmpp_element_next_child_with_tag(const ko_xmpp_element* element, const ko_xmpp_element* child,
                                                            std::string_view tag);
-
-/// The walks end with PJ_ECANCELLED when the callback returns false.
-pj_status_t ko_xmpp_element_for_each_attr(const ko_xmpp_element* element,
-                                          bool (*fn)(const char* name, const ko_xmpp_attr* attr, void* user_data),
-                                          void* user_data);
-pj_status_t ko_xmpp_element_for_each_child(const ko_xmpp_element* element,
-                                           bool (*fn)(size_t index, const ko_xmpp_element* child, void* user_data),
-                                           void* user_data);
-/// The index counts only the children with that tag.
-pj_status_t ko_xmpp_element_for_each_child_with_tag(const ko_xmpp_element* element, std::string_view tag,
-                                                    bool (*fn)(size_t index, const ko_xmpp_element* child,
-                                                               void* user_data),
-                                                    void* user_data);

@@ -9,6 +9,7 @@
 /// An operation whose participant is not valid, or not of the kind that it wants, counts a failed check and changes
 /// nothing.
 
+#include <ko/media_terms.h>
 #include <ko/names.h>
 
 struct foundation_srtp_keys;
@@ -30,14 +31,6 @@ struct ko_device_ssrcs {
     ko_ssrc_set video[2];
 };
 
-enum ko_device_orientation : int32_t {
-    kDeviceOrientationUnknown = 0,
-    kDeviceOrientationPortrait = 1,
-    kDeviceOrientationLandscapeLeft = 2,
-    kDeviceOrientationPortraitUpsideDown = 3,
-    kDeviceOrientationLandscapeRight = 4,
-};
-
 struct ko_participant_snapshot {
     bool valid = false;  ///< without it nothing else holds
     bool is_self = false;
@@ -51,7 +44,7 @@ struct ko_participant_snapshot {
 
     const char* jid_text = "";  ///< names the participant in events and ports, at most 79 characters
     const char* log_text = "";  ///< the same for log lines
-    uint16_t pid = 0xFFFF;      ///< its number at the server; 0xFFFF: none
+    uint16_t pid = KO_NO_PID;
     const ko_device_ssrcs* ssrcs = nullptr;
     uint32_t screen_width = 0;
     uint32_t screen_height = 0;
@@ -90,7 +83,7 @@ participant_media* group_call_first_peer_media(ko_group_call* group);
 
 const ko_jid* participant_snapshot_get_jid_str(const ko_participant_snapshot& participant);
 
-/// Which way a device is held, from 0.
+/// Quarter turns by which the participant's pictures are to be rotated, 0 to 3.
 int32_t participant_snapshot_get_orientation(const ko_participant_snapshot& participant);
 void participant_snapshot_set_orientation(const ko_participant_snapshot& participant, int32_t orientation);
 

@@ -6,6 +6,8 @@
 /// value named with each operation.
 
 #include <ko/call_status.h>
+#include <ko/media_terms.h>
+#include <ko/names.h>
 #include <pj/sockaddr.h>
 
 struct call_media_state;
@@ -81,8 +83,8 @@ ko_group_call* ko_system_context_get_group_call(ko_system_context* context);
 pjmedia_stream* ko_system_context_get_self_audio_stream(ko_system_context* context);
 pjmedia_vid_stream* ko_system_context_get_self_video_stream(ko_system_context* context);
 
-/// 1 cellular, 2 Wi-Fi, 3 none. 1 without a call.
-int32_t ko_system_context_get_network_medium(ko_system_context* context);
+/// Cellular without a call.
+ko_network_medium ko_system_context_get_network_medium(ko_system_context* context);
 /// Milliseconds; 0 unless the call is active.
 uint32_t ko_system_context_get_call_duration(ko_system_context* context);
 bool ko_system_context_is_call_ending(ko_system_context* context);
@@ -110,18 +112,17 @@ struct ko_call_info_view {
     bool is_accepted_locally = false;
     bool is_group_call = false;
     bool is_group_call_created_on_server = false;
-    bool had_video_segment = false;
     bool was_video_at_start = false;
-    bool is_first_segment = false;  ///< no report of statistics went out yet
-    uint32_t max_connected = 0;     ///< participants at one time, so far
+    bool had_video_segment = false;  ///< was a video call before it went back to audio
+    bool is_first_segment = false;   ///< no report of statistics went out yet
+    uint32_t max_connected = 0;      ///< participants at one time, so far
     uint32_t network_changes = 0;
 
     pj_timestamp call_start;         ///< offer sent or received
     pj_timestamp active_since;       ///< the current period with media; 0: none
     pj_timestamp last_active_start;  ///< start of the last such period
     pj_timestamp last_key_update;    ///< of the group's end-to-end keys
-    uint32_t key_length = 0;         ///< bytes, 1 to 32
-    uint32_t key_version = 0;
+    uint32_t key_length = 0;         ///< bytes, 1 to 32; 0: no key yet
 
     int32_t peer_platform = 0;  ///< index of the client platforms
     int32_t device_class = 0;
@@ -129,7 +130,8 @@ struct ko_call_info_view {
     bool is_in_pip = false;  ///< the application shows the call in a small picture
     pj_timestamp pip_since;
 
-    uint32_t audio_rate_mask = 0;  ///< rates that both sides know: 1 8,000 Hz, 2 16,000, 4 24,000, 8 48,000
+    ko_audio_route audio_route = KO_AUDIO_ROUTE_EARPIECE;
+    uint32_t audio_rates = 0;      ///< ko_audio_rate, known to all
     uint32_t conf_clock_rate = 0;  ///< Hz
     uint32_t conf_samples_per_frame = 0;
     uint32_t device_clock_rate = 0;  ///< Hz
@@ -137,10 +139,9 @@ struct ko_call_info_view {
 
     // What the application chose.
 
-    uint64_t option_bits = 0;  ///< ko_app_option
-    bool enable_vqm = false;   ///< the video quality manager
-    bool can_share_screen = false;
-    bool scale_screen_share = false;
+    uint64_t option_bits = 0;       ///< ko_app_option
+    bool enable_vqm = false;        ///< the video quality manager
+    bool can_share_screen = false;  ///< a screen that a peer shares is scaled
     bool fixed_render_scale = false;
     bool scale_by_orientation = false;
     bool lock_orientation = false;
@@ -160,7 +161,8 @@ enum ko_media_event_code : int32_t {
 #undef KO_MEDIA_EVENT
 };
 
-/// `data` goes with the event. While setup errors are reported as such, four of the codes end the call instead.
+/// `data` goes with the event. While setup errors are reported as such, four of the codes become
+/// KO_EVENT_CALL_FATAL instead.
 pj_status_t ko_system_context_post_media_event(ko_system_context* context, ko_media_event_code code, const void* data);
 
 /// Fills the SSRCs of a participant's device.
@@ -173,7 +175,8 @@ pj_status_t ko_system_context_refresh_capture_orientation(ko_system_context* con
 
 pj_status_t ko_system_context_send_mute_v2(ko_system_context* context, uint8_t state);
 pj_status_t ko_system_context_send_flow_control(ko_system_context* context);
-pj_status_t ko_system_context_send_video_state(ko_system_context* context, int32_t state, int32_t value);
+pj_status_t ko_system_context_send_video_state(ko_system_context* context, ko_video_state state,
+                                               ko_device_orientation orientation);
 
 // ---- questions about the one call of the process ----
 
@@ -190,7 +193,7 @@ struct ko_screen_size {
 ko_screen_size ko_system_context_get_screen_size();
 
 /// Logs a set of video codecs by their names.
-void ko_system_context_log_media_types(uint32_t codec_mask);
+void ko_system_context_log_media_types(uint32_t codecs);
 
 /// When the peer's pictures count as frozen.
 struct ko_video_quality_query {
@@ -202,6 +205,6 @@ struct ko_video_quality_query {
 pj_status_t ko_system_context_video_quality_query(int32_t* state, const ko_video_quality_query* query);
 pj_status_t ko_system_context_get_video_encoder_value(int32_t* value);
 /// Milliseconds for which the peer's video came in that codec.
-pj_status_t ko_system_context_video_quality_value(uint32_t codec_bit, int32_t* msec);
+pj_status_t ko_system_context_video_quality_value(ko_video_codec codec, int32_t* msec);
 /// Counts an event of the peer's video stream.
 void ko_system_context_set_video_stream_value(int32_t event_id, double value);
