@@ -1,5 +1,6 @@
 #include <pj/time.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <ctime>
@@ -13,17 +14,11 @@ namespace {
 /// The counter counts nanoseconds.
 constexpr uint64_t ticks_per_second = 1'000'000'000;
 constexpr uint64_t ticks_per_msec = ticks_per_second / 1000;
+constexpr uint64_t ticks_per_usec = ticks_per_msec / 1000;
 
-double elapsed(const pj_timestamp* start, const pj_timestamp* stop, double units_per_second)
+uint32_t cut_to_32_bits(double value)
 {
-    return pj_timestamp_diff_double(start, stop) * units_per_second / double(ticks_per_second);
-}
-
-template <class Integer>
-Integer at_most_max(double value)
-{
-    constexpr Integer max = std::numeric_limits<Integer>::max();
-    return value >= double(max) ? max : static_cast<Integer>(value);
+    return static_cast<uint32_t>(std::min<double>(value, std::numeric_limits<uint32_t>::max()));
 }
 
 }  // namespace
@@ -109,7 +104,7 @@ double pj_timestamp_diff_double(const pj_timestamp* start, const pj_timestamp* s
 
 double pj_elapsed_msec_double(const pj_timestamp* start, const pj_timestamp* stop)
 {
-    const double msec = elapsed(start, stop, 1000);
+    const double msec = pj_timestamp_diff_double(start, stop) / ticks_per_msec;
     // Readings from two processors may differ a little. More than this is a mistake of the caller's.
     if (msec < -500)
         PJ_LOG(4, "os_timestamp_common", "Elapsed time %f < -500 msec", msec);
@@ -118,18 +113,18 @@ double pj_elapsed_msec_double(const pj_timestamp* start, const pj_timestamp* sto
 
 double pj_elapsed_usec_double(const pj_timestamp* start, const pj_timestamp* stop)
 {
-    const double usec = elapsed(start, stop, 1'000'000);
+    const double usec = pj_timestamp_diff_double(start, stop) / ticks_per_usec;
     return usec > 0 ? usec : 0;
 }
 
 uint32_t pj_elapsed_msec(const pj_timestamp* start, const pj_timestamp* stop)
 {
-    return at_most_max<uint32_t>(pj_elapsed_msec_double(start, stop));
+    return cut_to_32_bits(pj_elapsed_msec_double(start, stop));
 }
 
 uint32_t pj_elapsed_usec(const pj_timestamp* start, const pj_timestamp* stop)
 {
-    return at_most_max<uint32_t>(pj_elapsed_usec_double(start, stop));
+    return cut_to_32_bits(pj_elapsed_usec_double(start, stop));
 }
 
 uint64_t pj_elapsed_msec64(const pj_timestamp* start, const pj_timestamp* stop)
@@ -140,7 +135,8 @@ uint64_t pj_elapsed_msec64(const pj_timestamp* start, const pj_timestamp* stop)
 pj_time_val pj_elapsed_time(const pj_timestamp* start, const pj_timestamp* stop)
 {
     const uint64_t msec = pj_elapsed_msec64(start, stop);
-    return {at_most_max<int32_t>(double(msec / 1000)), static_cast<int32_t>(msec % 1000)};
+    constexpr uint64_t max_sec = std::numeric_limits<int32_t>::max();
+    return {static_cast<int32_t>(std::min(msec / 1000, max_sec)), static_cast<int32_t>(msec % 1000)};
 }
 
 void pj_timestamp_add_msec(pj_timestamp* ts, uint32_t msec)
