@@ -1,41 +1,23 @@
 #include <atomic>
-#include <new>
 
 #include <ko/errors.h>
 #include <ko/thread.h>
 #include <pj/log.h>
 #include <pj/thread.h>
 
-namespace {
-
-/// Lives as long as the process: a mutex may name its thread as the owner after that thread has ended.
-struct external_thread {
-    pj_thread_desc desc;
-    external_thread* next = nullptr;
-};
-
-std::atomic<external_thread*> external_threads{nullptr};
-std::atomic<int> external_thread_count{0};
-
-}  // namespace
-
 pj_status_t ko_thread_register_if_needed()
 {
     if (pj_thread_is_registered())
         return PJ_SUCCESS;
 
-    auto* block = new (std::nothrow) external_thread;
-    if (!block)
-        return KO_ETOOMANYTHREADS;
+    // Ends with its thread: reports that name a thread later keep a copy of the name.
+    static thread_local pj_thread_desc desc;
     pj_thread_t* thread = nullptr;
-    if (pj_thread_register(nullptr, &block->desc, &thread) != PJ_SUCCESS) {
-        delete block;
+    if (pj_thread_register(nullptr, &desc, &thread) != PJ_SUCCESS)
         return KO_ETOOMANYTHREADS;
-    }
 
-    block->next = external_threads.exchange(block);
-    const int count = ++external_thread_count;
-    PJ_LOG(4, "ko_thread", "Number of external threads now: %d", count);
+    static std::atomic<int> registered{0};
+    PJ_LOG(4, "ko_thread", "Number of external threads now: %d", ++registered);
     return PJ_SUCCESS;
 }
 

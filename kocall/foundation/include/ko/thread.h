@@ -6,7 +6,7 @@
 #include <pj/types.h>
 
 /// Gives the calling thread a record when it has none. Every entry point that a thread of the host's or of a device can
-/// reach calls this before it takes a lock. KO_ETOOMANYTHREADS when there is no memory for the record.
+/// reach calls this first, so that log lines and reports about locks name that thread. KO_ETOOMANYTHREADS on failure.
 pj_status_t ko_thread_register_if_needed();
 
 pj_status_t ko_sem_create(pj_pool_t* pool, uint32_t initial, uint32_t maximum, pj_sem_t** out);
