@@ -21,10 +21,10 @@ namespace {
 /// A thread that waits for the event. The constructor returns when it sleeps there.
 class waiter {
 public:
-    waiter(pj_event_t* event, std::atomic<int>* released)
+    waiter(pj_event_t* event, std::atomic<int>* released, pj_status_t expected = PJ_SUCCESS)
         : thread_([=, this] {
               id_ = gettid();
-              EXPECT_EQ(pj_event_wait(event), PJ_SUCCESS);
+              EXPECT_EQ(pj_event_wait(event), expected);
               ++*released;
           })
     {
@@ -117,6 +117,16 @@ TEST(Event, MayEndRightAfterItsSet)
         pj_event_destroy(event);
         pool.reset();
     }
+}
+
+TEST(Event, ItsEndReleasesWhoStillWaits)
+{
+    const test_pool pool;
+    pj_event_t* event = nullptr;
+    ASSERT_EQ(pj_event_create(pool, nullptr, true, false, &event), PJ_SUCCESS);
+    std::atomic<int> released{0};
+    const waiter first(event, &released, PJ_EGONE), second(event, &released, PJ_EGONE);
+    pj_event_destroy(event);
 }
 
 TEST(Semaphore, MayEndRightAfterItsPost)

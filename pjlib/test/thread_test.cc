@@ -1,5 +1,6 @@
 #include <pj/thread.h>
 
+#include <atomic>
 #include <cstdio>
 #include <string>
 #include <thread>
@@ -72,6 +73,22 @@ TEST(Thread, IsJoinedByAnyoneButItself)
     EXPECT_EQ(pj_thread_join(thread), PJ_SUCCESS);
     other.join();
     EXPECT_EQ(pj_thread_destroy(thread), PJ_SUCCESS);
+}
+
+TEST(Thread, GivenUpIsNotJoined)
+{
+    static std::atomic<bool> ended{false};
+    const auto proc = [](void*) {
+        ended = true;
+        ended.notify_all();
+        return 0;
+    };
+    const test_pool pool;
+    pj_thread_t* thread = nullptr;
+    ASSERT_EQ(pj_thread_create(pool, nullptr, proc, nullptr, 0, 0, &thread), PJ_SUCCESS);
+    EXPECT_EQ(pj_thread_destroy(thread), PJ_SUCCESS);
+    EXPECT_EQ(pj_thread_join(thread), PJ_EINVALIDOP);
+    ended.wait(false);
 }
 
 TEST(Thread, RefusedPriorityIsNoFailure)

@@ -4,8 +4,6 @@
 ///
 /// Each object lives in the given pool until its destroy operation. Names may hold "%p" for the object's address.
 
-#include <mutex>
-
 #include <pj/types.h>
 
 struct pj_event_t;

@@ -2,12 +2,12 @@
 
 /// Start-up of the runtime, threads and thread-local slots.
 ///
-/// Every thread that enters the system from outside registers before it takes a lock: prioritized mutexes know their
-/// owner by its thread record.
+/// A thread's record holds the name under which log lines and reports about locks show it. Threads that enter the
+/// system from outside have none until they register.
 
 #include <pj/types.h>
 
-/// Starts the runtime. Once per process; later calls are only counted.
+/// Starts the runtime, once per process. Later calls only return the outcome.
 pj_status_t pj_init();
 
 using pj_thread_proc = int32_t (*)(void* argument);
@@ -29,14 +29,17 @@ pj_thread_t* pj_thread_this();
 bool pj_thread_is_registered();
 const char* pj_thread_get_name(const pj_thread_t* thread);
 
-/// Waits for the thread's end. PJ_ECANCELLED for the calling thread itself.
+/// Waits for the thread's end. PJ_ECANCELLED for the calling thread itself, PJ_EINVALIDOP for one that was given up or
+/// comes from outside.
 pj_status_t pj_thread_join(pj_thread_t* thread);
-/// Gives up the handle; the thread goes on.
+/// Gives up a thread that nobody will join; without this, or a join, its stack is never freed. The thread goes on, and
+/// its record must live as long.
 pj_status_t pj_thread_destroy(pj_thread_t* thread);
 
 /// Priorities -15 to 15. Raising it may need a privilege; without it the thread carries on as it is.
 pj_status_t pj_thread_set_prio(pj_thread_t* thread, int prio);
 int pj_thread_get_prio_max();
+/// With 0 it lets other threads run.
 pj_status_t pj_thread_sleep(uint32_t msec);
 uint32_t pj_getpid();
 

@@ -11,13 +11,14 @@
 
 /// A few of these must fit in the small buffer of a caching pool.
 struct pj_mutex_t {
-    char name[32];
-    pthread_mutex_t handle;
+    char name[32] = {};
+    pthread_mutex_t handle = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
 };
 
 struct pj_rwmutex_t {
-    char name[32];
-    pthread_rwlock_t handle;
+    char name[32] = {};
+    /// Readers come first: a thread may take the read lock again while a writer waits.
+    pthread_rwlock_t handle = PTHREAD_RWLOCK_INITIALIZER;
 };
 
 namespace {
@@ -28,17 +29,6 @@ pthread_mutex_t library_mutex = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
 pj_status_t status_of(int error)
 {
     return error == 0 ? PJ_SUCCESS : pj_status_from_os(error);
-}
-
-int init_recursive_mutex(pthread_mutex_t* handle)
-{
-    pthread_mutexattr_t attributes;
-    if (const int error = pthread_mutexattr_init(&attributes))
-        return error;
-    pthread_mutexattr_settype(&attributes, PTHREAD_MUTEX_RECURSIVE);
-    const int error = pthread_mutex_init(handle, &attributes);
-    pthread_mutexattr_destroy(&attributes);
-    return error;
 }
 
 }  // namespace
@@ -54,8 +44,6 @@ pj_status_t pj_mutex_create(pj_pool_t* pool, const char* name, int, pj_mutex_t**
     if (!mutex)
         return PJ_ENOMEM;
     pj_format_object_name(mutex->name, sizeof mutex->name, name, "mtx%p", mutex);
-    if (const int error = init_recursive_mutex(&mutex->handle))
-        return status_of(error);
     *out = mutex;
     return PJ_SUCCESS;
 }
@@ -114,9 +102,6 @@ pj_status_t pj_rwmutex_create(pj_pool_t* pool, const char* name, pj_rwmutex_t** 
     if (!mutex)
         return PJ_ENOMEM;
     pj_format_object_name(mutex->name, sizeof mutex->name, name, "rwm%p", mutex);
-    // Readers come first, as the platform's default has it: a thread may take the read lock again while a writer waits.
-    if (const int error = pthread_rwlock_init(&mutex->handle, nullptr))
-        return status_of(error);
     *out = mutex;
     return PJ_SUCCESS;
 }

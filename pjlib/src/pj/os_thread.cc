@@ -25,8 +25,12 @@ namespace {
 constexpr int max_priority = 15;
 constexpr const char* sender = "os_core_win32";
 
-/// Whether a thread's handle still waits for its join.
-enum class handle_state : int { open, joining, closed };
+enum class join_state : int {
+    none,  ///< somebody else's thread, or given up
+    open,  ///< still to be joined
+    joining,
+    joined,
+};
 
 }  // namespace
 
@@ -34,7 +38,7 @@ struct pj_thread_t {
     char name[32] = {};
     pthread_t handle = {};
     std::atomic<uint32_t> os_id{0};  ///< 0 until the thread runs
-    std::atomic<handle_state> state{handle_state::closed};
+    std::atomic<join_state> state{join_state::none};
     pj_thread_proc proc = nullptr;  ///< none for registered threads
     void* argument = nullptr;
 };
@@ -69,36 +73,28 @@ int start_thread(pj_thread_t* thread, size_t stack_size)
 
 // ---- start-up ----
 
-namespace {
-
-pj_status_t register_first_thread()
+static pj_status_t start_runtime()
 {
     static pj_thread_desc desc;
     pj_thread_t* thread = nullptr;
-    return pj_thread_is_registered() ? PJ_SUCCESS : pj_thread_register(nullptr, &desc, &thread);
-}
-
-}  // namespace
-
-pj_status_t pj_init()
-{
-    static std::atomic<int> calls{0};
-    if (calls++ > 0)
-        return PJ_SUCCESS;
-
-    pj_status_t status = register_first_thread();
-    if (status != PJ_SUCCESS)
-        return status;
+    if (!pj_thread_is_registered())
+        pj_thread_register(nullptr, &desc, &thread);
     pj_log_init();
 
     int no_memory = 0;
-    status = pj_exception_id_alloc("PJLIB/No memory", &no_memory);
+    const pj_status_t status = pj_exception_id_alloc("PJLIB/No memory", &no_memory);
     if (status != PJ_SUCCESS)
         return status;
 
     // The line reads the same on every platform.
     PJ_LOG(4, sender, "pjlib %s for win32 initialized", "2.8");
     return PJ_SUCCESS;
+}
+
+pj_status_t pj_init()
+{
+    static const pj_status_t status = start_runtime();
+    return status;
 }
 
 // ---- threads ----
@@ -115,7 +111,7 @@ pj_status_t pj_thread_create(pj_pool_t* pool, const char* name, pj_thread_proc p
     pj_format_object_name(thread->name, sizeof thread->name, name, "thr%p", thread);
     thread->proc = proc;
     thread->argument = argument;
-    thread->state = handle_state::open;
+    thread->state = join_state::open;
 
     // The new thread may compare itself with what its creator stored, so that is stored first.
     *out = thread;
@@ -168,19 +164,16 @@ pj_status_t pj_thread_join(pj_thread_t* thread)
         return pj_invalid_arg();
     if (thread == this_thread)
         return PJ_ECANCELLED;
-    if (!thread->proc)
-        return PJ_EINVALIDOP;  // somebody else's thread
 
-    handle_state state = handle_state::open;
-    if (thread->state.compare_exchange_strong(state, handle_state::joining)) {
+    join_state state = join_state::open;
+    if (thread->state.compare_exchange_strong(state, join_state::joining)) {
         const int error = pthread_join(thread->handle, nullptr);
-        thread->state = handle_state::closed;
+        thread->state = error == 0 ? join_state::joined : join_state::open;  // refused: it joins the caller
         thread->state.notify_all();
         return error == 0 ? PJ_SUCCESS : pj_status_from_os(error);
     }
-    // Another thread joins it, or has done so.
-    thread->state.wait(handle_state::joining);
-    return PJ_SUCCESS;
+    thread->state.wait(join_state::joining);
+    return thread->state == join_state::joined ? PJ_SUCCESS : PJ_EINVALIDOP;
 }
 
 pj_status_t pj_thread_destroy(pj_thread_t* thread)
@@ -188,8 +181,8 @@ pj_status_t pj_thread_destroy(pj_thread_t* thread)
     if (!thread)
         return pj_invalid_arg();
 
-    handle_state state = handle_state::open;
-    if (thread->state.compare_exchange_strong(state, handle_state::closed))
+    join_state state = join_state::open;
+    if (thread->state.compare_exchange_strong(state, join_state::none))
         pthread_detach(thread->handle);
     return PJ_SUCCESS;
 }
@@ -213,7 +206,10 @@ int pj_thread_get_prio_max()
 
 pj_status_t pj_thread_sleep(uint32_t msec)
 {
-    std::this_thread::sleep_for(std::chrono::milliseconds(msec));
+    if (msec == 0)
+        std::this_thread::yield();
+    else
+        std::this_thread::sleep_for(std::chrono::milliseconds(msec));
     return PJ_SUCCESS;
 }
 
