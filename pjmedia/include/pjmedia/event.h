@@ -131,7 +131,7 @@ struct pjmedia_event_nack {
 struct pjmedia_event_npsi {
     uint16_t seq[PJMEDIA_MAX_NACKED_PACKETS] = {};
     uint16_t count = 0;
-    uint8_t ltr_index = 0;  ///< 128: none
+    uint8_t ltr_index = 128;  ///< 128: none
     uint16_t ltr_rtp_id = 0;
     uint8_t npsi_id = 0;  ///< running number
     int32_t timer_ms = 0;

@@ -38,7 +38,7 @@ struct pjmedia_video_format_detail {
     uint32_t width = 0;              ///< pixels
     uint32_t height = 0;             ///< pixels
     pjmedia_fraction fps;            ///< pictures per second
-    int16_t key_frame_interval = 0;  ///< seconds
+    int16_t key_frame_interval = 0;  ///< seconds; negative: pictures
     uint32_t avg_bps = 0;
     uint32_t max_bps = 0;
     uint32_t profile = 0;

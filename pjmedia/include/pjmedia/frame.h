@@ -2,6 +2,8 @@
 
 /// One piece of sound or picture on its way between ports, devices, converters and codecs.
 
+#include <limits>
+
 #include <pj/types.h>
 
 enum pjmedia_frame_type : int32_t {
@@ -49,6 +51,15 @@ struct pjmedia_vid_codec_frame_info {
     int32_t payload_offset = 0;  ///< bytes of the codec's own header in front of the coded data
 };
 
+/// A part of a picture that the encoder treats with more care.
+struct vpx_roi_region {
+    uint8_t segment_id = 0;  ///< 1 to 3; 0: no region
+    int32_t left = 0;        ///< pixels; all four lie inside
+    int32_t top = 0;
+    int32_t right = 0;
+    int32_t bottom = 0;
+};
+
 /// The producer starts from an empty record (`frame = {}`) and fills what it knows. The buffer belongs to whoever hands
 /// the frame over, and is valid only during that call unless its text says otherwise.
 struct pjmedia_frame {
@@ -81,13 +92,14 @@ struct pjmedia_frame {
     uint16_t width = 0;  ///< pixels; 0 when unknown
     uint16_t height = 0;
     /// Quality of the picture in decibels. Not a number when it was not measured.
-    double enc_psnr = 0;
+    double enc_psnr = std::numeric_limits<double>::quiet_NaN();
     /// Y, U and V, when a device delivers planes instead of one buffer (`buf` is none then).
     uint8_t* planes[3] = {};
     int32_t plane_strides[3] = {};
     int32_t chroma_pixel_stride = 0;  ///< bytes between neighbouring samples of the U and V planes
     /// The renderer shows the picture but counts no new one. Carried through conversion.
     bool not_new_picture = false;
+    vpx_roi_region roi;
 
     // ---- coded video: long-term references (LTR) and frames predicted from one (LTRP) ----
 

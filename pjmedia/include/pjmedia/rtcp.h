@@ -33,7 +33,8 @@ enum pjmedia_rtcp_flags : uint32_t {
     PJMEDIA_RTCP_RPSI = 0x2000,  ///< only asked for
     PJMEDIA_RTCP_NPSI = 0x8000,
     PJMEDIA_RTCP_VIDEO_PAUSE = 0x10000,    ///< only asked for
-    PJMEDIA_RTCP_PEER_FEEDBACK = 0x20000,  ///< only asked for
+    PJMEDIA_RTCP_PEER_FEEDBACK = 0x20000,  ///< only asked for: the video's sender estimate or freeze state
+    PJMEDIA_RTCP_PEER_QUALITY = 0x40000,   ///< only asked for: the quality score of audio
     PJMEDIA_RTCP_SERVER_ALLOCATION = 0x80000,
     PJMEDIA_RTCP_STREAM_PAUSE = 0x100000,
 };
@@ -44,6 +45,9 @@ enum pjmedia_rtcp_features : uint32_t {
     PJMEDIA_RTCP_PLI_HAS_SEQ = 0x10,
     PJMEDIA_RTCP_NACK_HAS_SEQ = 0x100,
 };
+
+/// Stands for the number of a picture loss indication or NACK that has none.
+constexpr uint32_t PJMEDIA_RTCP_NO_SEQ = 0xFFFFFFFE;
 
 // ---- configuration ----
 
@@ -77,10 +81,11 @@ void pjmedia_rtcp_setting_default(pjmedia_rtcp_setting* setting);
 
 // ---- the sending side ----
 
-constexpr size_t PJMEDIA_RTCP_MAX_REPORT_BLOCKS = 64;
+/// Peers that one compound reports about: transports take no RTCP above 1,470 bytes.
+constexpr size_t PJMEDIA_RTCP_MAX_REPORT_BLOCKS = 31;
 constexpr size_t PJMEDIA_RTCP_REPORT_BLOCK_SIZE = 32;
-/// A compound of reports with at most 15 blocks each.
-constexpr size_t PJMEDIA_RTCP_REPORT_SIZE = 5 * 28 + PJMEDIA_RTCP_MAX_REPORT_BLOCKS * PJMEDIA_RTCP_REPORT_BLOCK_SIZE;
+/// Three reports, because the header counts up to 15 blocks.
+constexpr size_t PJMEDIA_RTCP_REPORT_SIZE = 3 * 28 + PJMEDIA_RTCP_MAX_REPORT_BLOCKS * PJMEDIA_RTCP_REPORT_BLOCK_SIZE;
 
 /// What the peer is to send at most; 0: no bound.
 struct pjmedia_flow_control {
@@ -92,9 +97,10 @@ struct pjmedia_flow_control {
 /// Counters of the packets that were sent.
 struct pjmedia_rtcp_sent {
     uint32_t packets = 0;
-    uint32_t errors = 0;   ///< packets that the transport refused
-    uint32_t counter = 0;  ///< audio frames, see pjmedia_rtcp_inc_sender_count()
-    uint32_t octets = 0;   ///< payload
+    uint32_t errors = 0;     ///< packets that the transport refused
+    uint32_t octets = 0;     ///< payload
+    uint16_t first_seq = 0;  ///< of the media, not of its error correction; the stream writes both
+    uint16_t last_seq = 0;
     sliding_window_meter meter;
     uint32_t peak_rate = 0;
 };
@@ -150,11 +156,18 @@ struct pjmedia_rtcp_nack_list {
 
 /// Missing packets together with the reference picture that the receiver holds.
 struct pjmedia_rtcp_npsi {
-    uint32_t packets = 0;  ///< sent or received so far
     pjmedia_rtcp_nack_list nacks;
     uint8_t seq = 0;
     uint8_t ltr_index = 128;  ///< 128: none
     uint16_t ltr_rtp_seq = 0;
+};
+
+/// Packets of one kind, both ways.
+struct pjmedia_rtcp_count {
+    uint32_t sent = 0;
+    pj_timestamp last_sent;  ///< 0: never
+    uint32_t received = 0;
+    pj_timestamp last_received;  ///< 0: never
 };
 
 /// What the peer of an audio stream told last about its losses, in packet headers.
@@ -175,7 +188,7 @@ struct pjmedia_rtcp_tx_stat {
     uint32_t fraction_lost = 0;
     uint32_t fraction_lost_average = 0;
     uint32_t receiver_state = 0;  ///< video: 1 or 2, 0 none
-    uint32_t loss_type = 0;       ///< bit 0 random, bit 1 bursty
+    uint32_t loss_type = 0;       ///< 1 random, 2 bursty, 0 unknown
     pjmedia_told_losses told_losses;
     uint32_t fast_rr_loss = 0;
     uint32_t fast_rr_total_lost = 0;
@@ -240,36 +253,29 @@ struct pjmedia_rtcp_rx_stat {
 
 /// RTCP packets themselves.
 struct pjmedia_rtcp_packet_stat {
+    uint32_t sent = 0;
     uint32_t received = 0;
-    uint32_t reports_received = 0;
-    pj_time_val last_report_received_time;
-    pj_timestamp last_report_received;
-    uint32_t reports_sent = 0;
+    pjmedia_rtcp_count reports;
     pj_time_val last_report_sent_time;
-    pj_timestamp last_report_sent;
-
-    uint32_t pli_received = 0;
-    pj_timestamp last_pli_received;  ///< or RPSI
-    uint32_t fir_received = 0;
-    pj_timestamp last_fir_received;
-    uint32_t rpsi_received = 0;
-    uint32_t transport_feedback_bytes_received = 0;
+    pj_time_val last_report_received_time;
+    pjmedia_rtcp_count pli;  ///< an RPSI sets its times too: both ask for a picture to go on from
+    pjmedia_rtcp_count fir;
+    pjmedia_rtcp_count rpsi;
+    pjmedia_rtcp_count nack;
+    pjmedia_rtcp_count npsi;
+    pjmedia_rtcp_count remb;
 
     uint32_t fir_seq = 0;  ///< of the last one sent, 8 bits
-    uint32_t transport_feedback_bytes_sent = 0;
-    uint32_t remb_sent = 0;
     pjmedia_interval_stat remb_sent_value;
+    uint32_t transport_feedback_bytes_sent = 0;
+    uint32_t transport_feedback_bytes_received = 0;
 
-    pj_timestamp last_nack_sent;
-    pjmedia_rtcp_nack_list nack_sent;
-    uint32_t nack_sent_type = 0;
-    pj_timestamp last_nack_received;
-    pjmedia_rtcp_nack_list nack_received;
-    int32_t nack_received_seq = -2;  ///< of the packet itself; -2: it had none
-
-    pj_timestamp last_npsi_sent;
-    pjmedia_rtcp_npsi npsi_sent;
-    pjmedia_rtcp_npsi npsi_received;
+    pjmedia_rtcp_nack_list last_nack_sent;
+    uint32_t last_nack_sent_type = 0;  ///< not 0: it goes through the relay
+    pjmedia_rtcp_nack_list last_nack_received;
+    uint32_t last_nack_received_seq = PJMEDIA_RTCP_NO_SEQ;  ///< of the packet itself
+    pjmedia_rtcp_npsi last_npsi_sent;
+    pjmedia_rtcp_npsi last_npsi_received;
 };
 
 struct pjmedia_rtcp_stat {
@@ -304,7 +310,7 @@ struct pjmedia_feedback_stat {
     float loss_ratio_average = 0;
 };
 
-/// Decides which packets are finally lost.
+/// Decides which packets are finally lost. Set-up fills all sequence numbers with 0xFFFFFFFF: none.
 struct pjmedia_loss_ring {
     uint32_t seq[PJMEDIA_RTCP_LOSS_RING] = {};  ///< extended sequence numbers
     uint32_t highest_seq = 0;
@@ -350,11 +356,12 @@ struct pjmedia_stream_pause_list {
 /// Feedback that came and that the stream has not acted on yet. It clears what it has dealt with.
 struct pjmedia_rtcp_feedback {
     bool report = false;
+    bool sr = false;  ///< a sender report: `lsr` and `last_sr_rtp_ts` of the session are new
     bool remb_reset = false;
     bool pli = false;
-    int32_t pli_seq = -1;  ///< of the packet itself; -1: it had none
+    uint32_t pli_seq = PJMEDIA_RTCP_NO_SEQ;  ///< of the packet itself
     bool fir = false;
-    bool npsi = false;  ///< see pjmedia_rtcp_packet_stat::npsi_received
+    bool npsi = false;  ///< see pjmedia_rtcp_packet_stat::last_npsi_received
     bool rpsi = false;
     uint8_t rpsi_payload_type = 0;
     uint8_t rpsi_ltr_index = 0;
@@ -373,7 +380,7 @@ struct pjmedia_rtcp_feedback {
     uint32_t cc_peer_rx_bitrate = 0;
 };
 
-/// Texts by which a source describes itself. They point into `text`.
+/// Texts by which a source describes itself.
 struct pjmedia_rtcp_sdes {
     pj_str_t cname;
     pj_str_t name;
@@ -382,7 +389,6 @@ struct pjmedia_rtcp_sdes {
     pj_str_t location;
     pj_str_t tool;
     pj_str_t note;
-    char text[64] = {};
 };
 
 /// The state about one peer stream. It lives in a slot of the registrar and keeps its address while it is registered.
@@ -393,10 +399,12 @@ struct pjmedia_rtcp_session {
     uint32_t peer_ssrc = 0;
     uint32_t clock_rate = 0;
     uint32_t samples_per_frame = 0;
+    uint32_t sent_frames_per_packet = 1;  ///< the audio stream's; with it the peer's losses become times
     ko_media_params::rtcp_params params;
     pjmedia_rtcp_stat stat;
     pjmedia_rtcp_feedback feedback;
-    pjmedia_rtcp_sdes peer_sdes;
+    pjmedia_rtcp_sdes peer_sdes;  ///< points into the next field, also after the session was copied to another slot
+    char peer_sdes_text[64] = {};
     char bye_reason[64] = {};
     uint32_t local_estimate = 0;  ///< bandwidth that this side reports to the peer
 
@@ -404,7 +412,6 @@ struct pjmedia_rtcp_session {
 
     pjmedia_rtp_seq_session seq;
     uint32_t last_rtp_ts = 0xFFFFFFFF;
-    uint32_t frames_per_packet = 1;
     uint32_t received = 0;
     uint32_t expected_at_last_report = 0;
     uint32_t received_at_last_report = 0;
@@ -486,7 +493,7 @@ struct pjmedia_rtcp_rx_packet {
     uint32_t payload_size = 0;
     bool not_payload = false;  ///< the stream does not use it
     bool size_only = false;    ///< rebuilt from error correction: only its size enters the average
-    bool discard = false;      ///< sent again on request: no longer counts as received
+    bool discard = false;      ///< sent again on request: counts as discarded and as nothing else
     bool update_lost = false;  ///< bring the count of lost packets up to date: streams through the relay server
 };
 
@@ -495,6 +502,7 @@ void pjmedia_rtcp_update_rx_rtp(pjmedia_rtcp_session* session, const pjmedia_rtc
 void pjmedia_rtcp_update_rx_bytes(pjmedia_rtcp_session* session, uint32_t bytes, const pj_timestamp* now);
 void pjmedia_rtcp_update_tx_rtp(pjmedia_rtcp_session* session, const pj_timestamp* now, uint32_t rtp_ts,
                                 uint32_t payload_size);
+/// Counts a packet that the transport refused.
 void pjmedia_rtcp_inc_sender_count(pjmedia_rtcp_session* session);
 
 // ---- asking ----
@@ -507,9 +515,10 @@ uint32_t pjmedia_rtcp_get_rx_bitrate(const pjmedia_rtcp_session* session);
 int32_t pjmedia_rtcp_get_peer_sender_bwe(pjmedia_rtcp_session* session);
 int32_t pjmedia_rtcp_get_peer_freeze_state(pjmedia_rtcp_session* session);
 int32_t pjmedia_rtcp_get_peer_aqs(pjmedia_rtcp_session* session);
-/// True when that packet was asked for. `packet_flags` are those of the received packet.
-bool pjmedia_rtcp_is_nacked_seq(const pjmedia_rtcp_session* session, uint32_t packet_flags, uint16_t seq);
-/// Either what the peer is to send at most, or what the peer asked of this side.
+/// True when the last NACK asked for that packet. `seq_flags` (pjmedia_rtp_seq_flags) tell its place in the order: only
+/// a late one can be an answer.
+bool pjmedia_rtcp_is_nacked_seq(const pjmedia_rtcp_session* session, uint16_t seq_flags, uint16_t seq);
+/// What this side asks of its peers, or with `for_receive` what the peer asked of this side.
 pj_status_t pjmedia_rtcp_set_flow_control(pjmedia_rtcp_session* session, bool for_receive,
                                           const pjmedia_flow_control* flow_control);
 

@@ -123,7 +123,8 @@ struct pjmedia_rtp_session {
     pjmedia_rtp_header_template next = {};
     pjmedia_rtp_extender* extender = nullptr;  ///< the only one, or the container that holds them all
     pjmedia_rtp_extenders kinds;
-    /// Bit `id - 1` for each kind: those that are sent, or those in the last extension that was received.
+    /// Bit `id - 1` for each kind: those that are sent, or those in the last extension that was received, where either
+    /// offset counts as PJMEDIA_RTP_EXT_TIME_OFFSET.
     uint32_t ext_flags = 0;
     pjmedia_rtp_seq_session seq;  ///< received packets
     uint16_t default_pt = 0;
@@ -134,7 +135,7 @@ struct pjmedia_rtp_session {
     bool is_set_up = false;
 };
 
-/// An SSRC of 0 or 0xFFFFFFFF is replaced by a random one.
+/// An SSRC of 0 or 0xFFFFFFFF is replaced by a random one. No remap means the system's own numbers.
 pj_status_t pjmedia_rtp_session_setup(pjmedia_rtp_session* session, uint8_t default_pt, uint32_t ssrc,
                                       uint16_t first_seq, const pjmedia_rtp_remap* remap);
 

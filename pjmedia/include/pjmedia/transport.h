@@ -5,6 +5,7 @@
 /// A call has a chain of them: the network transport, the SRTP transport over it, and the splitter that all streams
 /// share. A stream knows only this table.
 
+#include <ko/media_terms.h>
 #include <pj/sockaddr.h>
 
 struct pjmedia_transport;
@@ -17,26 +18,24 @@ enum pjmedia_transport_type : int32_t {
     PJMEDIA_TRANSPORT_P2P = 5,  ///< the network transport
 };
 
-/// Flags of a packet that is sent. Other bits pass through.
+/// Flags of a packet that is sent. Other bits pass through. The key frame and the droppable one are the bits of
+/// pjmedia_frame::bit_info.
 enum pjmedia_send_flags : uint32_t {
-    PJMEDIA_SEND_NO_CACHE = 0x8000,      ///< it will not be asked for again
-    PJMEDIA_SEND_NEVER_RESEND = 0x4000,  ///< kept, but not sent again (video only)
-    PJMEDIA_SEND_CACHE_ONLY = 0x2000,    ///< kept, and not sent now
-};
-
-enum pjmedia_media_kind : uint8_t {
-    PJMEDIA_KIND_AUDIO = 1,
-    PJMEDIA_KIND_VIDEO = 2,
+    PJMEDIA_SEND_KEY_FRAME = 0x0008,   ///< video: the traffic shaper makes room for it
+    PJMEDIA_SEND_CACHE_ONLY = 0x2000,  ///< kept, and not sent now
+    PJMEDIA_SEND_DROPPABLE = 0x4000,   ///< video: may be left out under pressure, and is never sent again
+    PJMEDIA_SEND_NO_CACHE = 0x8000,    ///< it will not be asked for again
 };
 
 /// Who takes the packets that a transport receives. The callbacks run on a worker of the media endpoint, may be none,
-/// and may send. `ssrc` is the sender's.
+/// and may send. A packet begins at a multiple of 4 bytes and may be changed in place; `ssrc` is its sender's.
 struct pjmedia_transport_user {
     void* user_data = nullptr;
     void (*rtp_cb)(void* user_data, uint8_t* packet, size_t size, uint8_t payload_type, uint32_t ssrc) = nullptr;
     void (*rtcp_cb)(void* user_data, uint8_t* packet, size_t size, bool is_video, uint32_t ssrc) = nullptr;
-    /// Sees each packet that goes out through the splitter.
-    void (*tx_cb)(void* user_data, const uint8_t* packet, size_t size, uint8_t payload_type) = nullptr;
+    /// Completes each packet that goes out through the splitter: its header extensions tell when it left. Runs on the
+    /// thread that sends.
+    void (*tx_cb)(void* user_data, uint8_t* packet, size_t size, uint8_t payload_type) = nullptr;
 };
 
 /// Packets are whole and in network order; below the SRTP transport they are protected. An empty slot is an operation
@@ -45,13 +44,14 @@ struct pjmedia_transport_op {
     /// `token` names the attachment when it is given; the user's record is copied.
     pj_status_t (*attach)(pjmedia_transport* transport, const pjmedia_transport_user* user, uint8_t payload_type,
                           uint32_t peer_ssrc, int* token) = nullptr;
-    /// No callback of that user runs any more when it returns.
+    /// No callback of that user runs any more when it returns. Not to be called from one.
     void (*detach)(pjmedia_transport* transport, void* user_data, uint8_t payload_type, int token) = nullptr;
 
-    pj_status_t (*send_rtp)(pjmedia_transport* transport, const void* packet, size_t size, int token) = nullptr;
-    pj_status_t (*send_rtp2)(pjmedia_transport* transport, const void* packet, size_t size, uint32_t flags,
+    /// The caller keeps the packet; see tx_cb for what may change in it.
+    pj_status_t (*send_rtp)(pjmedia_transport* transport, uint8_t* packet, size_t size, int token) = nullptr;
+    pj_status_t (*send_rtp2)(pjmedia_transport* transport, uint8_t* packet, size_t size, uint32_t flags,
                              int token) = nullptr;
-    pj_status_t (*send_rtp3)(pjmedia_transport* transport, const void* packet, size_t size, uint32_t flags, int token,
+    pj_status_t (*send_rtp3)(pjmedia_transport* transport, uint8_t* packet, size_t size, uint32_t flags, int token,
                              uint8_t payload_type) = nullptr;
     pj_status_t (*send_rtcp)(pjmedia_transport* transport, const void* packet, size_t size) = nullptr;
     /// The address may be none.
@@ -64,9 +64,9 @@ struct pjmedia_transport_op {
 
     void (*set_bwe)(pjmedia_transport* transport, sender_bwe_op* bwe) = nullptr;
 
-    /// Sends a kept packet once more, unless it was sent less than `min_interval_ms` ago (PJ_EIGNORED).
-    pj_status_t (*resend_rtp)(pjmedia_transport* transport, pjmedia_media_kind kind, uint16_t seq,
-                              uint32_t min_interval_ms, size_t* sent_size, uint32_t ssrc) = nullptr;
+    /// Sends a kept packet once more. PJ_EIGNORED when that happened less than `min_interval_ms` ago.
+    pj_status_t (*resend_rtp)(pjmedia_transport* transport, ko_media_type kind, uint16_t seq, uint32_t min_interval_ms,
+                              size_t* sent_size, uint32_t ssrc) = nullptr;
     pj_status_t (*get_pkt_cache)(pjmedia_transport* transport, ko_packet_cache** cache) = nullptr;
     /// Keeps an audio packet without sending it.
     pj_status_t (*save_pkt_tx_cache)(pjmedia_transport* transport, const void* packet, size_t size) = nullptr;

@@ -28,7 +28,7 @@ pj_status_t byte_cursor_seek(byte_cursor* cursor, size_t position);
 /// Takes bytes off the end.
 pj_status_t byte_cursor_trim_end(byte_cursor* cursor, size_t count);
 
-// PJ_EEOF when nothing remains, PJ_ETOOSMALL when something does.
+// PJ_EEOF when nothing remains, PJ_ETOOSMALL when too little does, PJ_EINVAL for a count of 0.
 
 pj_status_t byte_cursor_read(byte_cursor* cursor, void* data, size_t count);
 pj_status_t byte_cursor_write(byte_cursor* cursor, const void* data, size_t count);

@@ -2,8 +2,8 @@
 
 /// The parameters of a call: everything that the service can tune, with the values that hold when it says nothing.
 ///
-/// An empty record (`ko_voip_params params;`) has all defaults. The call keeps the record in use; whoever reads it
-/// holds the stream mutex. It is large (tens of kilobytes): keep it off small stacks.
+/// A new record has all defaults. The call keeps the record in use; whoever reads it holds the stream mutex. It is
+/// large (85 KB, most of it room for rules): keep it off small stacks.
 ///
 /// The fields stand in the tables of ko/params, one for each object of a parameter set. A row is
 ///
@@ -14,6 +14,9 @@
 /// The number is the place in which an object's keys are read and its fields are listed. A dynamic rule may set the
 /// DYNAMIC fields only. KO_PARAM_IN declares a field of a record inside the table's own one, KO_PARAM_SET fills a field
 /// of a record whose type several others share. KO_PARAM_LAYOUT holds what else the records are made of.
+///
+/// Whoever needs the rows for something else defines the macros anew and includes the tables again. KO_PARAM_IN and
+/// KO_PARAM_SET are alike then (the field is `record.field`), and KO_PARAM_LAYOUT is empty.
 
 #include <bit>
 #include <limits>
@@ -212,6 +215,8 @@ struct ko_agc_params {
 };
 
 // ---- dynamic rules: other values for "rc" and "vid_rc" while their conditions hold ----
+//
+// Look at the conditions one by one: between them lie gaps that hold anything.
 
 struct ko_rc_dyn_conditions {
 #include <ko/params/rc_dyn_conditions.def>
@@ -272,6 +277,8 @@ struct ko_media_params {
 };
 
 struct ko_voip_params {
+    ko_voip_params();  ///< all defaults
+
     int32_t compressed_size = 0;    ///< bytes of the parameter set as it came; 0 when it was not compressed
     int32_t text_size = 0;          ///< bytes of its text
     uint32_t audio_rate_mask = 3;   ///< sampling rates that the call may use; 0: the default
