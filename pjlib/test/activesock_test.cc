@@ -275,6 +275,7 @@ TEST(ActiveSock, StreamsKeepTheRemainderAndTellTheirEndOnce)
 
 /// An active socket together with all that its callbacks use.
 struct short_lived {
+    std::mutex* lock = nullptr;  ///< the owner also holds it while closing the socket
     test_pool pool;
     pj_activesock_t* asock = nullptr;
     std::atomic<int> received{0};
@@ -283,6 +284,7 @@ struct short_lived {
     static bool receive(pj_activesock_t* asock, void*, size_t, const pj_sockaddr*, int, pj_status_t)
     {
         auto& self = owner_of<short_lived>(asock);
+        const std::lock_guard guard(*self.lock);
         if (++self.received < 20 || !self.gone)
             return true;
         std::atomic<bool>* gone = self.gone;
@@ -296,6 +298,8 @@ struct short_lived {
 TEST(ActiveSock, ClosesInMidTraffic)
 {
     for (const bool in_callback : {false, true}) {
+        std::mutex lock;
+        std::vector<std::unique_ptr<short_lived>> closed;  // until the last poll is over
         test_ioqueue queue(3);
         pj_sockaddr address;
         pj_sock_close(open_on_loopback(PJ_SOCK_DGRAM, &address));
@@ -313,6 +317,7 @@ TEST(ActiveSock, ClosesInMidTraffic)
         for (int round = 0; round < 60; ++round) {
             std::atomic<bool> gone{false};
             auto* victim = new short_lived;
+            victim->lock = &lock;
             if (in_callback)
                 victim->gone = &gone;
             pj_activesock_cb callbacks;
@@ -329,8 +334,9 @@ TEST(ActiveSock, ClosesInMidTraffic)
             } else {
                 while (victim->received < 20)
                     std::this_thread::yield();
+                const std::lock_guard guard(lock);
                 pj_activesock_close(victim->asock);
-                delete victim;
+                closed.emplace_back(victim);
             }
         }
         stop = true;

@@ -105,6 +105,7 @@ TEST(IoQueue, SocketsJoinAPollThatWaits)
 {
     test_ioqueue queue;
     constexpr int ROUNDS = 20;
+    std::promise<void> received[ROUNDS];
     std::thread poller([&] {
         for (int round = 0; round < ROUNDS; ++round)
             EXPECT_EQ(queue.poll(60000), 1);
@@ -114,19 +115,17 @@ TEST(IoQueue, SocketsJoinAPollThatWaits)
     callback.on_read_complete = [](pj_ioqueue_key_t* key, pj_ioqueue_op_key_t*, int64_t) {
         static_cast<std::promise<void>*>(pj_ioqueue_get_user_data(key))->set_value();
     };
-    for (int round = 0; round < ROUNDS; ++round) {
-        std::promise<void> received;
+    for (std::promise<void>& each : received) {
         pj_sockaddr address;
         const pj_sock_t sock = open_on_loopback(PJ_SOCK_DGRAM, &address);
         pj_ioqueue_key_t* key;
-        ASSERT_EQ(pj_ioqueue_register_sock(queue, sock, &received, &callback, &key), PJ_SUCCESS);
-        pj_ioqueue_set_concurrency(key, false);  // the end of the round waits for the callback
+        ASSERT_EQ(pj_ioqueue_register_sock(queue, sock, &each, &callback, &key), PJ_SUCCESS);
         pj_ioqueue_op_key_t op_key;
         char data;
         int64_t length = 1;
         EXPECT_EQ(pj_ioqueue_recv(key, &op_key, &data, &length, 0), PJ_EPENDING);
         send_one_byte(sock, address);
-        EXPECT_EQ(received.get_future().wait_for(std::chrono::seconds(20)), std::future_status::ready);
+        EXPECT_EQ(each.get_future().wait_for(std::chrono::seconds(20)), std::future_status::ready);
         pj_ioqueue_unregister(key);
     }
     poller.join();
@@ -224,6 +223,29 @@ TEST(IoQueue, UnregisteringFreesTheOperationKeys)
     }
     EXPECT_EQ(queue.poll(0), 0);
     EXPECT_THAT(events.results, ElementsAre());
+}
+
+TEST(IoQueue, UnregisteringEndsTheUseOfBuffers)
+{
+    test_ioqueue queue;
+    recorder events;
+    for (int round = 0; round < 50; ++round) {
+        pj_sockaddr address;
+        pj_ioqueue_key_t* key = add(queue, open_on_loopback(PJ_SOCK_DGRAM, &address), &events);
+        std::atomic<bool> sending{false};
+        char data = 'a';
+        std::thread sender([&] {
+            pj_ioqueue_op_key_t op_key;
+            int64_t length = 1;
+            while (pj_ioqueue_sendto(key, &op_key, &data, &length, 0, &address, PJ_SOCKADDR_IN_SIZE) == PJ_SUCCESS)
+                sending = true;
+        });
+        while (!sending)
+            std::this_thread::yield();
+        pj_ioqueue_unregister(key);
+        data = 'b';  // for the thread sanitizer to see
+        sender.join();
+    }
 }
 
 }  // namespace

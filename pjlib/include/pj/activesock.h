@@ -10,9 +10,10 @@
 struct pj_activesock_t;
 
 struct pj_activesock_cfg {
-    uint32_t async_cnt = 1;    ///< receives that wait at the same time
-    int32_t concurrency = -1;  ///< 0 or 1: whether callbacks may run at the same time; -1: as the queue has it
-    /// Stream sends complete only when everything is sent, and callbacks run one at a time.
+    uint32_t async_cnt = 1;  ///< receives that wait at the same time
+    /// 0 or 1: whether callbacks may run at the same time; -1: as the queue has it. Counts only without `whole_data`.
+    int32_t concurrency = -1;
+    /// Stream sends complete only when everything is sent. Callbacks run one at a time, also those of datagram sockets.
     bool whole_data = true;
     uint32_t max_loop = 50;  ///< packets that one completion may handle before other sockets have their turn; 1 to 50
 };
@@ -23,7 +24,7 @@ struct pj_activesock_cb {
     /// the buffer.
     bool (*on_data_read)(pj_activesock_t* asock, void* data, size_t size, pj_status_t status,
                          size_t* remainder) = nullptr;
-    /// One datagram. On an error there is neither data nor source, and reading goes on.
+    /// One datagram; empty ones are dropped. On an error there is neither data nor source, and reading goes on.
     bool (*on_data_recvfrom)(pj_activesock_t* asock, void* data, size_t size, const pj_sockaddr* source,
                              int source_length, pj_status_t status) = nullptr;
     /// The end of a send that was pending: its size, or minus a status. The operation key is free again.
@@ -39,8 +40,9 @@ void pj_activesock_cfg_default(pj_activesock_cfg* cfg);
 pj_status_t pj_activesock_create(pj_pool_t* pool, pj_sock_t sock, int type, const pj_activesock_cfg* cfg,
                                  pj_ioqueue_t* queue, const pj_activesock_cb* cb, void* user_data,
                                  pj_activesock_t** out);
-/// Closes the socket, from anywhere. What pj_ioqueue_unregister() says of waiting and of callbacks that still run holds
-/// here: with concurrent callbacks, the pool is released only after every polling thread has returned from its poll.
+/// Closes the socket, from anywhere and under any lock. Pending sends are forgotten: no on_data_sent() comes for them,
+/// and their operation keys and data are the caller's again. Callbacks of other threads may still run; the pool is
+/// released after every polling thread has returned from its poll (see ioqueue.h).
 pj_status_t pj_activesock_close(pj_activesock_t* asock);
 void* pj_activesock_get_user_data(const pj_activesock_t* asock);
 pj_status_t pj_activesock_get_send_stat(const pj_activesock_t* asock, pj_ioqueue_send_stat* stat);

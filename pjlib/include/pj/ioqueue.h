@@ -10,13 +10,14 @@
 /// - From PJ_EPENDING until its callback, an operation has its operation key, its data and its address buffers to
 ///   itself. Another operation with the same operation key is refused with PJ_EBUSY.
 /// - pj_ioqueue_unregister() closes the socket and forgets the pending operations: no callback comes for them, and
-///   their operation keys are free again. It waits for a callback of this key that runs on another thread, so its
-///   caller holds no lock which such a callback takes. Inside a callback of the key it does not wait.
-/// - Once it has returned, the queue touches nothing of the caller's. With concurrency allowed, callbacks may still
-///   run: the owner frees what they use only after every polling thread has returned from its poll.
+///   their operation keys are free again. Once it has returned, the queue touches nothing of the caller's.
+/// - It waits for no callback, so it may be called anywhere and under any lock. On another thread a callback may be
+///   running, or be about to run for an operation that has just completed. What callbacks use is freed after every
+///   polling thread has returned from its poll; or at once, inside a callback of a key whose callbacks run one at a
+///   time.
 /// - The key is the queue's. After unregistration nobody uses it; it rests before it serves another socket.
 ///
-/// Lock order: a key's lock, then the queue's. Starting an operation never waits for a callback.
+/// Starting an operation waits for no callback either.
 
 #include <pj/list.h>
 #include <pj/sock.h>
@@ -103,7 +104,8 @@ pj_status_t pj_ioqueue_unregister(pj_ioqueue_key_t* key);
 void* pj_ioqueue_get_user_data(const pj_ioqueue_key_t* key);
 /// Whether callbacks of the key may run at the same time, without its lock. They may at first.
 pj_status_t pj_ioqueue_set_concurrency(pj_ioqueue_key_t* key, bool allow);
-/// The lock that callbacks hold without concurrency. It is recursive.
+/// The lock that callbacks hold without concurrency. It is recursive. Nobody keeps it for long: while a socket is
+/// ready and its key is locked, polls return at once instead of sleeping.
 pj_status_t pj_ioqueue_lock_key(pj_ioqueue_key_t* key);
 pj_status_t pj_ioqueue_trylock_key(pj_ioqueue_key_t* key);
 pj_status_t pj_ioqueue_unlock_key(pj_ioqueue_key_t* key);
@@ -126,8 +128,8 @@ pj_status_t pj_ioqueue_sendto(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key
                               uint32_t flags, const pj_sockaddr* destination, int destination_length);
 pj_status_t pj_ioqueue_connect(pj_ioqueue_key_t* key, const pj_sockaddr* address, int address_length);
 
-/// Waits for ready sockets and runs their callbacks. Returns the number of events processed, 0 after the timeout, or
-/// minus a status. Without a timeout it waits as long as anything is pending.
+/// Waits for ready sockets and runs their callbacks. Returns the number of events processed, or minus a status. 0
+/// mostly comes after the timeout, but may come earlier. Without a timeout it waits as long as anything is pending.
 int pj_ioqueue_poll(pj_ioqueue_t* queue, const pj_time_val* timeout);
 
 pj_status_t pj_ioqueue_get_send_stat(pj_ioqueue_key_t* key, pj_ioqueue_send_stat* stat);

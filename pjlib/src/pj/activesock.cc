@@ -9,7 +9,6 @@
 struct pj_activesock_t {
     /// None before registration and after close.
     std::atomic<pj_ioqueue_key_t*> key{nullptr};
-    std::atomic<bool> closed{false};
 
     // Set at creation.
     bool stream = false;
@@ -73,7 +72,7 @@ void on_read_complete(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key, int64_
 {
     auto* asock = static_cast<pj_activesock_t*>(pj_ioqueue_get_user_data(key));
     auto* from = static_cast<receiver*>(op_key);
-    for (uint32_t passes = 1; !asock->closed; ++passes) {
+    for (uint32_t passes = 1; asock->key; ++passes) {
         const size_t size = bytes > 0 ? static_cast<size_t>(bytes) : 0;
         pj_status_t status = bytes < 0 ? static_cast<pj_status_t>(-bytes) : PJ_SUCCESS;
         if (bytes == 0 && asock->stream)
@@ -135,14 +134,14 @@ pj_status_t start_reading(pj_activesock_t* asock, pj_pool_t* pool, size_t buffer
 void on_write_complete(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key, int64_t bytes)
 {
     auto* asock = static_cast<pj_activesock_t*>(pj_ioqueue_get_user_data(key));
-    if (!asock->closed && asock->cb.on_data_sent)
+    if (asock->key && asock->cb.on_data_sent)
         asock->cb.on_data_sent(asock, op_key, bytes);
 }
 
 void on_connect_complete(pj_ioqueue_key_t* key, pj_status_t status)
 {
     auto* asock = static_cast<pj_activesock_t*>(pj_ioqueue_get_user_data(key));
-    if (!asock->closed && asock->cb.on_connect_complete)
+    if (asock->key && asock->cb.on_connect_complete)
         asock->cb.on_connect_complete(asock, status);
 }
 
@@ -196,7 +195,6 @@ pj_status_t pj_activesock_close(pj_activesock_t* asock)
 {
     if (!asock)
         return pj_invalid_arg();
-    asock->closed = true;
     pj_ioqueue_key_t* key = asock->key.exchange(nullptr);
     return key ? pj_ioqueue_unregister(key) : PJ_SUCCESS;
 }

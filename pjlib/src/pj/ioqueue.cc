@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <shared_mutex>
 
 #include <pj/lock.h>
 #include <pj/log.h>
@@ -14,17 +15,19 @@
 
 #include "pj/os_poll.h"
 
-/// A free key rests in the queue's list of free or of closed keys. From registration on, two counts keep it: the socket
-/// is open while `socket_users` is not 0, and the key serves no other socket while `references` is not 0.
+/// A key serves a socket, or is in the queue's list of free or of closed keys.
 struct pj_ioqueue_key_t : pj_list {
     pj_ioqueue_t* queue = nullptr;
     size_t index = 0;  ///< in the queue
 
-    /// Held while pending operations are completed, and during their callbacks unless these may run concurrently.
+    /// Held during callbacks, unless these may run concurrently.
     pj_lock_t* lock = nullptr;
     /// Held by a send of all its data until what the socket did not take is queued: the data of another send must not
-    /// come in between. Taken before the queue's lock.
+    /// come in between.
     std::mutex whole_send;
+    /// Shared by all system calls on the socket, and so by all use of the caller's buffers. Whoever closes the socket
+    /// takes it alone. Lock order: the key's, whole_send, this, the queue's.
+    std::shared_mutex socket_use;
 
     // Set by the registration.
     pj_sock_t sock = PJ_INVALID_SOCKET;
@@ -32,17 +35,15 @@ struct pj_ioqueue_key_t : pj_list {
     void* user_data = nullptr;
     pj_ioqueue_callback callback;
 
-    /// 1 for the registration, and 1 for each system call outside the key's lock. The last one closes the socket.
-    std::atomic<uint32_t> socket_users{0};
-
-    // Written under the queue's lock.
     std::atomic<bool> closing{true};
-    std::atomic<bool> connecting{false};
-    std::atomic<bool> sends_wait{false};  ///< `sends` is not empty
     std::atomic<bool> allow_concurrency{true};
 
+    // Written under the queue's lock.
+    std::atomic<bool> connecting{false};
+    std::atomic<bool> sends_wait{false};  ///< `sends` is not empty
+
     // Guarded by the queue's lock.
-    uint32_t references = 0;   ///< 1 while the socket is open, and 1 for each poll that completes operations
+    uint32_t references = 0;   ///< 1 for the registration, and 1 for each poll that runs callbacks
     pj_time_val free_time;     ///< tick count at which a closed key may serve again
     bool served = false;       ///< a poll completes operations; it watches the socket again afterwards
     uint64_t watch_token = 0;  ///< of the report that is awaited; 0 for none
@@ -97,18 +98,6 @@ void watch(pj_ioqueue_key_t* key)
     pj_os_poll_watch(queue->poller, key->sock, events, key->watch_token);
 }
 
-/// The key that a report is about, now served by the caller; none when the report has been overtaken.
-pj_ioqueue_key_t* claim(pj_ioqueue_t* queue, uint64_t token)
-{
-    pj_ioqueue_key_t* key = queue->keys[token % PJ_IOQUEUE_MAX_HANDLES];
-    if (token == 0 || key->watch_token != token)
-        return nullptr;
-    key->watch_token = 0;
-    key->served = true;
-    ++key->references;
-    return key;
-}
-
 void drop_reference(pj_ioqueue_key_t* key)
 {
     if (--key->references > 0)
@@ -149,7 +138,6 @@ void open_key(pj_ioqueue_key_t* key, pj_sock_t sock, void* user_data, const pj_i
     key->stat = {};
     key->busy_since = {};
     key->references = 1;
-    key->socket_users = 1;
     key->closing = false;
 }
 
@@ -168,43 +156,32 @@ void forget_pending(pj_ioqueue_key_t* key)
 
 // ---- the socket of a key ----
 
-/// The last user closes the socket. With it goes the reference of the registration.
-void release_socket(pj_ioqueue_key_t* key)
+using socket_hold = std::shared_lock<std::shared_mutex>;
+
+/// Keeps the socket open during system calls: its number could mean another socket otherwise. Nothing is held when the
+/// socket is being closed.
+socket_hold hold_socket(pj_ioqueue_key_t* key)
 {
-    if (key->socket_users.fetch_sub(1) > 1)
-        return;
-    pj_sock_close(key->sock);
-    const pj_lock_guard lock(key->queue->lock);
-    drop_reference(key);
+    // Whoever closes the socket waits for every hold, so none begins after that.
+    if (key->closing)
+        return {};
+    socket_hold hold(key->socket_use);
+    if (key->closing)
+        hold.unlock();
+    return hold;
 }
 
-/// Keeps the socket open during a system call, so that its number cannot mean another socket meanwhile. False when the
-/// socket is being closed.
-class socket_hold {
-public:
-    explicit socket_hold(pj_ioqueue_key_t* key) : key_(key)
-    {
-        uint32_t users = key->socket_users;
-        while (users > 0 && !key->socket_users.compare_exchange_weak(users, users + 1)) {
-        }
-        if (users == 0)
-            key_ = nullptr;
-    }
-    ~socket_hold()
-    {
-        if (key_)
-            release_socket(key_);
-    }
-    socket_hold(const socket_hold&) = delete;
-    socket_hold& operator=(const socket_hold&) = delete;
-
-    explicit operator bool() const { return key_ && !key_->closing; }
-
-private:
-    pj_ioqueue_key_t* key_;
-};
-
 // ---- starting operations ----
+
+pj_ioqueue_pending describe(pj_ioqueue_operation operation, const void* buffer, int64_t size, uint32_t flags)
+{
+    pj_ioqueue_pending pending;
+    pending.operation = operation;
+    pending.flags = flags;
+    pending.buffer = static_cast<unsigned char*>(const_cast<void*>(buffer));
+    pending.size = size;
+    return pending;
+}
 
 bool is_send(const pj_ioqueue_pending& pending)
 {
@@ -258,8 +235,6 @@ pj_status_t enqueue(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key, const pj
     for (int yields = 0;; ++yields) {
         {
             const pj_lock_guard lock(key->queue->lock);
-            if (key->closing)
-                return PJ_ECANCELLED;
             if (op_key->pending.operation == PJ_IOQUEUE_OP_NONE) {
                 op_key->pending = pending;
                 if (pending.operation == PJ_IOQUEUE_OP_SEND_TO)
@@ -277,33 +252,19 @@ pj_status_t enqueue(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key, const pj
     }
 }
 
-pj_status_t start_receive(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key, pj_ioqueue_pending pending,
-                          int64_t* length)
+/// Tries the operation at once, unless it has to wait, and queues it when the socket would block.
+pj_status_t start(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key, pj_ioqueue_pending pending, int64_t* length)
 {
-    if (!(pending.flags & PJ_IOQUEUE_ALWAYS_ASYNC)) {
-        const socket_hold hold(key);
-        if (!hold)
-            return PJ_ECANCELLED;
-        const pj_status_t status = attempt(key->sock, &pending);
-        if (status == PJ_SUCCESS)
-            *length = pending.done;
-        if (status != PJ_STATUS_WOULD_BLOCK)
-            return status;
-    }
-    return enqueue(key, op_key, pending);
-}
-
-pj_status_t start_send(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key, pj_ioqueue_pending pending, int64_t* length)
-{
-    const bool whole = pending.flags & PJ_IOQUEUE_SEND_ALL && key->type == PJ_SOCK_STREAM;
-    std::unique_lock<std::mutex> order(key->whole_send, std::defer_lock);
+    const bool whole = is_send(pending) && pending.flags & PJ_IOQUEUE_SEND_ALL && key->type == PJ_SOCK_STREAM;
+    std::unique_lock order(key->whole_send, std::defer_lock);
     if (whole)
         order.lock();
+    const socket_hold hold = hold_socket(key);
+    if (!hold)
+        return PJ_ECANCELLED;
 
-    if (!key->sends_wait) {
-        const socket_hold hold(key);
-        if (!hold)
-            return PJ_ECANCELLED;
+    const bool has_to_wait = is_send(pending) ? key->sends_wait.load() : pending.flags & PJ_IOQUEUE_ALWAYS_ASYNC;
+    if (!has_to_wait) {
         pj_status_t status;
         do {
             status = attempt(key->sock, &pending);
@@ -316,7 +277,7 @@ pj_status_t start_send(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key, pj_io
     return enqueue(key, op_key, pending);
 }
 
-// ---- completing operations: every function here needs the key's lock ----
+// ---- completing operations: only the poll that serves the key does this, and it holds the socket ----
 
 /// What a poll has to tell the owner of a key.
 struct completion {
@@ -396,42 +357,18 @@ bool complete_send(pj_ioqueue_key_t* key, completion* done)
         return true;
 
     *done = {completion::WRITE, op_key, status == PJ_SUCCESS ? pending.done : -status};
-    if (status != PJ_SUCCESS)
-        PJ_LOG(1, SENDER, "queued sendto()/send() failed: %d", status);
     const pj_lock_guard lock(key->queue->lock);
     end_send(key, op_key, status);
     return true;
 }
 
-/// Without the key's lock when callbacks may run concurrently.
-void tell(pj_ioqueue_key_t* key, const completion& done)
-{
-    const pj_ioqueue_callback& callback = key->callback;
-    if (key->closing)
-        return;
-    if (done.kind == completion::READ && callback.on_read_complete)
-        callback.on_read_complete(key, done.op_key, done.result);
-    if (done.kind == completion::WRITE && callback.on_write_complete)
-        callback.on_write_complete(key, done.op_key, done.result);
-    if (done.kind == completion::CONNECT && callback.on_connect_complete)
-        callback.on_connect_complete(key, static_cast<pj_status_t>(done.result));
-}
-
-/// A key's lock for the standard guards.
-struct key_mutex {
-    pj_lock_t* object;
-    void lock() { pj_lock_acquire(object); }
-    bool try_lock() { return pj_lock_tryacquire(object) == PJ_SUCCESS; }
-    void unlock() { pj_lock_release(object); }
-};
-using key_guard = std::unique_lock<key_mutex>;
-
 /// Completes what a report allows, at most `room` events, and returns their number.
 int complete_ready(pj_ioqueue_key_t* key, uint32_t events, int room, completion* written, completion* read)
 {
-    int processed = 0;
-    if (key->closing || room == 0)
+    const socket_hold hold = hold_socket(key);
+    if (!hold || room == 0)
         return 0;
+    int processed = 0;
     if (events & PJ_OS_POLL_WRITE)
         processed += key->connecting ? complete_connect(key, written) : complete_send(key, written);
     if (events & PJ_OS_POLL_READ && processed < room)
@@ -439,54 +376,88 @@ int complete_ready(pj_ioqueue_key_t* key, uint32_t events, int room, completion*
     return processed;
 }
 
-/// Lets the socket be reported again, also for what was left over.
-void end_service(pj_ioqueue_key_t* key, key_guard* guard)
+// ---- polling ----
+
+/// The key that a report is about, now served by the caller; none when the report has been overtaken.
+pj_ioqueue_key_t* claim(pj_ioqueue_t* queue, uint64_t token)
 {
-    if (guard->owns_lock())
-        guard->unlock();
+    const pj_lock_guard lock(queue->lock);
+    pj_ioqueue_key_t* key = queue->keys[token % PJ_IOQUEUE_MAX_HANDLES];
+    if (token == 0 || key->watch_token != token)
+        return nullptr;
+    key->watch_token = 0;
+    key->served = true;
+    ++key->references;
+    return key;
+}
+
+/// Runs the callbacks. One that closes the socket is the last.
+void tell(pj_ioqueue_key_t* key, const completion& written, const completion& read)
+{
+    const pj_ioqueue_callback& callback = key->callback;
+    if (written.kind == completion::WRITE && written.result < 0)
+        PJ_LOG(1, SENDER, "queued sendto()/send() failed: %d", static_cast<int>(-written.result));
+    if (written.kind == completion::CONNECT && callback.on_connect_complete && !key->closing)
+        callback.on_connect_complete(key, static_cast<pj_status_t>(written.result));
+    if (written.kind == completion::WRITE && callback.on_write_complete && !key->closing)
+        callback.on_write_complete(key, written.op_key, written.result);
+    if (read.kind == completion::READ && callback.on_read_complete && !key->closing)
+        callback.on_read_complete(key, read.op_key, read.result);
+}
+
+/// Lets the socket be reported again, also for what was left over.
+void end_service(pj_ioqueue_key_t* key)
+{
     const pj_lock_guard lock(key->queue->lock);
     key->served = false;
     watch(key);
 }
 
-/// Completes operations of a claimed key and runs their callbacks. A key that someone else has locked is left for the
-/// next poll. Returns the number of events processed.
-int serve(pj_ioqueue_key_t* key, uint32_t events, int room)
+/// A key's lock for the standard guard.
+struct key_mutex {
+    pj_lock_t* object;
+    bool try_lock() { return pj_lock_tryacquire(object) == PJ_SUCCESS; }
+    void unlock() { pj_lock_release(object); }
+};
+
+/// Completes operations of the reported socket and runs their callbacks. Returns the number of events processed.
+int serve(pj_ioqueue_t* queue, const pj_os_poll_report& report, int room)
 {
-    key_mutex mutex{key->lock};
-    key_guard guard(mutex, std::try_to_lock);
-    completion written;
-    completion read;
-    const int processed = guard ? complete_ready(key, events, room, &written, &read) : 0;
+    pj_ioqueue_key_t* key = claim(queue, report.token);
+    if (!key)
+        return 0;
 
     const bool concurrent = key->allow_concurrency;
+    int processed = 0;
+    completion written;
+    completion read;
+    {
+        // When the owner has locked the key, its events are left for the next poll.
+        key_mutex mutex{key->lock};
+        const std::unique_lock guard(mutex, std::try_to_lock);
+        if (guard)
+            processed = complete_ready(key, report.events, room, &written, &read);
+        if (!concurrent)
+            tell(key, written, read);
+    }
+    end_service(key);
     if (concurrent)
-        end_service(key, &guard);
-    tell(key, written);
-    tell(key, read);
-    if (!concurrent)
-        end_service(key, &guard);
+        tell(key, written, read);
+    const pj_lock_guard lock(queue->lock);
+    drop_reference(key);
     return processed;
 }
 
-int serve_all(pj_ioqueue_t* queue, const pj_os_poll_report* reports, int count)
+int poll_once(pj_ioqueue_t* queue, const pj_time_val& timeout)
 {
-    pj_ioqueue_key_t* keys[PJ_IOQUEUE_MAX_EVENTS];
-    {
-        const pj_lock_guard lock(queue->lock);
-        for (int i = 0; i < count; ++i)
-            keys[i] = claim(queue, reports[i].token);
-    }
-    int processed = 0;
-    for (int i = 0; i < count; ++i) {
-        if (keys[i])
-            processed += serve(keys[i], reports[i].events, PJ_IOQUEUE_MAX_EVENTS - processed);
-    }
-    const pj_lock_guard lock(queue->lock);
-    for (int i = 0; i < count; ++i) {
-        if (keys[i])
-            drop_reference(keys[i]);
-    }
+    // What this poll takes has to wait for its callbacks. Other polls can run the rest meanwhile.
+    const int room = queue->polls++ == 0 ? PJ_IOQUEUE_MAX_EVENTS : 1;
+    pj_os_poll_report reports[PJ_IOQUEUE_MAX_EVENTS];
+    const int count = pj_os_poll_wait(queue->poller, reports, room, timeout);
+    int processed = count < 0 ? count : 0;
+    for (int i = 0; i < count; ++i)
+        processed += serve(queue, reports[i], PJ_IOQUEUE_MAX_EVENTS - processed);
+    --queue->polls;
     return processed;
 }
 
@@ -496,6 +467,8 @@ bool anything_pending(pj_ioqueue_t* queue)
     return std::any_of(queue->keys, queue->keys + queue->key_count,
                        [](const pj_ioqueue_key_t* key) { return key->served || key->watch_token != 0; });
 }
+
+// ---- making the queue ----
 
 void destroy_keys(pj_ioqueue_t* queue)
 {
@@ -582,15 +555,14 @@ int pj_ioqueue_poll(pj_ioqueue_t* queue, const pj_time_val* timeout)
 {
     if (!queue)
         return -pj_invalid_arg();
-    if (!timeout && !anything_pending(queue))
-        return 0;
+    if (timeout)
+        return poll_once(queue, *timeout);
 
-    // What this poll takes has to wait for its callbacks. Other polls can run the rest meanwhile.
-    const int room = queue->polls++ == 0 ? PJ_IOQUEUE_MAX_EVENTS : 1;
-    pj_os_poll_report reports[PJ_IOQUEUE_MAX_EVENTS];
-    const int count = pj_os_poll_wait(queue->poller, reports, room, timeout);
-    const int processed = count > 0 ? serve_all(queue, reports, count) : count;
-    --queue->polls;
+    // A closed socket wakes nobody, not even when it was the last.
+    constexpr pj_time_val A_WHILE = {1, 0};
+    int processed = 0;
+    while (processed == 0 && anything_pending(queue))
+        processed = poll_once(queue, A_WHILE);
     return processed;
 }
 
@@ -629,25 +601,22 @@ pj_status_t pj_ioqueue_unregister(pj_ioqueue_key_t* key)
 {
     if (!key)
         return pj_invalid_arg();
+    if (key->closing.exchange(true))
+        return PJ_SUCCESS;
 
-    // Ends the callback of another thread, and keeps polls from the operations that are about to be forgotten.
-    key_mutex mutex{key->lock};
-    key_guard guard(mutex);
-    pj_ioqueue_t* queue = key->queue;
     const pj_sock_t sock = key->sock;
     size_t active_count;
     {
+        const std::unique_lock alone(key->socket_use);
+        pj_ioqueue_t* queue = key->queue;
         const pj_lock_guard lock(queue->lock);
-        if (key->closing)
-            return PJ_SUCCESS;
-        key->closing = true;
         key->watch_token = 0;
         forget_pending(key);
         pj_os_poll_remove(queue->poller, sock);
+        pj_sock_close(sock);
         active_count = --queue->active_count;
+        drop_reference(key);
     }
-    release_socket(key);
-    guard.unlock();
     PJ_LOG(4, SENDER, "pj_ioqueue_unregister: removed socket %d for key %p remaining count %zu", sock,
            static_cast<void*>(key), active_count);
     return PJ_SUCCESS;
@@ -711,27 +680,18 @@ pj_status_t pj_ioqueue_recv(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key, 
 {
     if (!key || !op_key || !buffer || !length)
         return pj_invalid_arg();
-    pj_ioqueue_pending pending;
-    pending.operation = PJ_IOQUEUE_OP_RECV;
-    pending.flags = flags;
-    pending.buffer = static_cast<unsigned char*>(buffer);
-    pending.size = *length;
-    return start_receive(key, op_key, pending, length);
+    return start(key, op_key, describe(PJ_IOQUEUE_OP_RECV, buffer, *length, flags), length);
 }
 
 pj_status_t pj_ioqueue_recvfrom(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key, void* buffer, int64_t* length,
                                 uint32_t flags, pj_sockaddr* source, int* source_length)
 {
-    if (!key || !op_key || !buffer || !length)
+    if (!key || !op_key || !buffer || !length || !source || !source_length)
         return pj_invalid_arg();
-    pj_ioqueue_pending pending;
-    pending.operation = PJ_IOQUEUE_OP_RECV_FROM;
-    pending.flags = flags;
-    pending.buffer = static_cast<unsigned char*>(buffer);
-    pending.size = *length;
-    pending.source = source;
-    pending.source_length = source_length;
-    return start_receive(key, op_key, pending, length);
+    pj_ioqueue_pending operation = describe(PJ_IOQUEUE_OP_RECV_FROM, buffer, *length, flags);
+    operation.source = source;
+    operation.source_length = source_length;
+    return start(key, op_key, operation, length);
 }
 
 pj_status_t pj_ioqueue_send(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key, const void* data, int64_t* length,
@@ -739,12 +699,7 @@ pj_status_t pj_ioqueue_send(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key, 
 {
     if (!key || !op_key || !data || !length)
         return pj_invalid_arg();
-    pj_ioqueue_pending pending;
-    pending.operation = PJ_IOQUEUE_OP_SEND;
-    pending.flags = flags;
-    pending.buffer = static_cast<unsigned char*>(const_cast<void*>(data));
-    pending.size = *length;
-    return start_send(key, op_key, pending, length);
+    return start(key, op_key, describe(PJ_IOQUEUE_OP_SEND, data, *length, flags), length);
 }
 
 pj_status_t pj_ioqueue_sendto(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key, const void* data, int64_t* length,
@@ -754,32 +709,26 @@ pj_status_t pj_ioqueue_sendto(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key
         return pj_invalid_arg();
     if (destination_length > static_cast<int>(sizeof(pj_sockaddr)))
         return pj_invalid_arg(PJ_EBUG);
-    pj_ioqueue_pending pending;
-    pending.operation = PJ_IOQUEUE_OP_SEND_TO;
-    pending.flags = flags;
-    pending.buffer = static_cast<unsigned char*>(const_cast<void*>(data));
-    pending.size = *length;
-    pending.destination = *destination;
-    pending.destination_length = destination_length;
-    return start_send(key, op_key, pending, length);
+    pj_ioqueue_pending operation = describe(PJ_IOQUEUE_OP_SEND_TO, data, *length, flags);
+    operation.destination = *destination;
+    operation.destination_length = destination_length;
+    return start(key, op_key, operation, length);
 }
 
 pj_status_t pj_ioqueue_connect(pj_ioqueue_key_t* key, const pj_sockaddr* address, int address_length)
 {
     if (!key || !address || address_length <= 0)
         return pj_invalid_arg();
+    const socket_hold hold = hold_socket(key);
+    if (!hold)
+        return PJ_ECANCELLED;
     if (key->connecting)
         return PJ_EPENDING;
 
-    const socket_hold hold(key);
-    if (!hold)
-        return PJ_ECANCELLED;
     const pj_status_t status = pj_sock_connect(key->sock, address, address_length);
     if (status != PJ_STATUS_WOULD_BLOCK)
         return status;
     const pj_lock_guard lock(key->queue->lock);
-    if (key->closing)
-        return PJ_ECANCELLED;
     key->connecting = true;
     watch(key);
     return PJ_EPENDING;

@@ -14,11 +14,9 @@ namespace {
 /// Reports that one call takes from the kernel at most.
 constexpr int MAX_REPORTS = 16;
 
-int milliseconds(const pj_time_val* timeout)
+int milliseconds(const pj_time_val& time)
 {
-    if (!timeout)
-        return -1;
-    const int64_t msec = int64_t{timeout->sec} * 1000 + timeout->msec;
+    const int64_t msec = int64_t{time.sec} * 1000 + time.msec;
     return static_cast<int>(std::clamp<int64_t>(msec, 0, std::numeric_limits<int>::max()));
 }
 
@@ -59,7 +57,7 @@ void pj_os_poll_remove(int poller, pj_sock_t sock)
     epoll_ctl(poller, EPOLL_CTL_DEL, sock, nullptr);
 }
 
-int pj_os_poll_wait(int poller, pj_os_poll_report* reports, int room, const pj_time_val* timeout)
+int pj_os_poll_wait(int poller, pj_os_poll_report* reports, int room, const pj_time_val& timeout)
 {
     epoll_event events[MAX_REPORTS];
     const int count = epoll_wait(poller, events, std::min(room, MAX_REPORTS), milliseconds(timeout));

@@ -20,13 +20,12 @@ struct pj_os_poll_report {
 pj_status_t pj_os_poll_create(int* poller);
 void pj_os_poll_destroy(int poller);
 
-/// Adds a socket that nobody watches yet.
+/// Adds a socket that nobody watches yet. A stream without a connection is reported once all the same, with token 0.
 pj_status_t pj_os_poll_add(int poller, pj_sock_t sock);
 /// Reports the socket to one waiting thread, once, as soon as it is ready for any of the events. This replaces an
 /// earlier watch that has not been reported.
 void pj_os_poll_watch(int poller, pj_sock_t sock, uint32_t events, uint64_t token);
 void pj_os_poll_remove(int poller, pj_sock_t sock);
 
-/// Waits for reports: at least one, unless the timeout passes or a signal comes. No timeout is no limit. Returns their
-/// number or minus a status.
-int pj_os_poll_wait(int poller, pj_os_poll_report* reports, int room, const pj_time_val* timeout);
+/// Waits for a report, unless the timeout passes or a signal comes. Returns the number of reports or minus a status.
+int pj_os_poll_wait(int poller, pj_os_poll_report* reports, int room, const pj_time_val& timeout);
