@@ -6,7 +6,7 @@
 #include <pj/status.h>
 #include <pjlib-util/errors.h>
 
-TEST(base64, decodes)
+TEST(Base64, Decodes)
 {
     const struct {
         std::string input;
@@ -32,7 +32,7 @@ TEST(base64, decodes)
     }
 }
 
-TEST(base64, refuses_too_little_room)
+TEST(Base64, RefusesTooLittleRoom)
 {
     char input[] = "YWJj";
     const pj_str_t text = {input, 4};
@@ -41,7 +41,7 @@ TEST(base64, refuses_too_little_room)
     EXPECT_EQ(pj_base64_decode(&text, output, &length), PJ_ETOOSMALL);
 }
 
-TEST(utility_errors, have_texts)
+TEST(UtilityErrors, HaveTexts)
 {
     ASSERT_EQ(pjlib_util_init(), PJ_SUCCESS);
     char buffer[80];

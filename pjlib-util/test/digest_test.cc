@@ -21,7 +21,7 @@ std::string hex(const uint8_t (&digest)[PJ_SHA1_DIGEST_SIZE])
 
 }  // namespace
 
-TEST(digests, sha1_of_published_messages)
+TEST(Digests, Sha1OfPublishedMessages)
 {
     const struct {
         std::string message;
@@ -46,7 +46,7 @@ TEST(digests, sha1_of_published_messages)
 }
 
 /// The cases of RFC 2202.
-TEST(digests, hmac_sha1_of_published_messages)
+TEST(Digests, HmacSha1OfPublishedMessages)
 {
     const struct {
         std::string key;
@@ -66,7 +66,7 @@ TEST(digests, hmac_sha1_of_published_messages)
     }
 }
 
-TEST(digests, hmac_sha1_leaves_no_key_behind)
+TEST(Digests, HmacSha1LeavesNoKeyBehind)
 {
     pj_hmac_sha1_context context;
     uint8_t digest[PJ_SHA1_DIGEST_SIZE];
@@ -76,7 +76,7 @@ TEST(digests, hmac_sha1_leaves_no_key_behind)
     EXPECT_EQ(std::string(bytes, sizeof context), std::string(sizeof context, '\0'));
 }
 
-TEST(digests, crcs_have_their_published_check_values)
+TEST(Digests, CrcsHaveTheirPublishedCheckValues)
 {
     EXPECT_EQ(pj_crc32_calc("", 0), 0u);
     EXPECT_EQ(pj_crc32_calc("123456789", 9), 0xCBF43926);

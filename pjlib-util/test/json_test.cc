@@ -83,7 +83,7 @@ std::string nested(size_t levels)
 
 }  // namespace
 
-TEST(json_reader, reads)
+TEST(JsonReader, Reads)
 {
     const struct {
         std::string_view text;
@@ -114,7 +114,7 @@ TEST(json_reader, reads)
     EXPECT_EQ(parse("{} rest").left, 4u);
 }
 
-TEST(json_reader, refuses_and_tells_where)
+TEST(JsonReader, RefusesAndTellsWhere)
 {
     using namespace std::string_view_literals;
     const struct {
@@ -144,7 +144,7 @@ TEST(json_reader, refuses_and_tells_where)
     }
 }
 
-TEST(json_reader, refuses_a_document_cut_anywhere)
+TEST(JsonReader, RefusesADocumentCutAnywhere)
 {
     const std::string_view text = R"({"a": [1, -2.5, "b", true, null], "c": {"d": "e\u0041\\"}})";
     ASSERT_TRUE(parse(text).ok);
@@ -152,14 +152,14 @@ TEST(json_reader, refuses_a_document_cut_anywhere)
         EXPECT_FALSE(parse(text.substr(0, length)).ok) << length;
 }
 
-TEST(json_reader, limits_the_depth)
+TEST(JsonReader, LimitsTheDepth)
 {
     EXPECT_TRUE(parse(nested(PJ_JSON_MAX_DEPTH)).ok);
     EXPECT_FALSE(parse(nested(PJ_JSON_MAX_DEPTH + 1)).ok);
     EXPECT_FALSE(parse(nested(1'000'000)).ok);
 }
 
-TEST(json_reader, fails_when_the_pool_is_exhausted)
+TEST(JsonReader, FailsWhenThePoolIsExhausted)
 {
     alignas(8) char memory[1024];
     pj_pool_t* pool = pj_pool_create_on_buf("small", memory, sizeof memory);
@@ -168,7 +168,7 @@ TEST(json_reader, fails_when_the_pool_is_exhausted)
     EXPECT_EQ(pj_json_parse(pool, text.data(), &size, nullptr), nullptr);
 }
 
-TEST(json_writer, keeps_the_layout_of_stored_files)
+TEST(JsonWriter, KeepsTheLayoutOfStoredFiles)
 {
     pj_json_elem root, record, time, value, list, one, two, empty;
     const pj_str_t root_name = str("KO_STORAGE_ROOT_NODE"), record_name = str("call"), time_name = str("at"),
@@ -212,7 +212,7 @@ TEST(json_writer, keeps_the_layout_of_stored_files)
     EXPECT_EQ(buffer.data(), expected);
 }
 
-TEST(json_writer, writes_numbers)
+TEST(JsonWriter, WritesNumbers)
 {
     const struct {
         float number;
@@ -233,7 +233,7 @@ TEST(json_writer, writes_numbers)
     }
 }
 
-TEST(json_writer, escapes_every_byte_so_that_it_reads_back)
+TEST(JsonWriter, EscapesEveryByteSoThatItReadsBack)
 {
     std::string bytes;
     for (int byte = 0; byte < 256; ++byte)
@@ -247,7 +247,7 @@ TEST(json_writer, escapes_every_byte_so_that_it_reads_back)
     EXPECT_EQ(parse(text).tree, describe(&elem));
 }
 
-TEST(json_writer, stops_at_the_first_failure)
+TEST(JsonWriter, StopsAtTheFirstFailure)
 {
     const pj_str_t name = str("n");
     pj_json_elem elem;

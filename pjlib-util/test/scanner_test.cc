@@ -20,7 +20,7 @@ struct scanned {
 
 }  // namespace
 
-TEST(scanner, has_32_sets_in_a_buffer)
+TEST(Scanner, Has32SetsInABuffer)
 {
     pj_cis_buf_t buf;
     pj_cis_buf_init(&buf);
@@ -34,7 +34,7 @@ TEST(scanner, has_32_sets_in_a_buffer)
     EXPECT_FALSE(pj_cis_match(&sets[30], 'a'));
 }
 
-TEST(scanner, skips_the_white_space_that_was_asked_for)
+TEST(Scanner, SkipsTheWhiteSpaceThatWasAskedFor)
 {
     const struct {
         uint32_t flags;
@@ -56,7 +56,7 @@ TEST(scanner, skips_the_white_space_that_was_asked_for)
     }
 }
 
-TEST(scanner, splits_a_text_into_tokens)
+TEST(Scanner, SplitsATextIntoTokens)
 {
     pj_cis_buf_t buf;
     pj_cis_buf_init(&buf);
@@ -81,7 +81,7 @@ TEST(scanner, splits_a_text_into_tokens)
     EXPECT_THROW(pj_scan_get_char(&s.scanner), pj_exception);
 }
 
-TEST(scanner, ends_a_quote_at_the_first_quote_that_is_not_escaped)
+TEST(Scanner, EndsAQuoteAtTheFirstQuoteThatIsNotEscaped)
 {
     const struct {
         const char* text;

@@ -5,7 +5,7 @@
 #include <cmath>
 #include <vector>
 
-TEST(rtt_average, follows_the_samples)
+TEST(RttAverage, FollowsTheSamples)
 {
     struct {
         uint32_t average;
@@ -29,7 +29,7 @@ TEST(rtt_average, follows_the_samples)
     }
 }
 
-TEST(peak_counter, counts_a_fall_after_a_rise)
+TEST(PeakCounter, CountsAFallAfterARise)
 {
     struct {
         std::vector<uint32_t> series;

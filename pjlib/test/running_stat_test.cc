@@ -9,7 +9,7 @@
 #include <pj/time.h>
 #include <testing/test_pool.h>
 
-TEST(running_stat, summarises_its_samples)
+TEST(RunningStat, SummarisesItsSamples)
 {
     running_stat stat;
     running_stat_add(&stat, -7);
@@ -29,7 +29,7 @@ TEST(running_stat, summarises_its_samples)
     EXPECT_NEAR(stat.variance_accumulator, 48.75, 3);  // each term is cut to an integer
 }
 
-TEST(running_stat, writes_samples_until_the_file_fails)
+TEST(RunningStat, WritesSamplesUntilTheFileFails)
 {
     test_pool pool;
     const std::string path = testing::TempDir() + "running_stat_samples";

@@ -23,7 +23,7 @@ pj_timestamp at_ms(uint32_t ms)
 
 }  // namespace
 
-TEST(sliding_window_meter, tells_a_rate_once_eight_slots_have_passed)
+TEST(SlidingWindowMeter, TellsARateOnceEightSlotsHavePassed)
 {
     sliding_window_meter meter;
     sliding_window_meter_init(&meter, 1000);
@@ -45,7 +45,7 @@ TEST(sliding_window_meter, tells_a_rate_once_eight_slots_have_passed)
     EXPECT_EQ(sliding_window_meter_get_rate(&meter, &later), 0u);
 }
 
-TEST(sliding_window_ratio, forgets_what_is_older_than_its_window)
+TEST(SlidingWindowRatio, ForgetsWhatIsOlderThanItsWindow)
 {
     test_pool pool;
     sliding_window_ratio* ratio = nullptr;
@@ -60,7 +60,7 @@ TEST(sliding_window_ratio, forgets_what_is_older_than_its_window)
     EXPECT_EQ(ratio->total.a, 10u);
 }
 
-TEST(media_helpers, measure_the_level_of_a_frame)
+TEST(MediaHelpers, MeasureTheLevelOfAFrame)
 {
     const auto level = [](int16_t sample) {
         std::vector<int16_t> samples(160, sample);
@@ -79,7 +79,7 @@ TEST(media_helpers, measure_the_level_of_a_frame)
     EXPECT_EQ(pjmedia_frame_audio_level(&empty), 127);
 }
 
-TEST(media_helpers, combine_transport_types)
+TEST(MediaHelpers, CombineTransportTypes)
 {
     const struct {
         int first, second, combined;
@@ -90,7 +90,7 @@ TEST(media_helpers, combine_transport_types)
     }
 }
 
-TEST(media_helpers, map_network_types_to_rule_bits)
+TEST(MediaHelpers, MapNetworkTypesToRuleBits)
 {
     EXPECT_EQ(network_type_to_rule_bit(1), 2);
     EXPECT_EQ(network_type_to_rule_bit(11), 22);
@@ -98,7 +98,7 @@ TEST(media_helpers, map_network_types_to_rule_bits)
     EXPECT_EQ(network_type_to_rule_bit(-1), 0);
 }
 
-TEST(real_time_clock, counts_as_ntp_does)
+TEST(RealTimeClock, CountsAsNtpDoes)
 {
     const system_time time = {0, 500'000};
     EXPECT_EQ(ntp_time_from_system(time).seconds, 2'208'988'800u);

@@ -12,7 +12,7 @@
 #include <pj/status.h>
 #include <pj/time.h>
 
-TEST(foundation_errors, have_texts)
+TEST(FoundationErrors, HaveTexts)
 {
     ASSERT_EQ(foundation_register_strerror(), PJ_SUCCESS);
     char buffer[80];
@@ -21,7 +21,7 @@ TEST(foundation_errors, have_texts)
     EXPECT_EQ(pj_str_view(foundation_strerror(KO_EUNDEFINED, buffer, 5)), "ERROR");
 }
 
-TEST(parse, reads_integers)
+TEST(Parse, ReadsIntegers)
 {
     struct {
         const char* text;
@@ -56,7 +56,7 @@ TEST(parse, reads_integers)
     EXPECT_EQ(wide, std::numeric_limits<uint64_t>::max());
 }
 
-TEST(parse, reads_floats)
+TEST(Parse, ReadsFloats)
 {
     float value = 0;
     EXPECT_TRUE(ko_parse_float(&value, " -1.5e2 ms"));
@@ -66,7 +66,7 @@ TEST(parse, reads_floats)
     EXPECT_EQ(value, -150);
 }
 
-TEST(jid_short_for_log, shows_the_end_of_a_user)
+TEST(JidShortForLog, ShowsTheEndOfAUser)
 {
     const std::string domain = "@" + std::string(KO_SERVICE_USER_DOMAIN);
     const std::pair<std::string, std::string> cases[] = {
@@ -81,7 +81,7 @@ TEST(jid_short_for_log, shows_the_end_of_a_user)
         EXPECT_EQ(ko_jid_short_for_log(jid.c_str()), shown);
 }
 
-TEST(id, is_unset_when_all_bytes_are)
+TEST(Id, IsUnsetWhenAllBytesAre)
 {
     uint8_t id[12] = {};
     EXPECT_FALSE(ko_id_is_unset(id, sizeof id));
@@ -91,7 +91,7 @@ TEST(id, is_unset_when_all_bytes_are)
     EXPECT_FALSE(ko_id_is_unset(id, sizeof id));
 }
 
-TEST(stopwatch, adds_its_time_once)
+TEST(Stopwatch, AddsItsTimeOnce)
 {
     ko_stopwatch watch;
     ASSERT_EQ(ko_stopwatch_start(&watch), PJ_SUCCESS);
@@ -105,7 +105,7 @@ TEST(stopwatch, adds_its_time_once)
     EXPECT_EQ(total, stopped_at);
 }
 
-TEST(buffer, gives_only_what_lies_inside)
+TEST(Buffer, GivesOnlyWhatLiesInside)
 {
     const uint8_t bytes[60] = {1, 2, 3};
     const ko_buffer view{bytes, sizeof bytes};

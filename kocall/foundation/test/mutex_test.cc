@@ -31,7 +31,7 @@ std::thread start(Work work)
 
 std::string logged;
 
-class ordered_mutexes : public testing::Test {
+class OrderedMutexes : public testing::Test {
 protected:
     void SetUp() override
     {
@@ -57,7 +57,7 @@ protected:
 
 }  // namespace
 
-TEST_F(ordered_mutexes, report_what_breaks_the_order_and_lock_all_the_same)
+TEST_F(OrderedMutexes, ReportWhatBreaksTheOrderAndLockAllTheSame)
 {
     struct {
         const char* steps;  ///< "+3": lock slot 3, "-3": unlock it
@@ -85,7 +85,7 @@ TEST_F(ordered_mutexes, report_what_breaks_the_order_and_lock_all_the_same)
     }
 }
 
-TEST_F(ordered_mutexes, log_who_holds_what)
+TEST_F(OrderedMutexes, LogWhoHoldsWhat)
 {
     const pj_log_func writer = pj_log_get_log_func();
     pj_log_set_log_func([](int, const char* text, int length) { logged.append(text, static_cast<size_t>(length)); });
@@ -102,7 +102,7 @@ TEST_F(ordered_mutexes, log_who_holds_what)
     ko_os_take_first_error();
 }
 
-TEST_F(ordered_mutexes, protect_also_when_the_order_is_wrong)
+TEST_F(OrderedMutexes, ProtectAlsoWhenTheOrderIsWrong)
 {
     int counter = 0;
     const auto count = [&] {
@@ -126,7 +126,7 @@ TEST_F(ordered_mutexes, protect_also_when_the_order_is_wrong)
     EXPECT_EQ(ko_os_take_first_error(), KO_FIRST_ERROR_LOCK_ORDER);
 }
 
-TEST_F(ordered_mutexes, stay_with_their_holder)
+TEST_F(OrderedMutexes, StayWithTheirHolder)
 {
     ko_mutex* mutex = mutexes[KO_MUTEX_CALL_INFO];
     ko_mutex_lock_n(mutex, 3);
@@ -152,7 +152,7 @@ TEST_F(ordered_mutexes, stay_with_their_holder)
     start([&] { ko_mutex_guard guard(mutex); }).join();
 }
 
-TEST_F(ordered_mutexes, know_holders_that_have_no_thread_record)
+TEST_F(OrderedMutexes, KnowHoldersThatHaveNoThreadRecord)
 {
     ko_mutex* mutex = mutexes[KO_MUTEX_TRANSPORT_RX];
     std::thread([&] {
@@ -167,7 +167,7 @@ TEST_F(ordered_mutexes, know_holders_that_have_no_thread_record)
     }).join();
 }
 
-TEST(ordered_mutex, may_come_and_go_while_others_are_checked)
+TEST(OrderedMutex, MayComeAndGoWhileOthersAreChecked)
 {
     ASSERT_EQ(pj_init(), PJ_SUCCESS);
     // Two transports at a time: one gets the slots, the other's mutexes are not tested.
@@ -194,7 +194,7 @@ TEST(ordered_mutex, may_come_and_go_while_others_are_checked)
     EXPECT_NE(ko_os_take_first_error(), 0);
 }
 
-TEST(wait_until_all_zero, ends_with_the_counters_or_the_time)
+TEST(WaitUntilAllZero, EndsWithTheCountersOrTheTime)
 {
     std::atomic<int32_t> busy{1};
     std::atomic<int32_t> idle{0};

@@ -7,7 +7,7 @@ namespace {
 constexpr uint16_t POLYNOMIAL = 0x1021;
 
 /// What each byte leaves behind, most significant bit first.
-constexpr auto table = [] {
+constexpr auto TABLE = [] {
     std::array<uint16_t, 256> entries{};
     for (uint32_t byte = 0; byte < entries.size(); ++byte) {
         uint32_t crc = byte << 8;
@@ -31,6 +31,6 @@ void crc16_ccitt_update(uint16_t* state, const void* data, size_t length)
     const auto* bytes = static_cast<const uint8_t*>(data);
     uint16_t crc = *state;
     for (size_t i = 0; i < length; ++i)
-        crc = static_cast<uint16_t>(crc << 8 ^ table[(crc >> 8 ^ bytes[i]) & 0xFF]);
+        crc = static_cast<uint16_t>(crc << 8 ^ TABLE[(crc >> 8 ^ bytes[i]) & 0xFF]);
     *state = crc;
 }

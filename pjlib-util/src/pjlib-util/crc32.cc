@@ -8,7 +8,7 @@ namespace {
 constexpr uint32_t POLYNOMIAL = 0xEDB88320;
 
 /// What each byte leaves behind, least significant bit first.
-constexpr auto table = [] {
+constexpr auto TABLE = [] {
     std::array<uint32_t, 256> entries{};
     for (uint32_t byte = 0; byte < entries.size(); ++byte) {
         uint32_t crc = byte;
@@ -31,7 +31,7 @@ uint32_t pj_crc32_update(pj_crc32_context* context, const void* data, size_t len
     const auto* bytes = static_cast<const uint8_t*>(data);
     uint32_t crc = ~context->crc;
     for (size_t i = 0; i < length; ++i)
-        crc = crc >> 8 ^ table[(crc ^ bytes[i]) & 0xFF];
+        crc = crc >> 8 ^ TABLE[(crc ^ bytes[i]) & 0xFF];
     context->crc = ~crc;
     return context->crc;
 }

@@ -15,11 +15,11 @@ std::atomic<int32_t> pj_log_max_level{4};
 
 namespace {
 
-constexpr size_t sender_width = 22;
-constexpr size_t thread_width = 12;
+constexpr size_t SENDER_WIDTH = 22;
+constexpr size_t THREAD_WIDTH = 12;
 
-constexpr std::string_view level_texts[] = {"FATAL:", "ERROR:", " WARN:", " INFO:", "DEBUG:", "TRACE:", "DETRC:"};
-constexpr std::string_view day_names[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
+constexpr std::string_view LEVEL_TEXTS[] = {"FATAL:", "ERROR:", " WARN:", " INFO:", "DEBUG:", "TRACE:", "DETRC:"};
+constexpr std::string_view DAY_NAMES[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
 
 thread_local constinit bool suspended = false;
 
@@ -96,16 +96,16 @@ void log_line::add_prefix(uint32_t flags, int level, const char* sender)
         add(':');
     }
     if (flags & PJ_DECOR_LEVEL_TEXT)
-        add(level_texts[std::min<size_t>(static_cast<size_t>(level), std::size(level_texts) - 1)]);
+        add(LEVEL_TEXTS[std::min<size_t>(static_cast<size_t>(level), std::size(LEVEL_TEXTS) - 1)]);
     add_time(flags);
     if (flags & PJ_DECOR_SENDER) {
         separate();
-        add_column(sender, sender_width);
+        add_column(sender, SENDER_WIDTH);
     }
     if (flags & PJ_DECOR_THREAD_NAME) {
         const pj_thread_t* thread = pj_thread_this();
         add(' ');
-        add_column(thread ? pj_thread_get_name(thread) : "", thread_width);
+        add_column(thread ? pj_thread_get_name(thread) : "", THREAD_WIDTH);
     }
     if (flags & ~PJ_DECOR_NEWLINE)
         add(' ');
@@ -125,7 +125,7 @@ void log_line::add_time(uint32_t flags)
     pj_time_decode(&now, &time);
 
     if (flags & PJ_DECOR_WEEKDAY)
-        add(day_names[time.wday]);
+        add(DAY_NAMES[time.wday]);
     if (flags & PJ_DECOR_YEAR) {
         separate();
         add_number(time.year, 1);

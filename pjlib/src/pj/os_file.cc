@@ -15,10 +15,10 @@ struct pj_file_t {
 namespace {
 
 // Each flag carries these bits; the others say what is wanted.
-constexpr uint32_t flag_mark = 0x1100;
-constexpr uint32_t reading = PJ_O_RDONLY & ~flag_mark;
-constexpr uint32_t writing = PJ_O_WRONLY & ~flag_mark;
-constexpr uint32_t appending = PJ_O_APPEND & ~flag_mark;
+constexpr uint32_t FLAG_MARK = 0x1100;
+constexpr uint32_t READING = PJ_O_RDONLY & ~FLAG_MARK;
+constexpr uint32_t WRITING = PJ_O_WRONLY & ~FLAG_MARK;
+constexpr uint32_t APPENDING = PJ_O_APPEND & ~FLAG_MARK;
 
 /// Status of a call that returns -1 on failure.
 pj_status_t status_of(int64_t result)
@@ -29,9 +29,9 @@ pj_status_t status_of(int64_t result)
 /// The platform's form of the flags, or -1 when they make no sense.
 int open_mode(uint32_t flags)
 {
-    if (flags & writing) {
-        const int creation = flags & appending ? O_CREAT : O_CREAT | O_TRUNC;
-        return creation | (flags & reading ? O_RDWR : O_WRONLY);
+    if (flags & WRITING) {
+        const int creation = flags & APPENDING ? O_CREAT : O_CREAT | O_TRUNC;
+        return creation | (flags & READING ? O_RDWR : O_WRONLY);
     }
     return flags == PJ_O_RDONLY ? O_RDONLY : -1;
 }
@@ -95,7 +95,7 @@ pj_status_t pj_file_open(pj_pool_t* pool, const char* path, uint32_t flags, pj_f
     if (file->fd < 0)
         return pj_status_from_os(errno);
 
-    if (flags & appending) {
+    if (flags & APPENDING) {
         const pj_status_t status = pj_file_setpos(file, 0, PJ_SEEK_END);
         if (status != PJ_SUCCESS) {
             pj_file_close(file);

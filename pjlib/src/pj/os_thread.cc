@@ -22,8 +22,8 @@
 
 namespace {
 
-constexpr int max_priority = 15;
-constexpr const char* sender = "os_core_win32";
+constexpr int MAX_PRIORITY = 15;
+constexpr const char* SENDER = "os_core_win32";
 
 enum class join_state : int {
     none,  ///< somebody else's thread, or given up
@@ -87,7 +87,7 @@ static pj_status_t start_runtime()
         return status;
 
     // The line reads the same on every platform.
-    PJ_LOG(4, sender, "pjlib %s for win32 initialized", "2.8");
+    PJ_LOG(4, SENDER, "pjlib %s for win32 initialized", "2.8");
     return PJ_SUCCESS;
 }
 
@@ -189,19 +189,19 @@ pj_status_t pj_thread_destroy(pj_thread_t* thread)
 
 pj_status_t pj_thread_set_prio(pj_thread_t* thread, int prio)
 {
-    if (!thread || prio < -max_priority || prio > max_priority)
+    if (!thread || prio < -MAX_PRIORITY || prio > MAX_PRIORITY)
         return pj_invalid_arg();
 
     thread->os_id.wait(0);
     if (setpriority(PRIO_PROCESS, thread->os_id, -prio) != 0)
-        PJ_PERROR(4, sender, pj_status_from_os(errno), "Thread %s keeps its priority, %d is refused", thread->name,
+        PJ_PERROR(4, SENDER, pj_status_from_os(errno), "Thread %s keeps its priority, %d is refused", thread->name,
                   prio);
     return PJ_SUCCESS;
 }
 
 int pj_thread_get_prio_max()
 {
-    return max_priority;
+    return MAX_PRIORITY;
 }
 
 pj_status_t pj_thread_sleep(uint32_t msec)

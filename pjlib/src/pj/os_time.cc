@@ -12,9 +12,9 @@
 namespace {
 
 /// The counter counts nanoseconds.
-constexpr uint64_t ticks_per_second = 1'000'000'000;
-constexpr uint64_t ticks_per_msec = ticks_per_second / 1000;
-constexpr uint64_t ticks_per_usec = ticks_per_msec / 1000;
+constexpr uint64_t TICKS_PER_SECOND = 1'000'000'000;
+constexpr uint64_t TICKS_PER_MSEC = TICKS_PER_SECOND / 1000;
+constexpr uint64_t TICKS_PER_USEC = TICKS_PER_MSEC / 1000;
 
 uint32_t cut_to_32_bits(double value)
 {
@@ -85,7 +85,7 @@ pj_status_t pj_get_timestamp(pj_timestamp* ts)
     timespec now;
     if (clock_gettime(CLOCK_MONOTONIC, &now) != 0)
         return pj_status_from_os(errno);
-    ts->u64 = static_cast<uint64_t>(now.tv_sec) * ticks_per_second + static_cast<uint64_t>(now.tv_nsec);
+    ts->u64 = static_cast<uint64_t>(now.tv_sec) * TICKS_PER_SECOND + static_cast<uint64_t>(now.tv_nsec);
     return PJ_SUCCESS;
 }
 
@@ -93,7 +93,7 @@ pj_status_t pj_get_timestamp_freq(pj_timestamp* freq)
 {
     if (!freq)
         return pj_invalid_arg();
-    freq->u64 = ticks_per_second;
+    freq->u64 = TICKS_PER_SECOND;
     return PJ_SUCCESS;
 }
 
@@ -104,7 +104,7 @@ double pj_timestamp_diff_double(const pj_timestamp* start, const pj_timestamp* s
 
 double pj_elapsed_msec_double(const pj_timestamp* start, const pj_timestamp* stop)
 {
-    const double msec = pj_timestamp_diff_double(start, stop) / ticks_per_msec;
+    const double msec = pj_timestamp_diff_double(start, stop) / TICKS_PER_MSEC;
     // Readings from two processors may differ a little. More than this is a mistake of the caller's.
     if (msec < -500)
         PJ_LOG(4, "os_timestamp_common", "Elapsed time %f < -500 msec", msec);
@@ -113,7 +113,7 @@ double pj_elapsed_msec_double(const pj_timestamp* start, const pj_timestamp* sto
 
 double pj_elapsed_usec_double(const pj_timestamp* start, const pj_timestamp* stop)
 {
-    const double usec = pj_timestamp_diff_double(start, stop) / ticks_per_usec;
+    const double usec = pj_timestamp_diff_double(start, stop) / TICKS_PER_USEC;
     return usec > 0 ? usec : 0;
 }
 
@@ -141,12 +141,12 @@ pj_time_val pj_elapsed_time(const pj_timestamp* start, const pj_timestamp* stop)
 
 void pj_timestamp_add_msec(pj_timestamp* ts, uint32_t msec)
 {
-    ts->u64 += msec * ticks_per_msec;
+    ts->u64 += msec * TICKS_PER_MSEC;
 }
 
 uint64_t pj_timestamp_sub_msec(pj_timestamp* ts, uint32_t msec)
 {
-    const uint64_t ticks = msec * ticks_per_msec;
+    const uint64_t ticks = msec * TICKS_PER_MSEC;
     ts->u64 -= ticks;
     return ticks;
 }

@@ -9,14 +9,14 @@
 
 namespace {
 
-constexpr pj_status_t first_runtime_status = 70000;
+constexpr pj_status_t FIRST_RUNTIME_STATUS = 70000;
 
 struct runtime_text {
     pj_status_t status;
     const char* text;
 };
 
-constexpr runtime_text runtime_texts[] = {
+constexpr runtime_text RUNTIME_TEXTS[] = {
 #define PJ_STATUS(code, name, text) {code, text},
 #include <pj/status_codes.def>
 #undef PJ_STATUS
@@ -29,7 +29,7 @@ struct socket_error {
     const char* text;
 };
 
-constexpr socket_error socket_errors[] = {
+constexpr socket_error SOCKET_ERRORS[] = {
     {10004, EINTR, "Interrupted system call (WSAEINTR)"},
     {10009, EBADF, "Bad file number (WSAEBADF)"},
     {10013, EACCES, "Permission denied (WSAEACCES)"},
@@ -90,11 +90,11 @@ struct error_space {
     bool operator==(const error_space&) const = default;
 };
 
-constexpr size_t max_error_spaces = 10;
+constexpr size_t MAX_ERROR_SPACES = 10;
 
 // Entries are only added: readers need no lock, they see an entry once the count covers it.
 std::mutex registering;
-error_space error_spaces[max_error_spaces];
+error_space error_spaces[MAX_ERROR_SPACES];
 std::atomic<size_t> error_space_count{0};
 
 struct error_listener {
@@ -109,7 +109,7 @@ error_listener listener;  ///< guarded by listener_mutex
 
 const char* runtime_text_of(pj_status_t status)
 {
-    for (const runtime_text& each : runtime_texts) {
+    for (const runtime_text& each : RUNTIME_TEXTS) {
         if (each.status == status)
             return each.text;
     }
@@ -133,7 +133,7 @@ pj_status_t pj_register_strerror(pj_status_t first, int32_t count, pj_strerror_f
 
     std::lock_guard lock(registering);
     const size_t used = error_space_count.load(std::memory_order_relaxed);
-    if (used == max_error_spaces)
+    if (used == MAX_ERROR_SPACES)
         return pj_invalid_arg(PJ_ETOOMANY);
     if (first < PJ_ERRNO_START_USER)
         return pj_invalid_arg(PJ_EEXISTS);
@@ -163,7 +163,7 @@ pj_str_t pj_strerror(pj_status_t status, char* buffer, size_t size)
             if (error_spaces[i].holds(status))
                 return error_spaces[i].func(status, buffer, size);
         }
-        const bool in_runtime_range = status >= first_runtime_status && status < PJ_ERRNO_START_SYS;
+        const bool in_runtime_range = status >= FIRST_RUNTIME_STATUS && status < PJ_ERRNO_START_SYS;
         length = std::snprintf(buffer, size, in_runtime_range ? "Unknown pjlib error %d" : "Unknown error %d", status);
     }
     return {buffer, written_length(length, size)};
@@ -171,7 +171,7 @@ pj_str_t pj_strerror(pj_status_t status, char* buffer, size_t size)
 
 int pj_platform_strerror(int32_t os_error, char* buffer, size_t size)
 {
-    for (const socket_error& each : socket_errors) {
+    for (const socket_error& each : SOCKET_ERRORS) {
         if (each.code == os_error)
             return written_length(std::snprintf(buffer, size, "%s", each.text), size);
     }
@@ -191,7 +191,7 @@ pj_status_t pj_status_from_os(int os_errno)
         return -1;
     if (os_errno == EPIPE)
         os_errno = ESHUTDOWN;  // what sockets really report here
-    for (const socket_error& each : socket_errors) {
+    for (const socket_error& each : SOCKET_ERRORS) {
         if (each.platform_errno == os_errno)
             return PJ_ERRNO_START_SYS + each.code;
     }

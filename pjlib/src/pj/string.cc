@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr size_t max_path_part = 260;
+constexpr size_t MAX_PATH_PART = 260;
 
 pj_str_t make_str(const char* text)
 {
@@ -316,7 +316,7 @@ char* pj_str_util_path_join(pj_pool_t* pool, const char* directory, const char* 
 {
     const size_t directory_length = std::strlen(directory);
     const size_t name_length = std::strlen(name);
-    if (directory_length > max_path_part || name_length > max_path_part)
+    if (directory_length > MAX_PATH_PART || name_length > MAX_PATH_PART)
         return nullptr;
 
     const size_t size = directory_length + name_length + 2;

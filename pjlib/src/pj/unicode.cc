@@ -10,7 +10,7 @@
 namespace {
 
 /// Stands for what is no character.
-constexpr char32_t replacement = 0xFFFD;
+constexpr char32_t REPLACEMENT = 0xFFFD;
 
 bool is_character(char32_t c)
 {
@@ -33,7 +33,7 @@ char32_t take_character(std::string_view& text)
     constexpr char32_t smallest[] = {0, 0, 0x80, 0x800, 0x10000};
     if (read != length || c < smallest[length] || !is_character(c)) {
         text.remove_prefix(1);
-        return replacement;
+        return REPLACEMENT;
     }
     text.remove_prefix(length);
     return c;
@@ -85,7 +85,7 @@ char* pj_unicode_to_ansi(const wchar_t* wide, int64_t length, char* text, size_t
     for (int64_t i = 0; i < length; ++i) {
         const char32_t c = static_cast<char32_t>(wide[i]);
         char bytes[4];
-        const size_t count = encode_character(is_character(c) ? c : replacement, bytes);
+        const size_t count = encode_character(is_character(c) ? c : REPLACEMENT, bytes);
         if (count > capacity - 1 - written)
             break;  // never half a character
         std::copy_n(bytes, count, text + written);
