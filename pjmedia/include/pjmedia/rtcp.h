@@ -81,7 +81,8 @@ void pjmedia_rtcp_setting_default(pjmedia_rtcp_setting* setting);
 
 // ---- the sending side ----
 
-/// Peers that one compound reports about: transports take no RTCP above 1,470 bytes.
+/// Peers that one compound reports about: the first ones. A call connects no more; its other places for participants
+/// are for people who are only invited.
 constexpr size_t PJMEDIA_RTCP_MAX_REPORT_BLOCKS = 31;
 constexpr size_t PJMEDIA_RTCP_REPORT_BLOCK_SIZE = 32;
 /// Three reports, because the header counts up to 15 blocks.
@@ -187,8 +188,8 @@ struct pjmedia_rtcp_tx_stat {
     pjmedia_interval_stat loss_period;  ///< microseconds
     uint32_t fraction_lost = 0;
     uint32_t fraction_lost_average = 0;
-    uint32_t receiver_state = 0;  ///< video: 1 or 2, 0 none
-    uint32_t loss_type = 0;       ///< 1 random, 2 bursty, 0 unknown
+    uint32_t receiver_state = 0;  ///< video, how the peer finds its losses spread: 1 random, 2 bursty, 0 unknown
+    uint32_t loss_type = 0;       ///< the same from a test network that knows; 0 elsewhere
     pjmedia_told_losses told_losses;
     uint32_t fast_rr_loss = 0;
     uint32_t fast_rr_total_lost = 0;
@@ -245,7 +246,7 @@ struct pjmedia_rtcp_rx_stat {
     pjmedia_interval_stat loss_period;  ///< microseconds
     uint32_t fraction_lost = 0;         ///< as last reported
     uint32_t fraction_lost_average = 0;
-    uint32_t receiver_state = 0;
+    uint32_t receiver_state = 0;  ///< see pjmedia_rtcp_tx_stat; the video stream writes it
     pjmedia_rtcp_interval interval_a;
     pjmedia_rtcp_interval interval_b;
     pjmedia_interval_stat jitter;
@@ -270,8 +271,8 @@ struct pjmedia_rtcp_packet_stat {
     uint32_t transport_feedback_bytes_sent = 0;
     uint32_t transport_feedback_bytes_received = 0;
 
-    pjmedia_rtcp_nack_list last_nack_sent;
-    uint32_t last_nack_sent_type = 0;  ///< not 0: it goes through the relay
+    pjmedia_rtcp_nack_list last_nack_sent;  ///< the stream writes it before it sends, like `last_npsi_sent`
+    uint32_t last_nack_sent_type = 0;       ///< not 0: it goes through the relay
     pjmedia_rtcp_nack_list last_nack_received;
     uint32_t last_nack_received_seq = PJMEDIA_RTCP_NO_SEQ;  ///< of the packet itself
     pjmedia_rtcp_npsi last_npsi_sent;
@@ -412,6 +413,7 @@ struct pjmedia_rtcp_session {
 
     pjmedia_rtp_seq_session seq;
     uint32_t last_rtp_ts = 0xFFFFFFFF;
+    uint32_t received_frames_per_packet = 1;  ///< the audio stream's; with it own losses become times
     uint32_t received = 0;
     uint32_t expected_at_last_report = 0;
     uint32_t received_at_last_report = 0;
