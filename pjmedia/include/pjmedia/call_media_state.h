@@ -93,6 +93,7 @@ struct call_media_state {
     ko_video_codec_scheme initial_codec_scheme = kVideoCodecSchemeNone;
     bool h264_allowed = false;  ///< by the platform, until it fails
     bool vp8_fallback_allowed = true;
+    bool peer_has_vp8 = false;  ///< as its last list of codecs said
     pjmedia_format capture_format;
     int32_t capture_dev_id = -4;  ///< -4: the default
     bool capture_started = false;

@@ -49,7 +49,7 @@ struct participant_vid_stream_slot {
 /// Bounds on the video between this client and a participant.
 struct participant_flow_control {
     pjmedia_flow_control limit;  ///< self: what peers may send; a peer: what this client may send to it
-    int32_t transaction_id = 0;  ///< of `limit`; rises with every change
+    int32_t transaction_id = 0;  ///< of `limit`; self: rises with the first change after a message went out
     bool is_received = false;    ///< peers only: there is a limit
 
     // Messages about the own limit.

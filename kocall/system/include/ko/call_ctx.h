@@ -3,7 +3,8 @@
 /// The call context: all that the engine keeps of the one call that it can have.
 ///
 /// It is made once and stays until the process ends. Every call begins with an empty one (`new (ctx) ko_call_ctx{}`),
-/// after its timers have been cancelled. What it refers to lives in the call's pool unless another owner is named.
+/// made under both mutexes below, after its timers have been cancelled. What it refers to lives in the call's pool
+/// unless another owner is named.
 ///
 /// The stream mutex guards it, but for the records that belong to the call-info mutex. That one is taken last and held
 /// briefly, so it may be taken for a single value.
@@ -96,7 +97,8 @@ struct ko_call_times {
     int32_t stream_start_ms = 0;
 };
 
-/// Who takes part. The texts are those of the JIDs.
+/// Who takes part. The texts are those of the JIDs. Changes under the stream and the call-info mutex; either is enough
+/// to read it.
 struct ko_call_identities {
     char call_id[KO_CALL_ID_SIZE] = {};
     char random_id[33] = {};  ///< names the call in statistics
@@ -120,7 +122,6 @@ struct ko_call_peer {
     int32_t platform = 0;
     char app_version[KO_APP_VERSION_SIZE] = {};
     uint16_t device_class = 0;
-    bool has_vp8 = false;
     bool wants_test_bucket = false;  ///< the accept is to name the own one
 };
 
@@ -326,7 +327,7 @@ struct ko_call_ctx {
     ko_call_signaling signaling;
     ko_call_key key;
     ko_call_relays relays;
-    ko_call_link_info link;
+    ko_call_link_info link;  ///< changes under both mutexes, like the state
     ko_call_timers timers;
 
     ko_group_call* group_call = nullptr;
