@@ -176,6 +176,6 @@ struct ko_user_removed_event {
 struct ko_screen_share_event {
     const ko_jid* jid = nullptr;
     int32_t state = 0;    ///< 1 started, 2 stopped, 3 stopped by force
-    int32_t version = 0;  ///< the sharer's; 0 when the sharing stopped
+    int32_t version = 0;  ///< the sharer's, also when its start was refused; 0 at the end of a sharing
     int32_t reason = 0;
 };

@@ -32,8 +32,8 @@ struct ko_jid {
     pj_str_t user;       ///< a user; else the id of a group or call
     int32_t device = 0;  ///< devices only; 0 is the user's primary device
     pj_str_t text;       ///< USER@SERVER; USER:DEVICE@SERVER for a device
-    pj_str_t raw_text;   ///< as stanzas carry it: the same but for devices, which read USER.0:DEVICE@SERVER, or
-                         ///< USER@SERVER for device 0
+    pj_str_t raw_text;   ///< as stanzas carry it: the same, but for devices in the user domain. Those read
+                         ///< USER.0:DEVICE@SERVER, or USER@SERVER for device 0
 };
 
 constexpr size_t KO_JID_TEXT_SIZE = 80;  ///< of the texts that records hold, with the terminator
