@@ -5,7 +5,8 @@
 /// Elements with a tag, attributes in their order, children in their order, and perhaps a block of bytes. A tree lives
 /// in one pool and goes with it. Tags and names are matched whatever their case.
 ///
-/// Walk its lists with pj_list_items: for (ko_xmpp_attr* attr : pj_list_items<ko_xmpp_attr>(&element->attrs)).
+/// Read its fields, and walk its lists with pj_list_items: for (ko_xmpp_attr* attr :
+/// pj_list_items<ko_xmpp_attr>(&element->attrs)).
 
 #include <ko/jid.h>
 #include <pj/list.h>
@@ -21,14 +22,14 @@ struct ko_xmpp_attr : pj_list {
 };
 
 struct ko_xmpp_element : pj_list {
-    pj_str_t tag;
+    pj_str_t tag;                   ///< terminated, like all texts of a tree
     pj_list attrs;                  ///< ko_xmpp_attr
     pj_list children;               ///< ko_xmpp_element
     const uint8_t* data = nullptr;  ///< referenced, not copied, and without a terminator
     size_t data_length = 0;
 };
 
-// ---- building; PJ_EINVAL for what exceeds a limit ----
+// ---- building; PJ_EINVAL for what exceeds a limit, or has a zero byte in a text ----
 
 pj_status_t ko_xmpp_element_create(pj_pool_t* pool, ko_xmpp_element** out, std::string_view tag);
 /// Names may repeat.
@@ -39,23 +40,5 @@ pj_status_t ko_xmpp_element_add_jid_attr(pj_pool_t* pool, ko_xmpp_element* eleme
 pj_status_t ko_xmpp_element_add_child(ko_xmpp_element* parent, ko_xmpp_element* child);
 pj_status_t ko_xmpp_element_set_data(ko_xmpp_element* element, const void* data, size_t length);
 
-// ---- reading ----
-
-/// Terminated.
-const char* ko_xmpp_element_get_tag(const ko_xmpp_element* element);
-const uint8_t* ko_xmpp_element_get_data(const ko_xmpp_element* element);
-size_t ko_xmpp_element_get_data_len(const ko_xmpp_element* element);
-size_t ko_xmpp_element_attr_count(const ko_xmpp_element* element);
-size_t ko_xmpp_element_child_count(const ko_xmpp_element* element);
-
-/// The first attribute of that name, or none.
-const ko_xmpp_attr* ko_xmpp_element_get_attr(const ko_xmpp_element* element, std::string_view name);
 /// The value as text, whether it is one or a JID.
 const pj_str_t* ko_xmpp_attr_value_text(const ko_xmpp_attr* attr);
-/// None when the value is a text.
-const ko_jid* ko_xmpp_attr_get_jid(const ko_xmpp_attr* attr);
-
-/// The first child with that tag, or none; then the next one after `child`.
-const ko_xmpp_element* ko_xmpp_element_find_child(const ko_xmpp_element* element, std::string_view tag);
-const ko_xmpp_element* ko_xmpp_element_next_child_with_tag(const ko_xmpp_element* element, const ko_xmpp_element* child,
-                                                           std::string_view tag);
