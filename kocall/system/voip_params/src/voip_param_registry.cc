@@ -1,0 +1,297 @@
+#include <ko/voip_param_registry.h>
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+
+#include <ko/voip_params.h>
+
+namespace {
+
+constexpr bool DYNAMIC = true;
+constexpr bool FIXED = false;
+
+/// A row of the tables as it stands there. Number 0: the field is not in the registry.
+struct table_row {
+    size_t number;
+    voip_param_descriptor field;
+};
+
+template <class T>
+consteval voip_param_type type_of()
+{
+    if (std::is_array_v<T>)
+        return std::is_same_v<std::remove_extent_t<T>, char> ? voip_param_type::TEXT : voip_param_type::ARRAY;
+    return std::is_floating_point_v<T> ? voip_param_type::REAL : voip_param_type::INTEGER;
+}
+
+template <class T>
+consteval table_row row(size_t number, const char* key, voip_param_kind kind, bool dynamic, size_t offset,
+                        const char* name)
+{
+    voip_param_descriptor field{.offset = static_cast<uint32_t>(offset),
+                                .size = sizeof(T),
+                                .type = type_of<T>(),
+                                .dynamic = dynamic,
+                                .kind = kind,
+                                .key = key,
+                                .name = name};
+    if (field.type == voip_param_type::ARRAY) {
+        field.element_type = type_of<std::remove_extent_t<T>>();
+        field.element_size = sizeof(std::remove_extent_t<T>);
+    }
+    return {number, field};
+}
+
+#define KO_PARAM(number, key, kind, change, field, ...) \
+    row<ko_param::kind>(number, key, voip_param_kind::kind, change, offsetof(owner, field), #field),
+#define KO_PARAM_IN(number, key, kind, change, record, field, ...) \
+    row<ko_param::kind>(number, key, voip_param_kind::kind, change, offsetof(owner, record.field), #field),
+#define KO_PARAM_SET KO_PARAM_IN
+#define KO_PARAM_LAYOUT(...)
+
+template <class RECORD>
+struct fields_of {
+    using owner = RECORD;
+};
+
+struct test_fields : fields_of<ko_voip_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/test.def>
+    };
+};
+
+struct options_fields : fields_of<ko_voip_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/options.def>
+    };
+};
+
+struct tp_fields : fields_of<ko_transport_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/tp.def>
+    };
+};
+
+struct media_fields : fields_of<ko_media_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/media.def>
+    };
+};
+
+struct traffic_shaper_fields : fields_of<ko_traffic_shaper_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/traffic_shaper.def>
+    };
+};
+
+struct transport_splitter_fields : fields_of<ko_transport_splitter_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/transport_splitter.def>
+    };
+};
+
+struct transport_srtp_fields : fields_of<ko_transport_srtp_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/transport_srtp.def>
+    };
+};
+
+struct init_bwe_fields : fields_of<ko_init_bwe_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/init_bwe.def>
+    };
+};
+
+struct history_based_bwe_fields : fields_of<ko_history_based_bwe_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/history_based_bwe.def>
+    };
+};
+
+struct history_storage_fields : fields_of<ko_history_storage_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/history_storage.def>
+    };
+};
+
+struct fs_fields : fields_of<ko_field_stats_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/fs.def>
+    };
+};
+
+struct encode_fields : fields_of<ko_audio_encode_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/encode.def>
+    };
+};
+
+struct decode_fields : fields_of<ko_audio_decode_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/decode.def>
+    };
+};
+
+struct re_fields : fields_of<ko_relay_election_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/re.def>
+    };
+};
+
+struct xor_cipher_fields : fields_of<ko_voip_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/xor_cipher.def>
+    };
+};
+
+struct bwe_fields : fields_of<ko_bwe_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/bwe.def>
+    };
+};
+
+struct sfu_fields : fields_of<ko_sfu_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/sfu.def>
+    };
+};
+
+struct aec_fields : fields_of<ko_aec_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/aec.def>
+    };
+};
+
+struct agc_fields : fields_of<ko_agc_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/agc.def>
+    };
+};
+
+struct ns_fields : fields_of<ko_ns_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/ns.def>
+    };
+};
+
+struct vid_driver_fields : fields_of<ko_vid_driver_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/vid_driver.def>
+    };
+};
+
+struct rc_fields : fields_of<ko_rc_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/rc.def>
+    };
+};
+
+struct rc_dyn_conditions_fields : fields_of<ko_rc_dyn_conditions> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/rc_dyn_conditions.def>
+    };
+};
+
+struct vid_rc_fields : fields_of<ko_vid_rc_params> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/vid_rc.def>
+    };
+};
+
+struct vid_rc_dyn_conditions_fields : fields_of<ko_vid_rc_dyn_conditions> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/vid_rc_dyn_conditions.def>
+    };
+};
+
+/// Puts the rows of one object, which may stand in several tables, behind those that are there, by their numbers.
+template <size_t SIZE>
+struct registry_table {
+    std::array<voip_param_descriptor, SIZE> fields;
+    size_t count = 0;
+
+    /// Numbers that are missing or stand twice leave gaps.
+    consteval bool is_full() const
+    {
+        return count == SIZE && std::ranges::all_of(fields, [](const auto& field) { return field.size > 0; });
+    }
+
+    template <class... FIELDS>
+    consteval void add(const char* section, std::array<size_t, sizeof...(FIELDS)> offsets)
+    {
+        const size_t first = count;
+        const size_t* offset = offsets.data();
+        (add_rows(section, FIELDS::ROWS, first, *offset++), ...);
+    }
+
+    template <size_t ROWS>
+    consteval void add_rows(const char* section, const table_row (&rows)[ROWS], size_t first, size_t offset)
+    {
+        for (const table_row& row : rows) {
+            if (row.number == 0)
+                continue;
+            voip_param_descriptor& field = fields[first + row.number - 1];
+            field = row.field;
+            field.section = section;
+            field.offset += static_cast<uint32_t>(offset);
+            count++;
+        }
+    }
+};
+
+consteval auto main_table()
+{
+    registry_table<747> table;
+    table.add<test_fields>("test", {0});
+    table.add<options_fields, media_fields, tp_fields>(
+        "options", {0, offsetof(ko_voip_params, media), offsetof(ko_voip_params, media.tp)});
+    table.add<traffic_shaper_fields>("traffic_shaper", {offsetof(ko_voip_params, media.traffic_shaper)});
+    table.add<transport_splitter_fields>("transport_splitter", {offsetof(ko_voip_params, media.transport_splitter)});
+    table.add<transport_srtp_fields>("transport_srtp", {offsetof(ko_voip_params, media.transport_srtp)});
+    table.add<init_bwe_fields>("init_bwe", {offsetof(ko_voip_params, media.init_bwe)});
+    table.add<history_based_bwe_fields>("history_based_bwe", {offsetof(ko_voip_params, history_based_bwe)});
+    table.add<history_storage_fields>("history_storage", {offsetof(ko_voip_params, media.history_storage)});
+    table.add<fs_fields>("fs", {offsetof(ko_voip_params, fs_config)});
+    table.add<encode_fields>("encode", {offsetof(ko_voip_params, media.encode)});
+    table.add<decode_fields>("decode", {offsetof(ko_voip_params, media.decode)});
+    table.add<re_fields>("re", {offsetof(ko_voip_params, re)});
+    table.add<xor_cipher_fields>("xor_cipher", {0});
+    table.add<bwe_fields>("bwe", {offsetof(ko_voip_params, media.bwe)});
+    table.add<sfu_fields>("sfu", {offsetof(ko_voip_params, media.sfu)});
+    table.add<aec_fields>("aec", {offsetof(ko_voip_params, media.aec)});
+    table.add<agc_fields>("agc", {offsetof(ko_voip_params, media.agc)});
+    table.add<ns_fields>("ns", {offsetof(ko_voip_params, media.ns)});
+    table.add<vid_driver_fields>("vid_driver", {offsetof(ko_voip_params, media.vid_driver)});
+    return table;
+}
+
+template <size_t SIZE, class FIELDS>
+consteval auto table_of(const char* section)
+{
+    registry_table<SIZE> table;
+    table.template add<FIELDS>(section, {0});
+    return table;
+}
+
+// Dynamic rules name the fields that they set by their places.
+constexpr auto MAIN = main_table();
+constexpr auto RC = table_of<50, rc_fields>("rc");
+constexpr auto RC_CONDITIONS = table_of<35, rc_dyn_conditions_fields>("rc");
+constexpr auto VID_RC = table_of<465, vid_rc_fields>("vid_rc");
+constexpr auto VID_RC_CONDITIONS = table_of<57, vid_rc_dyn_conditions_fields>("vid_rc");
+static_assert(MAIN.is_full() && RC.is_full() && RC_CONDITIONS.is_full() && VID_RC.is_full() &&
+              VID_RC_CONDITIONS.is_full());
+
+constexpr voip_param_registry REGISTRY{.main = MAIN.fields,
+                                       .rc = RC.fields,
+                                       .rc_conditions = RC_CONDITIONS.fields,
+                                       .vid_rc = VID_RC.fields,
+                                       .vid_rc_conditions = VID_RC_CONDITIONS.fields};
+
+}  // namespace
+
+const voip_param_registry* get_voip_param_registry()
+{
+    return &REGISTRY;
+}
