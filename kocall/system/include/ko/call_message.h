@@ -9,6 +9,8 @@
 /// Some records hold whole sets of parameters and are very large: they live in pools, never on a stack. Records with
 /// keys are wiped before their pool goes.
 
+#include <cstring>
+
 #include <ko/call_info.h>
 #include <ko/capability.h>
 #include <ko/voip_params.h>
@@ -31,8 +33,22 @@ enum call_message_type : int32_t {
 #undef KO_CALL_MESSAGE
 };
 
-/// The name, whatever the number.
+// ---- names; each takes any value ----
+
 const char* call_message_type_name(int32_t type);
+const char* media_type_name(int32_t type);
+/// kMediaTypeNone for an unknown name.
+ko_media_type media_type_from_text(std::string_view text);
+
+/// Index of the client platforms; 0 for an unknown one.
+int32_t platform_from_text(std::string_view text);
+/// The same for the field of a record, which its text may fill without a terminator.
+template <size_t N>
+int32_t platform_from_text(const char (&field)[N])
+{
+    return platform_from_text(std::string_view(field, strnlen(field, N)));
+}
+const char* platform_name(int32_t platform);
 
 struct call_message_header {
     call_message_type type = kCallMessageNone;

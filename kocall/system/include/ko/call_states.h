@@ -87,6 +87,8 @@ const char* call_link_state_name(int32_t state);
 const char* call_log_result_name(int32_t result);
 const char* call_result_name(int32_t result);
 const char* participant_state_name(int32_t state);
+/// kParticipantStateInvalid for an unknown name.
+ko_participant_state participant_state_from_text(std::string_view text);
 
 ko_call_log_result call_log_result_from_call_result(int32_t result);
 ko_call_log_result call_log_result_from_participant_state(int32_t state);
