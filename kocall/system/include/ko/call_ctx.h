@@ -224,11 +224,11 @@ struct ko_call_pending_counts {
     int32_t terminated = 0;  ///< by their callers
 };
 
-/// How often parameters changed the way of media through the service.
+/// Parameters that came into use changed the way of media through the service.
 struct ko_call_sfu_switches {
-    int32_t to_sfu = 0;
+    int32_t to_sfu = 0;  ///< how often
     int32_t from_sfu = 0;
-    int32_t to_simulcast = 0;
+    int32_t to_simulcast = 0;  ///< 1 when it happened
     int32_t from_simulcast = 0;
 };
 
@@ -293,6 +293,7 @@ struct ko_call_network_state {
     uint32_t updates = 0;  ///< that the application sent
     bool is_restart_requested = false;
     uint32_t alt_network_switches = 0;
+    bool is_hostile = false;            ///< the network blocks calls
     bool is_webrtc_compatible = false;  ///< datagrams carry other markers
     uint32_t webrtc_markers = 0;
 };

@@ -130,6 +130,7 @@ struct ko_relay_election_params {
 };
 
 struct ko_field_stats_params {
+    bool operator==(const ko_field_stats_params&) const = default;
 #include <ko/params/fs.def>
 };
 

@@ -1,0 +1,28 @@
+#pragma once
+
+/// Rate controls: they make what a stream sends fit what the network carries.
+
+#include <pj/types.h>
+
+struct call_media_state;
+struct ko_media_params;
+struct ko_rc_params;
+struct ko_vid_quality_manager;
+struct ko_vid_rate_control;
+struct ko_vid_rc_params;
+
+// ---- audio; what it keeps is part of the call's media state ----
+
+/// Copies the configuration that the rules start from.
+void aud_rc_copy_config(call_media_state& media, const ko_rc_params& config);
+/// Makes room for the states of so many rules, in the call's pool, and clears them.
+void aud_rc_reset_rule_states(call_media_state& media, pj_pool_t* pool, uint32_t count);
+
+// ---- video ----
+
+/// Copies the configuration that the rules start from.
+void vrc_copy_config(ko_vid_rate_control* rate_control, const ko_vid_rc_params& config);
+/// Makes room for the states of the rules, in the call's pool, and clears them; hands the rest to the detectors of loss
+/// and of audio in trouble.
+void vrc_apply_params(ko_vid_rate_control* rate_control, pj_pool_t* pool, const ko_media_params& params);
+void vqm_apply_params(ko_vid_quality_manager* manager, const ko_media_params& params);

@@ -1,0 +1,25 @@
+#pragma once
+
+/// Audio streams.
+
+#include <pj/types.h>
+
+struct ko_media_params;
+struct ko_system_context;
+struct participant_media;
+struct pjmedia_stream;
+
+/// Parts of a stream's settings; any combination.
+enum pjmedia_stream_update_flags : uint32_t {
+    PJMEDIA_STREAM_UPDATE_FEEDBACK = 0x80,  ///< statistics by the peer's bandwidth
+    PJMEDIA_STREAM_UPDATE_JITTER_BUFFER = 0x200,
+    PJMEDIA_STREAM_UPDATE_ALL = 0x800,  ///< works only while clock rate and frame length stay
+    PJMEDIA_STREAM_UPDATE_QUALITY_SCORE = 0x1000,
+    PJMEDIA_STREAM_UPDATE_LEVELS = 0x2000,  ///< history of levels, silence, capping and reports of loss
+};
+
+/// Works out the settings of a participant's running stream from the parameters in use, and applies the named parts.
+pj_status_t update_audio_stream_info(ko_system_context* context, participant_media* media, uint32_t parts);
+
+/// How the jitter buffer treats silence.
+void pjmedia_stream_set_jbuf_params(pjmedia_stream* stream, const ko_media_params& params);

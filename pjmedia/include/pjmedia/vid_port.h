@@ -1,0 +1,19 @@
+#pragma once
+
+/// Video ports: they tie a capture or render device to the streams.
+
+#include <pj/types.h>
+
+struct pjmedia_vid_port;
+
+/// Capture ports only: one frame of so many is kept to measure the encoder's quality; 0: none.
+void pjmedia_vid_port_set_frame_interval(pjmedia_vid_port* port, int32_t frames);
+/// Frames to render whose size differs from the port's format change that format.
+void pjmedia_vid_port_set_size_check(pjmedia_vid_port* port, bool on);
+/// Whether synchronisation with the sound minds silence that is not sent, and the same while the video is paused.
+void pjmedia_vid_port_set_enable_av_sync_dtx_check(pjmedia_vid_port* port, bool on);
+void pjmedia_vid_port_set_enable_av_sync_dtx_check_paused(pjmedia_vid_port* port, bool on);
+/// The port's clock rests until the port is connected.
+void pjmedia_vid_port_set_start_clock_on_connect(pjmedia_vid_port* port, bool on);
+/// The port stays locked while it converts a captured frame.
+void pjmedia_vid_port_set_capture_locking(pjmedia_vid_port* port, bool on);

@@ -1,0 +1,13 @@
+#pragma once
+
+/// Video streams.
+
+#include <ko/voip_params.h>
+
+struct pjmedia_vid_stream;
+
+/// Adds codecs (bits of ko_video_codec) to those that the stream sends or receives. None is taken away.
+void pjmedia_vid_stream_update_codec_masks(pjmedia_vid_stream* stream, uint32_t enc_mask, uint32_t dec_mask);
+/// Copies the settings of encoder and decoder that no rule changes. With `apply` the codec gets them at once.
+void pjmedia_vid_stream_update_codec_params(pjmedia_vid_stream* stream, const ko_vid_rc_params& params, bool apply);
+void pjmedia_vid_stream_update_stream_params(pjmedia_vid_stream* stream, const ko_vid_rc_params::stream_params& params);

@@ -1,0 +1,52 @@
+// Functions whose turn has not come: they let their callers go on as if there were nothing to do.
+
+#include <pjmedia/bwe.h>
+#include <pjmedia/conference.h>
+#include <pjmedia/endpoint.h>
+#include <pjmedia/rate_control.h>
+#include <pjmedia/sfu_bitrate_controller.h>
+#include <pjmedia/stream.h>
+#include <pjmedia/transport_p2p.h>
+#include <pjmedia/vid_port.h>
+#include <pjmedia/vid_stream.h>
+
+// clang-format off
+
+// The media endpoint
+pjmedia_endpt* ko_global_media_context_get_endpt() { return nullptr; }
+void pjmedia_endpt_create_exit_events(pjmedia_endpt*) {}
+void pjmedia_endpt_set_poll_timeout(pjmedia_endpt*, uint32_t) {}
+
+// Sound
+void pjmedia_conf_set_mix_limits(pjmedia_conf*, const ko_media_params&) {}
+pj_status_t update_audio_stream_info(ko_system_context*, participant_media*, uint32_t) { return PJ_SUCCESS; }
+void pjmedia_stream_set_jbuf_params(pjmedia_stream*, const ko_media_params&) {}
+
+// Pictures
+void pjmedia_vid_port_set_frame_interval(pjmedia_vid_port*, int32_t) {}
+void pjmedia_vid_port_set_size_check(pjmedia_vid_port*, bool) {}
+void pjmedia_vid_port_set_enable_av_sync_dtx_check(pjmedia_vid_port*, bool) {}
+void pjmedia_vid_port_set_enable_av_sync_dtx_check_paused(pjmedia_vid_port*, bool) {}
+void pjmedia_vid_port_set_start_clock_on_connect(pjmedia_vid_port*, bool) {}
+void pjmedia_vid_port_set_capture_locking(pjmedia_vid_port*, bool) {}
+void pjmedia_vid_stream_update_codec_masks(pjmedia_vid_stream*, uint32_t, uint32_t) {}
+void pjmedia_vid_stream_update_codec_params(pjmedia_vid_stream*, const ko_vid_rc_params&, bool) {}
+void pjmedia_vid_stream_update_stream_params(pjmedia_vid_stream*, const ko_vid_rc_params::stream_params&) {}
+
+// The network transport
+bool ko_transport_has_network_activity(transport_p2p*) { return false; }
+void ko_transport_set_rte_address(transport_p2p*, const pj_sockaddr&) {}
+void ko_transport_enable_rx_subscription(transport_p2p*, bool) {}
+void ko_transport_allow_alt_network(transport_p2p*, bool) {}
+void ko_transport_configure_initial_bwe(transport_p2p*, const ko_media_params&, const ko_initial_bwe_switches&) {}
+void ko_transport_configure_one_side_bwe(transport_p2p*, const ko_media_params&, const ko_initial_bwe_switches&) {}
+uint16_t ko_addr_family_for_ip_version(int32_t, const pj_sockaddr&) { return PJ_AF_INET; }
+
+// Bandwidth and rates
+void apply_delay_based_bwe_switches(const ko_bwe_params&) {}
+void aud_rc_copy_config(call_media_state&, const ko_rc_params&) {}
+void aud_rc_reset_rule_states(call_media_state&, pj_pool_t*, uint32_t) {}
+void vrc_copy_config(ko_vid_rate_control*, const ko_vid_rc_params&) {}
+void vrc_apply_params(ko_vid_rate_control*, pj_pool_t*, const ko_media_params&) {}
+void vqm_apply_params(ko_vid_quality_manager*, const ko_media_params&) {}
+void ko_trov_sfu_bitrate_controller_reset_server_clock(ko_trov_sfu_bitrate_controller*) {}
