@@ -6,6 +6,7 @@
 /// again: a slot is free when its record is not in use.
 
 #include <iterator>
+#include <optional>
 
 #include <ko/call_message.h>
 #include <ko/callbacks.h>
@@ -21,9 +22,9 @@ struct participant_field_stats;
 /// One device of a participant.
 struct device_info {
     const ko_jid* jid = nullptr;
-    ko_voip_capability capability;
-    voip_capability raw_capability;  ///< as it last came
-    int32_t platform = 0;            ///< index of the client platforms
+    std::optional<ko_voip_capability> capability;  ///< none until a message told of it
+    voip_capability raw_capability;                ///< as it last came
+    int32_t platform = 0;                          ///< index of the client platforms
     ko_device_ssrcs ssrcs;
     ko_device_orientation video_orientation = kDeviceOrientationUnknown;
     uint32_t screen_width = 0;

@@ -5,6 +5,7 @@
 #include <climits>
 
 #include <ko/call_ctx.h>
+#include <ko/capability.h>
 #include <ko/system_context.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -384,6 +385,8 @@ pj_status_t update_voip_params_in_use(ko_call_ctx* ctx, bool video, bool force, 
 
     configure_for_network(ctx);
     configure_process(params);
+    pjmedia_voip_capabilities_set_voip_params_from_capability(ctx, &params);
+    pjmedia_voip_capabilities_reset_voip_params_if_no_capability(ctx, &params);
     override_voip_params_based_on_participant_count(ctx, video);
     choose_bandwidth_estimators(params.media.bwe, video);
     disable_fast_reports(params.media);
