@@ -19,12 +19,20 @@ struct relay_endpoint {
     uint8_t ipv6[16] = {};
     uint16_t ipv4_port = 0;
     uint16_t ipv6_port = 0;
+
+    bool operator==(const relay_endpoint&) const = default;
+};
+
+/// An endpoint as a message names it: with an address of either family, or of both.
+struct parsed_endpoint : relay_endpoint {
+    bool has_ipv4 = false;
+    bool has_ipv6 = false;
 };
 
 struct relay_entry {
     uint8_t relay_id = 0;
     uint8_t token_index = 0;  ///< of the token that this client shows to the relay
-    relay_endpoint endpoints[KO_TRANSPORT_PROTOCOLS];
+    relay_endpoint endpoints[KO_TRANSPORT_PROTOCOLS] = {};
     bool recommended = false;  ///< by the service
     bool is_xpop = false;      ///< named by its "xtoken"
 };
@@ -33,6 +41,14 @@ struct relay_list {
     uint8_t count = 0;
     relay_entry entries[KO_MAX_RELAYS];  ///< in the order in which they were first named
 };
+
+/// Adds an endpoint to the relay, which is new or in the list already; of `relay`, the endpoints are not looked at.
+/// PJ_EIGNORED when the list has no room for another relay. After any failure it is as it was.
+pj_status_t relay_list_add_endpoint(relay_list* list, const relay_entry& relay, int32_t protocol,
+                                    const parsed_endpoint& endpoint);
+
+/// True when both name the same relays, in any order. Logs what is new.
+bool relay_list_equals(const relay_list& before, const relay_list& after);
 
 /// What a client shows to a relay.
 struct relay_token {
