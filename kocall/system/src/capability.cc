@@ -230,5 +230,6 @@ void pjmedia_voip_capabilities_reset_voip_params_if_no_capability(ko_call_ctx* c
         note(kAbilityHbhNack, participant->media.hbh_nack_capable);
         note(kAbilityRemoval, participant->info.is_removable);
     }
-    log_table(std::move(rows));
+    if (!rows.empty())
+        log_table(std::move(rows));
 }

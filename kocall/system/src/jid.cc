@@ -167,7 +167,9 @@ pj_status_t ko_jid_create_device_ex(pj_pool_t* pool, const ko_jid** out, std::st
 
 pj_status_t ko_jid_create_primary_device(pj_pool_t* pool, const ko_jid** out, const ko_jid* jid)
 {
-    return jid ? ko_jid_create_device_ex(pool, out, pj_str_view(jid->user), 0, ko_jid_is_lid(jid)) : pj_invalid_arg();
+    if (!ko_jid_as_user(jid) && !ko_jid_as_device(jid))
+        return pj_invalid_arg();
+    return ko_jid_create_device_ex(pool, out, pj_str_view(jid->user), 0, ko_jid_is_lid(jid));
 }
 
 pj_status_t ko_jid_create_group(pj_pool_t* pool, const ko_jid** out, std::string_view id)
@@ -182,8 +184,9 @@ pj_status_t ko_jid_create_call(pj_pool_t* pool, const ko_jid** out, std::string_
 
 pj_status_t ko_jid_user_from_device(pj_pool_t* pool, const ko_jid** out, const ko_jid* device)
 {
-    return device ? ko_jid_create_user_ex(pool, out, pj_str_view(device->user), ko_jid_is_lid(device))
-                  : pj_invalid_arg();
+    if (!ko_jid_as_device(device))
+        return pj_invalid_arg();
+    return ko_jid_create_user_ex(pool, out, pj_str_view(device->user), ko_jid_is_lid(device));
 }
 
 const ko_jid* ko_jid_server_jid()

@@ -3,7 +3,8 @@
 /// Identifiers: the addresses by which the messaging service names users, their devices, groups and calls.
 ///
 /// A JID lives in the pool it was made in and never changes. Records refer to JIDs; whoever keeps one longer than its
-/// pool clones it. Every creator writes `out` only on success.
+/// pool clones it. Every creator writes `out` only on success. PJ_EINVAL for a user without characters, with a zero
+/// byte, or too long for the records that hold texts: what they cut would be another JID.
 
 #include <string_view>
 
@@ -61,7 +62,7 @@ pj_status_t ko_jid_create_user_ex(pj_pool_t* pool, const ko_jid** out, std::stri
 pj_status_t ko_jid_create_device(pj_pool_t* pool, const ko_jid** out, std::string_view user, int32_t device);
 pj_status_t ko_jid_create_device_ex(pj_pool_t* pool, const ko_jid** out, std::string_view user, int32_t device,
                                     bool is_lid);
-/// Device 0 of the JID's user.
+/// Device 0 of a user, or of a device's user.
 pj_status_t ko_jid_create_primary_device(pj_pool_t* pool, const ko_jid** out, const ko_jid* jid);
 pj_status_t ko_jid_create_group(pj_pool_t* pool, const ko_jid** out, std::string_view id);
 pj_status_t ko_jid_create_call(pj_pool_t* pool, const ko_jid** out, std::string_view call_id);

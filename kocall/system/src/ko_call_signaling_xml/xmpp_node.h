@@ -32,8 +32,8 @@ private:
 };
 
 /// Reads one element, whatever the case of names and tags. Of attributes with the same name, the first counts.
-/// False when there is none; then everything in it is absent, and each question counts a failed
-/// check. Texts live as long as the tree and are terminated.
+/// False when there is no element; then everything in it is absent, and each question counts a failed check.
+/// Texts live as long as the tree.
 class xmpp_node {
 public:
     xmpp_node(const ko_xmpp_element* element = nullptr) : element_(element) {}
