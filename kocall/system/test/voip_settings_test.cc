@@ -153,6 +153,7 @@ TEST_F(VoipSettings, TheRecordInUseFitsTheCall)
     EXPECT_FALSE(used_.rc.enable_fast_remb || used_.vid_rc.enable_fast_remb || used_.vid_rc.enable_fast_rr);
     EXPECT_FALSE(used_.enable_rx_subscription);
     EXPECT_FALSE(used_.tp.enable_endpt_event_for_graceful_exit);
+    EXPECT_TRUE(used_.video.lock_video_orientation);  // no device told that it can rotate pictures
     EXPECT_TRUE(used_.rc.low_data_usage);
     EXPECT_EQ(used_.bwe.webrtc.bwe_mode, 4);
     EXPECT_TRUE(used_.bwe.reset_bwe_on_stream_active);

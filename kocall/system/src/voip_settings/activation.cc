@@ -173,10 +173,7 @@ void choose_address_family(ko_call_ctx* ctx)
     if (is_call_connected_state(ctx->state)) {
         PJ_LOG(3, SENDER, "call is active or in lonely state, use current IP version [%s].",
                ko_addr_family_name(family));
-        return;
-    }
-
-    if (ko_transport_has_network_activity(ctx->media.transport)) {
+    } else if (ko_transport_has_network_activity(ctx->media.transport)) {
         PJ_LOG(3, SENDER, "transport has working connection, use current IP version [%s].",
                ko_addr_family_name(family));
     } else {
@@ -186,7 +183,6 @@ void choose_address_family(ko_call_ctx* ctx)
         }
         family = ko_addr_family_for_ip_version(params.media.ip_config, params.rte);
     }
-    ko_transport_set_rte_address(ctx->media.transport, params.rte);
 }
 
 /// `settings` are the parameters as the service sent them.
@@ -194,6 +190,7 @@ void configure_transport(ko_call_ctx* ctx, const ko_voip_params& settings, bool 
 {
     transport_p2p* transport = ctx->media.transport;
     const ko_media_params& params = ctx->voip_params.media;
+    ko_transport_set_rte_address(transport, ctx->voip_params.rte);
     ko_transport_enable_rx_subscription(transport, params.enable_rx_subscription);
 
     ko_initial_bwe_switches probing;
@@ -385,6 +382,8 @@ pj_status_t update_voip_params_in_use(ko_call_ctx* ctx, bool video, bool force, 
 
     configure_for_network(ctx);
     configure_process(params);
+    pjmedia_voip_capabilities_set_voip_params_from_capability(ctx, &params);
+    pjmedia_voip_capabilities_reset_voip_params_if_no_capability(ctx, &params);
     pjmedia_voip_capabilities_set_voip_params_from_capability(ctx, &params);
     pjmedia_voip_capabilities_reset_voip_params_if_no_capability(ctx, &params);
     override_voip_params_based_on_participant_count(ctx, video);
