@@ -283,6 +283,13 @@ constexpr auto VID_RC_CONDITIONS = table_of<57, vid_rc_dyn_conditions_fields>("v
 static_assert(MAIN.is_full() && RC.is_full() && RC_CONDITIONS.is_full() && VID_RC.is_full() &&
               VID_RC_CONDITIONS.is_full());
 
+/// A rule has four bytes for a value.
+consteval bool fit_rules(std::span<const voip_param_descriptor> fields)
+{
+    return std::ranges::all_of(fields, [](const auto& field) { return !field.dynamic || field.size <= 4; });
+}
+static_assert(fit_rules(RC.fields) && fit_rules(VID_RC.fields));
+
 constexpr voip_param_registry REGISTRY{.main = MAIN.fields,
                                        .rc = RC.fields,
                                        .rc_conditions = RC_CONDITIONS.fields,
