@@ -1,13 +1,7 @@
-#include <ko/voip_param_set.h>
+// Functions whose turn has not come: they let their callers go on as if there were nothing to do.
 
-// What is declared but not built yet. Whoever builds one of these deletes its body here.
+#include "voip_param_fill.h"
 
-pj_status_t voip_params_read_text(pj_pool_t*, std::string_view, ko_voip_params*)
-{
-    return PJ_SUCCESS;
-}
+// clang-format off
 
-pj_status_t voip_params_read_compressed(pj_pool_t*, const void*, size_t, ko_voip_params*)
-{
-    return PJ_SUCCESS;
-}
+void fill_voip_params(pj_pool_t*, const voip_param_deserializer&, ko_voip_params*) {}
