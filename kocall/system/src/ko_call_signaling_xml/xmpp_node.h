@@ -2,6 +2,7 @@
 
 /// How the signaling code writes and reads the elements of stanza trees.
 
+#include <cstring>
 #include <source_location>
 #include <span>
 #include <string>
@@ -79,4 +80,11 @@ bool copy_text_to_field(char (&field)[N], std::string_view text,
                         std::source_location caller = std::source_location::current())
 {
     return pj_strncpy_status(field, N, std::string(text).c_str(), caller) == PJ_SUCCESS;
+}
+
+/// The text of such a field. It may fill the field without a terminator.
+template <size_t N>
+std::string_view field_text(const char (&field)[N])
+{
+    return {field, strnlen(field, N)};
 }
