@@ -1,0 +1,237 @@
+#include "voip_param_fill.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+#include <string_view>
+#include <utility>
+
+#include <ko/voip_param_registry.h>
+#include <ko/voip_params.h>
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pj/string.h>
+
+#include "voip_param_reader.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_voip_param_filler";
+
+using param_fields = std::span<const voip_param_descriptor>;
+
+/// Reads the keys of an object into the record that the fields lie in.
+void fill_fields(param_fields fields, const voip_param_node& object, void* record)
+{
+    for (const voip_param_descriptor& field : fields)
+        if (*field.key)
+            convert_voip_param(field.kind, object.member(field.key), static_cast<char*>(record) + field.offset,
+                               field.name);
+}
+
+/// All objects but "rc" and "vid_rc".
+void fill_main_fields(const voip_param_node& root, ko_voip_params* params)
+{
+    param_fields fields = get_voip_param_registry()->main;
+    while (!fields.empty()) {
+        const std::string_view section = fields.front().section;
+        const auto end =
+            std::ranges::find_if(fields, [&](const voip_param_descriptor& field) { return field.section != section; });
+        const size_t count = end - fields.begin();
+        fill_fields(fields.first(count), root.member(section), params);
+        fields = fields.subspan(count);
+    }
+}
+
+/// A text of any length. An object in its place makes it empty.
+void copy_text(pj_pool_t* pool, const voip_param_node& value, const char** text)
+{
+    if (value.is_empty())
+        return;
+    pj_str_t copy;
+    pj_strdup2_with_null(pool, &copy, value.text().c_str());
+    *text = copy.ptr;
+}
+
+/// Unpacks a table that comes as one number, its first entry in the lowest bits.
+template <class T>
+void read_packed_table(const voip_param_node& options, const char* key, int entry_bits, T unit, std::span<T> table)
+{
+    uint32_t packed = 0;
+    if (!convert_voip_param(voip_param_kind::UNSIGNED, options.member(key), &packed, key))
+        return;
+    for (T& entry : table) {
+        entry = static_cast<T>(packed & ((1U << entry_bits) - 1)) * unit;
+        packed >>= entry_bits;
+    }
+}
+
+void read_net_health_tables(const voip_param_node& options, ko_transport_params* tp)
+{
+    // Bounds tell "poor" (3) and what is better; the states below need none.
+    const auto bounds = [](auto& table) { return std::span(table).template subspan<3>(); };
+
+    read_packed_table<float>(options, "net_health_max_ping_loss_1_packed", 8, 1 / 256.0f,
+                             bounds(tp->net_health_max_ping_loss_1));
+    read_packed_table<float>(options, "net_health_max_ping_loss_2_packed", 8, 1 / 256.0f,
+                             bounds(tp->net_health_max_ping_loss_2));
+    read_packed_table<int32_t>(options, "net_health_max_ping_latency_1_packed", 8, 8,
+                               bounds(tp->net_health_max_ping_latency_1));
+    read_packed_table<int32_t>(options, "net_health_max_ping_latency_2_packed", 8, 8,
+                               bounds(tp->net_health_max_ping_latency_2));
+    read_packed_table<uint32_t>(options, "net_health_stay_time_ms_packed", 4, 512, tp->net_health_stay_time_ms);
+}
+
+/// A smaller factor would hardly ever follow the measured value. 0 switches smoothing off.
+void bound_smoothing_factor(float* alpha)
+{
+    if (*alpha != 0)
+        *alpha = std::fmax(*alpha, 0.01f);  // also when it is not a number
+}
+
+/// Brings the fields of "sfu" in line with each other.
+void reconcile_sfu_params(const voip_param_node& object, ko_sfu_params* sfu)
+{
+    bool reserve_trov = true;
+    convert_voip_param(voip_param_kind::BOOL, object.member("reserve_trov_in_vid_enc_mtu"), &reserve_trov, nullptr);
+    sfu->reserve_trov_in_vid_enc_mtu = sfu->enable_trov_sfu && reserve_trov;
+    sfu->enable_trov_sfu_simulcast = sfu->enable_trov_sfu && sfu->enable_trov_sfu_simulcast;
+
+    auto& disabling = sfu->brc_params.video_bwa_params.video_disabling_params;
+    disabling.enable_uplink_video_disabling |= disabling.enable_downlink_video_disabling;
+
+    sfu->rx_pkt_cache_capacity =
+        std::max({sfu->rx_pkt_cache_capacity, sfu->probation_min_sequential, sfu->min_passive_rx_pkt_to_flip});
+}
+
+// ---- echo cancelling ----
+
+enum echo_canceller : int32_t {
+    EC_NONE = 0,
+    EC_AECM = 5,
+    EC_AEC = 6,
+    EC_AEC_V3 = 7,
+    EC_AECM_M89 = 8,
+};
+
+int32_t echo_canceller_of(const std::string& algorithm)
+{
+    constexpr struct {
+        std::string_view name;
+        echo_canceller type;
+    } ALGORITHMS[] = {{"aecm", EC_AECM}, {"aecm_m89", EC_AECM_M89}, {"aec", EC_AEC}, {"aec_v3", EC_AEC_V3}};
+
+    const auto found = std::ranges::find(ALGORITHMS, algorithm, [](const auto& known) { return known.name; });
+    if (found == std::end(ALGORITHMS)) {
+        PJ_LOG(1, SENDER, "unrecognized aec algorithm: %s; defaulting to none", algorithm.c_str());
+        return EC_NONE;
+    }
+    if (found->type == EC_AECM || found->type == EC_AECM_M89) {
+        pj_invalid_arg();
+        PJ_LOG(1, SENDER, "webrtc %s aecm is selected but is not supported.", found->type == EC_AECM ? "v2" : "m89");
+        return EC_NONE;
+    }
+    return found->type;
+}
+
+/// Echo cancelling that goes on and off by itself goes off at no larger value than it goes on at.
+void read_off_threshold(const voip_param_node& object, const char* key, uint32_t on_threshold, int32_t* off_threshold)
+{
+    int32_t threshold = 0;
+    if (convert_voip_param(voip_param_kind::INT, object.member(key), &threshold, key) &&
+        (on_threshold == 0 || std::cmp_greater_equal(on_threshold, threshold)))
+        *off_threshold = threshold;
+}
+
+void fill_aec_params(const voip_param_node& object, ko_aec_params* aec)
+{
+    const std::string& algorithm = object.member("algorithm").text();
+    if (!algorithm.empty())
+        aec->ec_type = echo_canceller_of(algorithm);
+    if (aec->ec_type == EC_AEC)
+        convert_voip_param(voip_param_kind::CODE, object.member("mode"), &aec->aec_nlp_mode, "aec_nlp_mode");
+
+    read_off_threshold(object, "ec_off_threshold_sw_only", aec->echo_on_threshold_sw_only,
+                       &aec->echo_off_threshold_sw_only);
+    read_off_threshold(object, "ec_off_threshold", aec->echo_on_threshold, &aec->echo_off_threshold);
+
+    if (aec->ec_type == EC_NONE)
+        return;
+    aec->enable = 1;
+    if (aec->echo_on_threshold > 0)
+        PJ_LOG(3, SENDER, "echo kSoftwareOnDemand with threshold set to %d", aec->echo_on_threshold);
+    else
+        PJ_LOG(3, SENDER, "echo software aec kSoftwareEnabled");
+}
+
+/// The newer gain control and noise suppression can't be had; whoever asks for them gets the others.
+void refuse_webrtc_m89(const char* what, uint8_t* use_webrtc_m89)
+{
+    if (*use_webrtc_m89 != 1)
+        return;
+    *use_webrtc_m89 = 0;
+    PJ_LOG(1, SENDER, "%s : webrtc m89 aecm is selected but is not supported.", what);
+}
+
+// ---- rules ----
+
+/// Turns one element of a rule array into the rule's conditions and the values that it sets.
+template <class RULE>
+void fill_rule(const voip_param_node& element, param_fields conditions, param_fields params, RULE* rule)
+{
+    fill_fields(conditions, element, &rule->conds);
+    for (const voip_param_descriptor& field : params) {
+        alignas(4) uint8_t value[4] = {};
+        if (!field.dynamic || !convert_voip_param(field.kind, element.member(field.key), value, field.name))
+            continue;
+        if (rule->item_count == KO_MAX_RULE_ITEMS) {
+            pj_invalid_arg();  // the rest is dropped
+            return;
+        }
+        voip_param_rule_item& item = rule->items[rule->item_count++];
+        item.index = static_cast<uint16_t>(&field - params.data());
+        item.size = static_cast<uint8_t>(field.size);
+        std::ranges::copy(value, item.value);
+    }
+}
+
+template <class RULE, size_t MAX_RULES>
+uint8_t fill_rules(const voip_param_deserializer& set, const char* key, param_fields conditions, param_fields params,
+                   RULE (&rules)[MAX_RULES])
+{
+    const size_t count = std::min(set.member_count(key), MAX_RULES);
+    for (size_t i = 0; i < count; i++)
+        fill_rule(set.member(key, i), conditions, params, &rules[i]);
+    return static_cast<uint8_t>(count);
+}
+
+}  // namespace
+
+void fill_voip_params(pj_pool_t* pool, const voip_param_deserializer& set, ko_voip_params* params)
+{
+    const voip_param_registry& registry = *get_voip_param_registry();
+    ko_media_params& media = params->media;
+
+    fill_main_fields(set, params);
+
+    const voip_param_node& options = set.member("options");
+    read_net_health_tables(options, &media.tp);
+    copy_text(pool, options.member("tx_net_cond_params_in_json"), &params->tx_net_cond_params_in_json);
+    copy_text(pool, options.member("rx_net_cond_params_in_json"), &params->rx_net_cond_params_in_json);
+    bound_smoothing_factor(&media.rtcp.rtt_min_ema_alpha);
+    bound_smoothing_factor(&media.sfu.mcs_params.rtt_min_ema_alpha);
+    reconcile_sfu_params(set.member("sfu"), &media.sfu);
+    fill_aec_params(set.member("aec"), &media.aec);
+    refuse_webrtc_m89("AGC", &media.agc.use_webrtc_m89);
+    refuse_webrtc_m89("NS", &media.ns.use_webrtc_m89);
+
+    fill_fields(registry.rc, set.member("rc"), &media.rc);
+    const voip_param_node& vid_rc = set.member("vid_rc");
+    fill_fields(registry.vid_rc, vid_rc, &media.vid_rc);
+    copy_text(pool, vid_rc.member("openh264_param_configs"),
+              &media.vid_rc.encoder_param.openh264.openh264_param_configs);
+
+    media.rc_dyn_count = fill_rules(set, "rc_dyn", registry.rc_conditions, registry.rc, media.rc_dyn);
+    media.vid_rc_dyn_count =
+        fill_rules(set, "vid_rc_dyn", registry.vid_rc_conditions, registry.vid_rc, media.vid_rc_dyn);
+}
