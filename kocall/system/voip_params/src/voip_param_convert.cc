@@ -121,6 +121,25 @@ bool convert_name(std::span<const named_code> codes, const std::string& text, vo
     return found;
 }
 
+bool convert_codec_name(std::span<const named_code> codes, const std::string& text, void* field, const char* name,
+                        const char* what)
+{
+    if (convert_name(codes, text, field))
+        return true;
+    if (name)
+        PJ_LOG(1, NAMES_SENDER, "Can't convert to %s from %s", what, name);
+    return false;
+}
+
+bool convert_video_bwa(const std::string& text, void* field, const char* name)
+{
+    if (convert_name(VIDEO_BWA_ALGORITHMS, text, field))
+        return true;
+    if (name)
+        PJ_LOG(1, NAMES_SENDER, "Can't convert to video bwa algorithm %s for %s", text.c_str(), name);
+    return false;
+}
+
 /// Numbers may follow the names ("VP8:300"); neither they nor unknown names count.
 bool convert_codec_list(std::string_view text, void* field)
 {
@@ -142,7 +161,6 @@ bool convert_voip_param(voip_param_kind kind, const voip_param_node& value, void
     if (text.empty())
         return false;
 
-    const char* const shown_name = name ? name : "";
     switch (kind) {
         using enum voip_param_kind;
         case INT:
@@ -180,23 +198,14 @@ bool convert_voip_param(voip_param_kind kind, const voip_param_node& value, void
         case UNSIGNED_QUAD:
             return convert_list<uint32_t, 4>(ko_parse_uint32, text, field, name);
 
+        case CODEC_TYPE:
+            return convert_codec_name(CODEC_TYPES, text, field, name, "codec type");
         case CODEC_LIST:
             return convert_codec_list(text, field);
-        case CODEC_TYPE:
-            if (convert_name(CODEC_TYPES, text, field))
-                return true;
-            PJ_LOG(1, NAMES_SENDER, "Can't convert to codec type from %s", shown_name);
-            return false;
         case CODEC_IMPL:
-            if (convert_name(CODEC_IMPLS, text, field))
-                return true;
-            PJ_LOG(1, NAMES_SENDER, "Can't convert to codec impl from %s", shown_name);
-            return false;
+            return convert_codec_name(CODEC_IMPLS, text, field, name, "codec impl");
         case VIDEO_BWA:
-            if (convert_name(VIDEO_BWA_ALGORITHMS, text, field))
-                return true;
-            PJ_LOG(1, NAMES_SENDER, "Can't convert to video bwa algorithm %s for %s", text.c_str(), shown_name);
-            return false;
+            return convert_video_bwa(text, field, name);
     }
     return false;
 }

@@ -60,7 +60,7 @@ pj_status_t voip_params_read_text(pj_pool_t* pool, std::string_view text, ko_voi
 
 pj_status_t voip_params_read_compressed(pj_pool_t* pool, const void* data, size_t size, ko_voip_params* params)
 {
-    if (!pool || !data || !params)
+    if (!pool || !params)
         return pj_invalid_arg();
 
     params->compressed_size = static_cast<int32_t>(size);
