@@ -4,64 +4,88 @@
 ///
 ///     <offer call-id='A' call-creator='123@@'><te priority='1'>0A000001 1F90</te><hbh_key>"AbCd"</hbh_key></offer>
 ///
-/// Data is hexadecimal, or a text in quotes. "@@" stands for "@" and the domain of users.
+/// Data is hexadecimal, or a text in quotes. "@@" stands for "@" and the domain of users. The text must be well-formed.
 
 #include <cstring>
-#include <regex>
 #include <string>
-#include <vector>
 
 #include <ko/service.h>
 #include <ko/stanza.h>
 #include <pj/pool.h>
 
-inline void set_data_from_text(pj_pool_t* pool, ko_xmpp_element* element, const std::string& text)
-{
-    static const std::regex BYTE("[[:xdigit:]]{2}");
-    std::string data;
-    if (const size_t quote = text.find('"'); quote != text.npos) {
-        data = text.substr(quote + 1, text.rfind('"') - quote - 1);
-    } else {
-        for (std::sregex_iterator byte(text.begin(), text.end(), BYTE), end; byte != end; ++byte)
-            data += static_cast<char>(std::stoi(byte->str(), nullptr, 16));
-    }
-    if (data.empty())
-        return;
-    void* copy = pj_pool_alloc(pool, data.size());
-    std::memcpy(copy, data.data(), data.size());
-    ko_xmpp_element_set_data(element, copy, data.size());
-}
+class stanza_text {
+public:
+    stanza_text(pj_pool_t* pool, std::string_view text) : pool_(pool), rest_(text) {}
 
-inline ko_xmpp_element* stanza_from_text(pj_pool_t* pool, const std::string& short_text)
-{
-    static const std::regex PART("<(/?)([\\w-]+)([^>]*?)(/?)>|([^<]+)");
-    static const std::regex ATTRIBUTE("([\\w-]+)='([^']*)'");
-    const std::string text =
-        std::regex_replace(short_text, std::regex("@@"), "@" + std::string(KO_SERVICE_USER_DOMAIN));
-
-    ko_xmpp_element* root = nullptr;
-    std::vector<ko_xmpp_element*> open;
-    for (std::sregex_iterator part(text.begin(), text.end(), PART), end; part != end; ++part) {
-        const std::smatch& match = *part;
-        if (match[5].matched) {
-            set_data_from_text(pool, open.back(), match[5]);
-            continue;
-        }
-        if (match[1].length() > 0) {
-            open.pop_back();
-            continue;
-        }
+    ko_xmpp_element* read()
+    {
+        rest_.remove_prefix(1);  // <
         ko_xmpp_element* element = nullptr;
-        ko_xmpp_element_create(pool, &element, match[2].str());
-        const std::string attributes = match[3];
-        for (std::sregex_iterator attr(attributes.begin(), attributes.end(), ATTRIBUTE); attr != end; ++attr)
-            ko_xmpp_element_add_attr(pool, element, (*attr)[1].str(), (*attr)[2].str());
-        if (open.empty())
-            root = element;
-        else
-            ko_xmpp_element_add_child(open.back(), element);
-        if (match[4].length() == 0)
-            open.push_back(element);
+        ko_xmpp_element_create(pool_, &element, take_until(" />"));
+        while (rest_.starts_with(' ') && !rest_.starts_with(" >")) {
+            rest_.remove_prefix(1);
+            const std::string_view name = take_until("=");
+            rest_.remove_prefix(2);  // ='
+            ko_xmpp_element_add_attr(pool_, element, name, with_domain(take_until("'")));
+            rest_.remove_prefix(1);
+        }
+        const bool is_empty = rest_.starts_with('/');
+        skip_tag();
+        if (is_empty)
+            return element;
+
+        set_data(element, take_until("<"));
+        while (!rest_.starts_with("</"))
+            ko_xmpp_element_add_child(element, read());
+        skip_tag();
+        return element;
     }
-    return root;
+
+private:
+    std::string_view take_until(std::string_view ends)
+    {
+        const std::string_view taken = rest_.substr(0, rest_.find_first_of(ends));
+        rest_.remove_prefix(taken.size());
+        return taken;
+    }
+
+    void skip_tag()
+    {
+        take_until(">");
+        rest_.remove_prefix(1);
+    }
+
+    static std::string with_domain(std::string_view text)
+    {
+        std::string whole(text);
+        if (const size_t at = whole.find("@@"); at != whole.npos)
+            whole.replace(at + 1, 1, KO_SERVICE_USER_DOMAIN);
+        return whole;
+    }
+
+    void set_data(ko_xmpp_element* element, std::string_view text)
+    {
+        std::string data;
+        if (text.starts_with('"')) {
+            data = text.substr(1, text.size() - 2);
+        } else {
+            std::string digits(text);
+            std::erase(digits, ' ');
+            for (size_t i = 0; i < digits.size(); i += 2)
+                data += static_cast<char>(std::stoi(digits.substr(i, 2), nullptr, 16));
+        }
+        if (data.empty())
+            return;
+        void* copy = pj_pool_alloc(pool_, data.size());
+        std::memcpy(copy, data.data(), data.size());
+        ko_xmpp_element_set_data(element, copy, data.size());
+    }
+
+    pj_pool_t* pool_;
+    std::string_view rest_;
+};
+
+inline ko_xmpp_element* stanza_from_text(pj_pool_t* pool, std::string_view text)
+{
+    return stanza_text(pool, text).read();
 }
