@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <set>
 #include <span>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include <ko/voip_param_registry.h>
 #include <ko/voip_params.h>
@@ -20,13 +22,17 @@ constexpr char SENDER[] = "ko_voip_param_filler";
 
 using param_fields = std::span<const voip_param_descriptor>;
 
-/// Reads the keys of an object into the record that the fields lie in.
+/// Reads the field's key into the record that the field lies in.
+void fill_field(const voip_param_descriptor& field, const voip_param_node& object, void* record)
+{
+    convert_voip_param(field.kind, object.member(field.key), static_cast<char*>(record) + field.offset, field.name);
+}
+
 void fill_fields(param_fields fields, const voip_param_node& object, void* record)
 {
     for (const voip_param_descriptor& field : fields)
         if (*field.key)
-            convert_voip_param(field.kind, object.member(field.key), static_cast<char*>(record) + field.offset,
-                               field.name);
+            fill_field(field, object, record);
 }
 
 /// All objects but "rc" and "vid_rc".
@@ -175,33 +181,68 @@ void refuse_webrtc_m89(const char* what, uint8_t* use_webrtc_m89)
 
 // ---- rules ----
 
-/// Turns one element of a rule array into the rule's conditions and the values that it sets.
+/// Adds a value that the rule sets. Those beyond the limit are dropped.
 template <class RULE>
-void fill_rule(const voip_param_node& element, param_fields conditions, param_fields params, RULE* rule)
+void add_rule_item(const voip_param_descriptor& param, size_t place, const voip_param_node& element, RULE* rule)
 {
-    fill_fields(conditions, element, &rule->conds);
-    for (const voip_param_descriptor& field : params) {
-        alignas(4) uint8_t value[4] = {};
-        if (!field.dynamic || !convert_voip_param(field.kind, element.member(field.key), value, field.name))
-            continue;
-        if (rule->item_count == KO_MAX_RULE_ITEMS) {
-            pj_invalid_arg();  // the rest is dropped
-            return;
-        }
-        voip_param_rule_item& item = rule->items[rule->item_count++];
-        item.index = static_cast<uint16_t>(&field - params.data());
-        item.size = static_cast<uint8_t>(field.size);
-        std::ranges::copy(value, item.value);
+    alignas(4) uint8_t value[4] = {};
+    if (!convert_voip_param(param.kind, element.member(param.key), value, param.name))
+        return;
+    if (rule->item_count == KO_MAX_RULE_ITEMS) {
+        pj_invalid_arg();
+        return;
     }
+    voip_param_rule_item& item = rule->items[rule->item_count++];
+    item.index = static_cast<uint16_t>(place);
+    item.size = static_cast<uint8_t>(param.size);
+    std::ranges::copy(value, item.value);
 }
+
+/// Finds fields by their keys: a rule has few of the many that it may have.
+class field_index {
+public:
+    explicit field_index(param_fields fields)
+    {
+        for (const voip_param_descriptor& field : fields)
+            by_key_.push_back(&field);
+        std::ranges::sort(by_key_, {}, key_of);
+    }
+
+    /// The fields whose keys the element has, in the order of their table.
+    std::set<const voip_param_descriptor*> find_keys_of(const voip_param_node& element) const
+    {
+        std::set<const voip_param_descriptor*> found;
+        for (const voip_param_node& member : element.members()) {
+            const auto fields = std::ranges::equal_range(by_key_, member.key(), {}, key_of);
+            found.insert(fields.begin(), fields.end());
+        }
+        return found;
+    }
+
+private:
+    static std::string_view key_of(const voip_param_descriptor* field) { return field->key; }
+
+    std::vector<const voip_param_descriptor*> by_key_;
+};
 
 template <class RULE, size_t MAX_RULES>
 uint8_t fill_rules(const voip_param_deserializer& set, const char* key, param_fields conditions, param_fields params,
                    RULE (&rules)[MAX_RULES])
 {
     const size_t count = std::min(set.member_count(key), MAX_RULES);
-    for (size_t i = 0; i < count; i++)
-        fill_rule(set.member(key, i), conditions, params, &rules[i]);
+    if (count == 0)
+        return 0;
+
+    const field_index condition_index(conditions);
+    const field_index param_index(params);
+    for (size_t i = 0; i < count; i++) {
+        const voip_param_node& element = set.member(key, i);
+        for (const voip_param_descriptor* condition : condition_index.find_keys_of(element))
+            fill_field(*condition, element, &rules[i].conds);
+        for (const voip_param_descriptor* param : param_index.find_keys_of(element))
+            if (param->dynamic)
+                add_rule_item(*param, param - params.data(), element, &rules[i]);
+    }
     return static_cast<uint8_t>(count);
 }
 

@@ -2,6 +2,7 @@
 
 /// A parameter set as a tree: objects of texts, and of arrays of objects.
 
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -22,6 +23,10 @@ public:
     const voip_param_node& member(std::string_view key, size_t index = 0) const;
     /// 1 for a single value, the number of items of an array, 0 when there is no such member.
     size_t member_count(std::string_view key) const;
+
+    /// All of them, by key; each item of an array is one.
+    std::span<const voip_param_node> members() const { return members_; }
+    const std::string& key() const { return key_; }
 
 protected:
     void read(const pj_json_elem& value, int depth);
