@@ -18,6 +18,18 @@ pj_status_t ko_call_create_pool(pj_pool_t** pool, const char* name, size_t initi
     *pool = status == PJ_SUCCESS ? pj_pool_create(&factory, name, initial_size, increment_size) : nullptr;
     return *pool ? PJ_SUCCESS : PJ_ENOMEM;
 }
+static ko_call_event_callback event_callback;
+static void* event_user_data;
+void ko_call_register_event_callback(ko_call_event_callback callback, void* user_data)
+{
+    event_callback = callback;
+    event_user_data = user_data;
+}
+int ko_call_send_event(ko_call_ctx*, ko_call_event_id event, const void* data)
+{
+    return event_callback ? event_callback(event, event_user_data, data) : 0;
+}
+pj_status_t ko_call_get_connected_elapsed_ms(uint32_t* msec) { *msec = 0; return PJ_SUCCESS; }
 void ko_system_context_lock_call_info_mutex() {}
 void ko_system_context_unlock_call_info_mutex() {}
 

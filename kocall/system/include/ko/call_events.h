@@ -8,6 +8,7 @@
 #include <ko/call_info.h>
 
 struct field_stats_report;
+struct ko_call_ctx;
 
 enum ko_call_event_id : uint32_t {
 #define KO_CALL_EVENT(id, constant, text, record) constant = id,
@@ -20,6 +21,10 @@ const char* ko_call_event_name(uint32_t event);
 
 /// `data` is the event's record; the table of events names its type.
 using ko_call_event_callback = int (*)(ko_call_event_id event, void* user_data, const void* data);
+
+/// Raises an event: the call's result follows from it, then the application is told. Returns what its callback returns,
+/// 0 without one.
+int ko_call_send_event(ko_call_ctx* ctx, ko_call_event_id event, const void* data);
 
 /// Three events carry a number in place of the pointer: KO_EVENT_SELF_VIDEO_STATE_CHANGED and
 /// KO_EVENT_PEER_VIDEO_STATE_CHANGED a ko_video_state, KO_EVENT_CALL_WAITING_STATE_CHANGED 1 (a call waits) or 4.
