@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <ko/call_ctx.h>
+#include <ko/field_stats_manager.h>
 #include <ko/jid.h>
 #include <pj/status.h>
 #include <pj/string.h>
@@ -35,6 +36,7 @@ protected:
         }
         group_.self = &participants_[0];
     }
+    ~VoipSettings() override { field_stats_manager_destroy(&ctx_->field_stats); }
 
     /// Stores the settings of the test for that kind of call and puts them into use.
     pj_status_t activate(bool video, bool* recreate_audio = nullptr, bool* recreate_video = nullptr)

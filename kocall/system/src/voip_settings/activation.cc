@@ -6,6 +6,7 @@
 
 #include <ko/call_ctx.h>
 #include <ko/capability.h>
+#include <ko/field_stats_manager.h>
 #include <ko/system_context.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -376,6 +377,8 @@ pj_status_t update_voip_params_in_use(ko_call_ctx* ctx, bool video, bool force, 
     }
 
     ko_voip_params& params = ctx->voip_params;
+    if (!ctx->field_stats || settings->fs_config != params.fs_config)
+        field_stats_manager_create(settings->fs_config, &ctx->field_stats);
     const previous_values before(params.media);
     params = *settings;
     clear_call_media_health_flags(ctx);
