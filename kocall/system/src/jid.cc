@@ -42,7 +42,7 @@ pj_status_t make_jid(pj_pool_t* pool, const ko_jid** out, ko_jid_type type, ko_j
 {
     if (!pool || !out)
         return pj_invalid_arg();
-    if (user.empty() || user.size() >= KO_JID_TEXT_SIZE || user.find('\0') != user.npos)
+    if (user.size() >= KO_JID_TEXT_SIZE || user.find('\0') != user.npos)
         return PJ_EINVAL;
 
     std::string text(user);
@@ -88,8 +88,10 @@ struct raw_jid {
 /// Reads "USER", "USER.AGENT", "USER:DEVICE" or "USER.AGENT:DEVICE".
 bool parse_user(raw_jid* jid)
 {
-    const size_t colon = jid->user.rfind(':');
+    const size_t colon = jid->user.find(':');
     jid->plain_user = jid->user.substr(0, std::min(jid->user.find('.'), colon));
+    if (jid->plain_user.empty())
+        return false;
     if (colon == jid->user.npos || colon + 1 == jid->user.size())
         return true;
 
@@ -111,7 +113,9 @@ pj_status_t parse_raw(raw_jid* jid, std::string_view text)
     if (known == std::end(SERVER_NAMES))
         return PJ_EINVAL;
     jid->server_kind = known->kind;
-    return !jid->is_user_or_device() || parse_user(jid) ? PJ_SUCCESS : PJ_EINVAL;
+    const bool is_ok =
+        jid->is_user_or_device() ? parse_user(jid) : jid->server_kind == KO_JID_SERVER_CALL || !jid->user.empty();
+    return is_ok ? PJ_SUCCESS : PJ_EINVAL;
 }
 
 /// The same for texts that must name a user or a device.
@@ -213,10 +217,8 @@ pj_status_t ko_jid_create_from_raw(pj_pool_t* pool, const ko_jid** out, std::str
         return ko_jid_create_group(pool, out, jid.user);
     if (jid.server_kind == KO_JID_SERVER_CALL && !jid.user.empty())
         return ko_jid_create_call(pool, out, jid.user);
-    if (jid.server_kind == KO_JID_SERVER_CALL) {
-        *out = ko_jid_server_jid();
-        return PJ_SUCCESS;
-    }
+    if (jid.server_kind == KO_JID_SERVER_CALL)
+        return ko_jid_clone(pool, out, ko_jid_server_jid());
     const bool is_lid = jid.server_kind == KO_JID_SERVER_LID;
     return jid.has_device ? ko_jid_create_device_ex(pool, out, jid.plain_user, jid.device, is_lid)
                           : ko_jid_create_user_ex(pool, out, jid.user, is_lid);

@@ -45,6 +45,8 @@ TEST(Stanza, ReadsAsItWasWritten)
         const ko_jid* jid = nullptr;
         ASSERT_EQ(ko_jid_create_device(jid_pool, &jid, "123", 4), PJ_SUCCESS);
         root.set_jid("to", jid);
+        ASSERT_EQ(ko_jid_create_call(jid_pool, &jid, ""), PJ_SUCCESS);
+        root.set_jid("from", jid);
     }
     root.set_text("Reason", "busy");
     root.set_text("reason", "later");
@@ -58,6 +60,7 @@ TEST(Stanza, ReadsAsItWasWritten)
 
     const xmpp_node node = root.element();
     EXPECT_EQ(node.text("to"), "123.0:4@" + std::string(KO_SERVICE_USER_DOMAIN));
+    EXPECT_EQ(node.text("from"), "@call");
     EXPECT_EQ(node.text("REASON"), "busy");
     EXPECT_EQ(node.text("absent"), "");
     EXPECT_EQ(node.text("low"), "-9223372036854775808");

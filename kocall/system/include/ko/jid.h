@@ -3,8 +3,8 @@
 /// Identifiers: the addresses by which the messaging service names users, their devices, groups and calls.
 ///
 /// A JID lives in the pool it was made in and never changes. Records refer to JIDs; whoever keeps one longer than its
-/// pool clones it. Every creator writes `out` only on success. PJ_EINVAL for a user without characters, with a zero
-/// byte, or too long for the records that hold texts: what they cut would be another JID.
+/// pool clones it. Every creator writes `out` only on success. PJ_EINVAL for a user with a zero byte, or too long for
+/// the records that hold texts: what they cut would be another JID.
 
 #include <string_view>
 
@@ -55,7 +55,7 @@ void ko_jid_copy_from(ko_jid_copy* copy, const ko_jid* jid);
 /// None for a kind without a text.
 const char* ko_jid_server_name(ko_jid_server_kind kind);
 
-// ---- making JIDs ----
+// ---- making JIDs; an empty user names the service itself, as attributes of stanzas may ----
 
 pj_status_t ko_jid_create_user(pj_pool_t* pool, const ko_jid** out, std::string_view user);
 pj_status_t ko_jid_create_user_ex(pj_pool_t* pool, const ko_jid** out, std::string_view user, bool is_lid);
@@ -72,7 +72,7 @@ const ko_jid* ko_jid_server_jid();
 
 // ---- reading raw texts: those that stanzas and the application carry ----
 
-/// PJ_EINVAL for a server that the engine does not know.
+/// PJ_EINVAL for a server that the engine does not know, and for users and groups without a name.
 pj_status_t ko_jid_create_from_raw(pj_pool_t* pool, const ko_jid** out, std::string_view text);
 pj_status_t ko_jid_create_group_from_raw(pj_pool_t* pool, const ko_jid** out, std::string_view text);
 /// A text without a device names device 0. PJ_EIGNORED for the call server, here and in the next one.
