@@ -1,6 +1,6 @@
 #pragma once
 
-/// Stanza trees for tests, from readable texts:
+/// Stanza trees for tests, from readable texts and back:
 ///
 ///     <offer call-id='A' call-creator='123@@'><te priority='1'>0A000001 1F90</te><hbh_key>"AbCd"</hbh_key></offer>
 ///
@@ -88,4 +88,25 @@ private:
 inline ko_xmpp_element* stanza_from_text(pj_pool_t* pool, std::string_view text)
 {
     return stanza_text(pool, text).read();
+}
+
+/// All data is written as hexadecimal digits.
+inline std::string stanza_to_text(const ko_xmpp_element* element)
+{
+    const std::string tag(pj_str_view(element->tag));
+    std::string text = "<" + tag;
+    for (const ko_xmpp_attr* attr : pj_list_items<ko_xmpp_attr>(&element->attrs)) {
+        std::string value(pj_str_view(*ko_xmpp_attr_value_text(attr)));
+        if (value.ends_with("@" + std::string(KO_SERVICE_USER_DOMAIN)))
+            value.replace(value.find('@'), value.npos, "@@");
+        text += " " + std::string(pj_str_view(attr->name)) + "='" + value + "'";
+    }
+    std::string content;
+    for (size_t i = 0; i < element->data_length; i++) {
+        constexpr char DIGITS[] = "0123456789ABCDEF";
+        content += {DIGITS[element->data[i] >> 4], DIGITS[element->data[i] & 15]};
+    }
+    for (const ko_xmpp_element* child : pj_list_items<ko_xmpp_element>(&element->children))
+        content += stanza_to_text(child);
+    return text + (content.empty() ? "/>" : ">" + content + "</" + tag + ">");
 }

@@ -1,0 +1,86 @@
+#include "outgoing_stanza.h"
+
+#include <utility>
+
+#include <ko/ids.h>
+#include <pj/log.h>
+#include <pj/pool.h>
+#include <pj/status.h>
+#include <pjlib-util/wipe.h>
+
+#include "element_readers.h"
+
+namespace {
+
+/// For trees whose data are copies of their own.
+void wipe_data(const ko_xmpp_element* element)
+{
+    pj_wipe(const_cast<uint8_t*>(element->data), element->data_length);
+    for (const ko_xmpp_element* child : pj_list_items<ko_xmpp_element>(&element->children))
+        wipe_data(child);
+}
+
+/// A stanza in a pool of its own. At the end of the scope both go, and with them the keys of the message, unless the
+/// pool was handed over.
+struct outgoing_stanza {
+    pj_pool_t* pool = nullptr;
+    ko_xmpp_element* root = nullptr;
+
+    outgoing_stanza() { ko_call_create_pool(&pool, "voip_signaling_outgoing_xml", 512, 512); }
+    ~outgoing_stanza()
+    {
+        if (pool && root)
+            wipe_data(root);
+        pj_pool_safe_release(&pool);
+    }
+    outgoing_stanza(const outgoing_stanza&) = delete;
+    outgoing_stanza& operator=(const outgoing_stanza&) = delete;
+};
+
+void log_sent(const call_message_header& message)
+{
+    constexpr char LOG_SENDER[] = "[VOIP STACK] SEND";
+    const char* name = call_message_type_name(message.type);
+    if (message.target_device_jid) {
+        const std::string_view device = ko_jid_get_redacted(message.target_device_jid);
+        PJ_LOG(3, LOG_SENDER, "%s to:%.*s call_id:%s", name, static_cast<int>(device.size()), device.data(),
+               message.call_id);
+    } else {
+        PJ_LOG(3, LOG_SENDER, "%s to:%s call_id:%s", name, ko_jid_short_for_log(message.target_jid_text),
+               message.call_id);
+    }
+}
+
+}  // namespace
+
+pj_status_t send_signaling_message(const ko_call_callbacks& callbacks, const call_message_header* message,
+                                   size_t length)
+{
+    if (!message || length < sizeof *message || !callbacks.signaling)
+        return pj_invalid_arg(PJ_EBUG);
+
+    const char* name = call_message_type_name(message->type);
+    outgoing_stanza stanza;
+    if (!stanza.pool) {
+        PJ_LOG(1, SENDER, "send_signaling_message: failed to create mempool for type %s", name);
+        return PJ_ENOMEM;
+    }
+    pj_status_t status = build_message_stanza(stanza.pool, message, length, &stanza.root);
+    if (status != PJ_SUCCESS) {
+        PJ_LOG(1, SENDER, "send_signaling_message: failed to create xml %s with error code %d", name, status);
+        return status;
+    }
+
+    const ko_jid* target = nullptr;
+    status = ko_jid_create_from_raw(stanza.pool, &target, field_text(message->target_jid_text));
+    if (status == PJ_SUCCESS) {
+        pj_pool_t* handed_over = callbacks.signaling_takes_pool ? std::exchange(stanza.pool, nullptr) : nullptr;
+        status = callbacks.signaling(handed_over, message->call_id, target, stanza.root, callbacks.signaling_user_data);
+    }
+    if (status != PJ_SUCCESS) {
+        PJ_LOG(1, SENDER, "send_signaling_message: failed to send xml %s with error code %d", name, status);
+        return PJ_EUNKNOWN;
+    }
+    log_sent(*message);
+    return PJ_SUCCESS;
+}
