@@ -30,7 +30,7 @@ const ko_jid* user(pj_pool_t* pool, std::string_view name)
 template <class Record>
 using record_filler = std::function<void(Record&, pj_pool_t*)>;
 
-/// Builds the stanza of a message of call "A". None when that fails.
+/// Builds the stanza of a message of call "A". Without one, the text stays as it is.
 template <class Record>
 pj_status_t build(call_message_type type, const record_filler<Record>& fill, std::string* text)
 {
@@ -201,9 +201,7 @@ TEST(OutgoingMessage, CarriesWhatOnlyTheServiceReads)
     expect_stanza<terminate_message>(
         kCallMessageTerminate,
         [](terminate_message& m, pj_pool_t* pool) {
-            static const ko_jid* devices[1];
-            devices[0] = device(pool, "5", 3);
-            m.destinations = {1, devices};
+            m.destinations = {1, pj_pool_new<const ko_jid*>(pool, device(pool, "5", 3))};
             m.call_duration = 3000;
             m.audio_duration = -1;
             m.video_duration = 1000;
