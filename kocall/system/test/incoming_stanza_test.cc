@@ -78,6 +78,7 @@ const std::string RELAY =
     "<hbh_key>\"AQIDBAUGBwgJCgsMDQ4PEBESExQVFhcYGRobHB0e\"</hbh_key>"
     "<te2 relay_id='9' token_id='1' recommended='1'>0A000001 1F90</te2>"
     "<te2 relay_id='9' token_id='1' protocol='1'>20010DB8000000000000000000000001 1F91</te2>"
+    "<te2 relay_id='5' token_id='256'>0A000003 1F90</te2>"  // there is no such token
     "<te2 relay_id='4' xtoken_id='0' token_id='-1'>0A000002 1F90</te2></relay>";
 
 void expect_relay(const signaling_relay_info& info)
@@ -512,7 +513,7 @@ TEST(IncomingAck, IsRefusedOrIgnoredWithoutItsContent)
         {kCallMessageLinkJoinAck, 404, "<error token=''/>", PJ_EINVAL},
         {kCallMessageRemoveUserAck, 0, "", PJ_EINVAL},
         {kCallMessageScreenShareAck, 0, error, PJ_EIGNORED},
-        {kCallMessageMute, 0, "", PJ_EINVAL},
+        {kCallMessageMute, 0, "", PJ_EBUG},
     };
     for (const auto& c : cases) {
         test_pool pool;

@@ -35,6 +35,7 @@ public:
         auto* message = out_->make<Record>();
         if (!message) {
             refuse("cannot allocate memory for msg");
+            fail(PJ_ENOMEM);
             return nullptr;
         }
         if (!call_message_header_init_from_jid(pool(), message, type_, call_id, field_text(args_.peer_jid_text),
@@ -45,16 +46,18 @@ public:
         return message;
     }
 
-    /// The ack carries nothing to act on: return in.ignore();
-    bool ignore()
+    /// Without it, an ack that was not read gives PJ_EINVAL.
+    bool fail(pj_status_t status)
     {
-        is_ignored_ = true;
+        failure_ = status;
         return false;
     }
+    /// The ack carries nothing to act on: return in.ignore();
+    bool ignore() { return fail(PJ_EIGNORED); }
 
     pj_pool_t* pool() const { return out_->pool(); }
     const char* name() const { return call_message_type_name(type_); }
-    bool is_ignored() const { return is_ignored_; }
+    pj_status_t failure() const { return failure_; }
 
     const uint32_t error;  ///< of the service; 0: it did what it was asked for
     const xmpp_node ack;
@@ -63,7 +66,7 @@ private:
     const ko_xmpp_ack_args& args_;
     call_message_type type_;
     received_message* out_;
-    bool is_ignored_ = false;
+    pj_status_t failure_ = PJ_EINVAL;
 };
 
 /// False for an empty or too long one.
@@ -428,8 +431,7 @@ bool read_arrival(ack_reader& in)
 {
     if constexpr (arrival == kArrivesAsAck)
         return read_ack<Record>(in);
-    pj_invalid_arg();
-    return false;
+    return in.fail(pj_invalid_arg(PJ_EBUG));
 }
 
 bool read(ack_reader& in, call_message_type type)
@@ -442,7 +444,7 @@ bool read(ack_reader& in, call_message_type type)
 #include <ko/call_messages.def>
 #undef KO_CALL_MESSAGE
     }
-    return false;
+    return in.fail(pj_invalid_arg(PJ_EBUG));
 }
 
 }  // namespace
@@ -450,7 +452,5 @@ bool read(ack_reader& in, call_message_type type)
 pj_status_t convert_xmpp_ack_to_msg(const ko_xmpp_ack_args& args, call_message_type type, received_message* out)
 {
     ack_reader in(args, type, out);
-    if (read(in, type))
-        return PJ_SUCCESS;
-    return in.is_ignored() ? PJ_EIGNORED : PJ_EINVAL;
+    return read(in, type) ? PJ_SUCCESS : in.failure();
 }

@@ -44,21 +44,19 @@ bool read_relay_tokens(const xmpp_node& relay, relay_access* out)
     return true;
 }
 
-/// `relay` gets the token that this client shows to it: one of `token_count`.
-bool read_token_index(const xmpp_node& te, uint8_t token_count, relay_entry* relay)
+/// Which of the tokens this client shows to the relay, as the service says it.
+bool read_token_index(const xmpp_node& te, int32_t* index, bool* is_xpop)
 {
-    int32_t index = te.number("token_id", 0);
-    if (const int32_t xpop_index = te.number("xtoken_id", -1); xpop_index >= 0) {
-        if (te.number("token_id", -1) >= 0) {
-            pj_invalid_arg();
-            return refuse("can not have both token_id and xtoken_id in relay element");
-        }
-        index = xpop_index;
-        relay->is_xpop = true;
+    *index = te.number("token_id", 0);
+    const int32_t xpop_index = te.number("xtoken_id", -1);
+    if (xpop_index < 0)
+        return true;
+    if (te.number("token_id", -1) >= 0) {
+        pj_invalid_arg();
+        return refuse("can not have both token_id and xtoken_id in relay element");
     }
-    if (index < 0 || index >= token_count)
-        return refuse("relay element has no token at index %d", index);
-    relay->token_index = static_cast<uint8_t>(index);
+    *index = xpop_index;
+    *is_xpop = true;
     return true;
 }
 
@@ -72,8 +70,15 @@ bool parse_relay_elements(const std::vector<xmpp_node>& endpoints, relay_access*
         relay_entry relay;
         relay.relay_id = te.number("relay_id", static_cast<uint8_t>(i));
         relay.recommended = te.number("recommended", 0) == 1;
-        if (!read_token_index(te, out->token_count, &relay))
+        int32_t token_index = 0;
+        if (!read_token_index(te, &token_index, &relay.is_xpop))
             return false;
+        if (token_index < 0 || token_index >= out->token_count) {
+            // Of no use, but a call can go on through the others.
+            PJ_LOG(2, SENDER, "relay endpoint has no token at index %d, ignoring", token_index);
+            continue;
+        }
+        relay.token_index = static_cast<uint8_t>(token_index);
 
         parsed_endpoint endpoint;
         if (!parse_endpoint_bytes(te.data(), &endpoint))
