@@ -6,6 +6,7 @@
 #include <pj/status.h>
 #include <testing/test_pool.h>
 
+#include "ko_call_signaling_xml/incoming_stanza.h"
 #include "ko_call_signaling_xml/outgoing_stanza.h"
 #include "ko_call_signaling_xml/received_message.h"
 #include "stanza_text.h"
@@ -123,6 +124,27 @@ TEST(OutgoingMessage, IsWrittenAsItWasRead)
         ASSERT_EQ(build_message_stanza(pool, message.header(), message.length(), &written), PJ_SUCCESS) << stanza;
         EXPECT_EQ(stanza_to_text(written), stanza);
     }
+}
+
+TEST(OutgoingOffer, IsWrittenAsItWasRead)
+{
+    const std::string stanza =
+        "<offer call-id='A' call-creator='1.0:2@@' device_class='7' scheduled-id='S'><audio enc='opus' rate='8000'/>"
+        "<audio enc='opus' rate='24000'/><silence reason='scheduled'/>"
+        "<video dec='VP8' enc='vp8' device_orientation='1' screen_width='640' screen_height='480'/>"
+        "<video enc='h.264' device_orientation='1' screen_width='640' screen_height='480'/>"
+        "<te priority='5' portpredicting='1'>0A0000011F90</te><net medium='2'/><capability ver='1'>0104FF</capability>"
+        "<enc count='0'>4B4C</enc><encopt keygen='2'/>";
+    test_pool pool;
+    ko_xmpp_msg_args args;
+    args.peer_jid = device(pool, "1", 2);
+    args.payload = stanza_from_text(pool, stanza + "<voip_settings/></offer>");  // which the service adds
+    const auto offer = std::make_unique<offer_message>();
+    ASSERT_EQ(convert_xmpp_offer_to_msg(pool, &args, true, offer.get()), PJ_SUCCESS);
+
+    ko_xmpp_element* written = nullptr;
+    ASSERT_EQ(build_message_stanza(pool, offer.get(), sizeof *offer, &written), PJ_SUCCESS);
+    EXPECT_EQ(stanza_to_text(written), stanza + "</offer>");
 }
 
 TEST(OutgoingOffer, BringsAKeyForEachDevice)
