@@ -3,6 +3,7 @@
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/string.h>
+#include <pjlib-util/wipe.h>
 
 namespace {
 
@@ -94,6 +95,13 @@ pj_status_t ko_xmpp_element_set_data(ko_xmpp_element* element, const void* data,
     element->data = static_cast<const uint8_t*>(data);
     element->data_length = length;
     return PJ_SUCCESS;
+}
+
+void ko_xmpp_element_wipe_data(ko_xmpp_element* element)
+{
+    pj_wipe(const_cast<uint8_t*>(element->data), element->data_length);
+    for (ko_xmpp_element* child : pj_list_items<ko_xmpp_element>(&element->children))
+        ko_xmpp_element_wipe_data(child);
 }
 
 const pj_str_t* ko_xmpp_attr_value_text(const ko_xmpp_attr* attr)

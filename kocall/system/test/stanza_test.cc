@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <string>
 
 #include <ko/service.h>
@@ -34,6 +36,18 @@ TEST(Stanza, RefusesWhatExceedsItsLimits)
     const std::string data(KO_XMPP_MAX_DATA + 1, 'd');
     EXPECT_EQ(ko_xmpp_element_set_data(element, data.data(), data.size()), PJ_EINVAL);
     EXPECT_EQ(ko_xmpp_element_set_data(element, data.data(), data.size() - 1), PJ_SUCCESS);
+}
+
+TEST(Stanza, LosesTheKeysOfAllItsElementsWhenWiped)
+{
+    test_pool pool;
+    xmpp_writer root(pool, "offer");
+    xmpp_writer to = root.add_child("destination").add_child("to");
+    to.add_child("enc").set_data("key", 3);
+    to.add_child("enc").set_data("key", 3);
+    ko_xmpp_element_wipe_data(root.element());
+    for (const xmpp_node& enc : xmpp_node(to.element()).children("enc"))
+        EXPECT_TRUE(std::ranges::equal(enc.data(), std::array<uint8_t, 3>{}));
 }
 
 TEST(Stanza, ReadsAsItWasWritten)

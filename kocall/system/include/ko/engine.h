@@ -8,8 +8,8 @@
 #include <ko/stanza.h>
 
 /// Sends a call message to the service: 0 on success. With the pool handed over, the callback owns it, also when it
-/// fails: the pool holds the stanza and the target, and must be released, after the data of the stanza, which may be
-/// keys, are wiped. Otherwise there is no pool, and what it gets is valid only during the call.
+/// fails: the pool holds the stanza and the target, and must be released, after ko_xmpp_element_wipe_data(), for the
+/// stanza may hold keys. Otherwise there is no pool, and what it gets is valid only during the call.
 using ko_signaling_callback = int (*)(pj_pool_t* pool, const char* call_id, const ko_jid* target,
                                       ko_xmpp_element* stanza, void* user_data);
 

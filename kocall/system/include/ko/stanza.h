@@ -40,5 +40,9 @@ pj_status_t ko_xmpp_element_add_jid_attr(pj_pool_t* pool, ko_xmpp_element* eleme
 pj_status_t ko_xmpp_element_add_child(ko_xmpp_element* parent, ko_xmpp_element* child);
 pj_status_t ko_xmpp_element_set_data(ko_xmpp_element* element, const void* data, size_t length);
 
+/// Wipes the data of a whole tree, which may hold keys, before its pool goes. Only where the data were copied for the
+/// tree.
+void ko_xmpp_element_wipe_data(ko_xmpp_element* element);
+
 /// The value as text, whether it is one or a JID.
 const pj_str_t* ko_xmpp_attr_value_text(const ko_xmpp_attr* attr);

@@ -6,19 +6,10 @@
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
-#include <pjlib-util/wipe.h>
 
 #include "element_readers.h"
 
 namespace {
-
-/// For trees whose data are copies of their own.
-void wipe_data(const ko_xmpp_element* element)
-{
-    pj_wipe(const_cast<uint8_t*>(element->data), element->data_length);
-    for (const ko_xmpp_element* child : pj_list_items<ko_xmpp_element>(&element->children))
-        wipe_data(child);
-}
 
 /// A stanza in a pool of its own. At the end of the scope both go, and with them the keys of the message, unless the
 /// pool was handed over.
@@ -30,7 +21,7 @@ struct outgoing_stanza {
     ~outgoing_stanza()
     {
         if (pool && root)
-            wipe_data(root);
+            ko_xmpp_element_wipe_data(root);
         pj_pool_safe_release(&pool);
     }
     outgoing_stanza(const outgoing_stanza&) = delete;
