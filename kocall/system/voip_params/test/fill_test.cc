@@ -1,5 +1,6 @@
 #include "voip_param_fill.h"
 
+#include <cstring>
 #include <memory>
 #include <string>
 
@@ -105,6 +106,18 @@ TEST_F(VoipParamFill, TakesOverTheFieldsOfEveryObject)
     };
     for (const field_case& test : cases)
         EXPECT_EQ(test.value(*filled(test.set)), test.expected) << test.set << " " << test.field;
+}
+
+TEST_F(VoipParamFill, LeavesAllDefaultsWhenTheSetIsEmpty)
+{
+    const auto defaults = std::make_unique<ko_voip_params>();
+    const auto params = std::make_unique<ko_voip_params>();
+    std::memcpy(params.get(), defaults.get(), sizeof(ko_voip_params));
+
+    voip_param_deserializer set;
+    ASSERT_TRUE(set.parse(pool_.factory(), "{}"));
+    fill_voip_params(pool_, set, params.get());
+    EXPECT_EQ(std::memcmp(params.get(), defaults.get(), sizeof(ko_voip_params)), 0);
 }
 
 TEST_F(VoipParamFill, UnpacksNetworkHealthTables)

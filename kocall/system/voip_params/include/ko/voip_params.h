@@ -274,6 +274,10 @@ struct ko_media_params {
     ko_aec_params aec;
     ko_ns_params ns;
     ko_agc_params agc;
+
+    // The audio devices of a call; -1: the default one. No key sets them.
+    int32_t capture_dev_id = -1;
+    int32_t playback_dev_id = -1;
 #include <ko/params/media.def>
 };
 
