@@ -1,7 +1,6 @@
 #include "voip_param_reader.h"
 
-#include <algorithm>
-#include <cstring>
+#include <string>
 
 #include <gmock/gmock.h>
 
