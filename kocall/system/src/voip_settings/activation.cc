@@ -8,6 +8,7 @@
 #include <ko/capability.h>
 #include <ko/field_stats_manager.h>
 #include <ko/system_context.h>
+#include <ko/voip_param_registry.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
@@ -409,6 +410,7 @@ pj_status_t update_voip_params_in_use(ko_call_ctx* ctx, bool video, bool force, 
     PJ_LOG(4, SENDER, "switch voip params from %s to %s, force=%d", media_type_name(ctx->voip_params_type),
            media_type_name(type), force);
     ctx->voip_params_type = type;
+    voip_params_dump("Configured voip params", params);
 
     aud_rc_reset_rule_states(ctx->media, ctx->pool, params.media.rc_dyn_count);
     restrict_video_codecs(ctx);

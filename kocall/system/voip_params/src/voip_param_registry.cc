@@ -18,29 +18,16 @@ struct table_row {
 };
 
 template <class T>
-consteval voip_param_type type_of()
-{
-    if (std::is_array_v<T>)
-        return std::is_same_v<std::remove_extent_t<T>, char> ? voip_param_type::TEXT : voip_param_type::ARRAY;
-    return std::is_floating_point_v<T> ? voip_param_type::REAL : voip_param_type::INTEGER;
-}
-
-template <class T>
 consteval table_row row(size_t number, const char* key, voip_param_kind kind, bool dynamic, size_t offset,
                         const char* name)
 {
-    voip_param_descriptor field{.offset = static_cast<uint32_t>(offset),
-                                .size = sizeof(T),
-                                .type = type_of<T>(),
-                                .dynamic = dynamic,
-                                .kind = kind,
-                                .key = key,
-                                .name = name};
-    if (field.type == voip_param_type::ARRAY) {
-        field.element_type = type_of<std::remove_extent_t<T>>();
-        field.element_size = sizeof(std::remove_extent_t<T>);
-    }
-    return {number, field};
+    return {number,
+            {.offset = static_cast<uint32_t>(offset),
+             .size = sizeof(T),
+             .dynamic = dynamic,
+             .kind = kind,
+             .key = key,
+             .name = name}};
 }
 
 #define KO_PARAM(number, key, kind, change, field, ...) \

@@ -27,15 +27,9 @@ TEST(VoipParamRegistry, DescribesFields)
     const voip_param_descriptor* columns = find(registry.main, "allowed_column_ids_csv");
     ASSERT_TRUE(columns);
     EXPECT_STREQ(columns->section, "fs");
-    EXPECT_EQ(columns->type, voip_param_type::TEXT);
+    EXPECT_EQ(columns->kind, voip_param_kind::TEXT512);
     EXPECT_EQ(columns->size, 512);
     EXPECT_EQ(columns->offset, offsetof(ko_voip_params, fs_config.allowed_column_ids_csv));
-
-    const voip_param_descriptor* range = find(registry.vid_rc_conditions, "cond_range_ul_bwe_div_by_ceiling");
-    ASSERT_TRUE(range);
-    EXPECT_EQ(range->type, voip_param_type::ARRAY);
-    EXPECT_EQ(range->element_type, voip_param_type::REAL);
-    EXPECT_EQ(range->element_size, 4);
 }
 
 }  // namespace

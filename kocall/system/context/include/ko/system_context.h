@@ -18,7 +18,6 @@ struct ko_voip_history;
 struct ko_voip_params;
 struct pjmedia_stream;
 struct pjmedia_vid_stream;
-struct voip_param_registry;
 
 /// Handed to media code when its objects are made. It lives as long as they do.
 struct ko_system_context {
@@ -76,8 +75,6 @@ ko_call_ctx* ko_system_context_get_call_ctx(ko_system_context* context);
 call_media_state* ko_system_context_get_transport_ctx(ko_system_context* context);
 /// The parameters in use. Their address stays when others come into use.
 ko_voip_params* ko_system_context_get_voip_params(ko_system_context* context);
-/// Goes with them where dynamic rules are applied.
-const voip_param_registry* ko_system_context_get_voip_param_registry(ko_system_context* context);
 pj_pool_t* ko_system_context_get_call_pool(ko_system_context* context);
 ko_group_call* ko_system_context_get_group_call(ko_system_context* context);
 pjmedia_stream* ko_system_context_get_self_audio_stream(ko_system_context* context);

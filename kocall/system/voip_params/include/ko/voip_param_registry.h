@@ -7,6 +7,8 @@
 
 #include <pj/types.h>
 
+struct ko_voip_params;
+
 /// How a value of a parameter set is read. ko/voip_params.h tells what each kind means.
 enum class voip_param_kind : uint8_t {
     INT,
@@ -31,22 +33,10 @@ enum class voip_param_kind : uint8_t {
     VIDEO_BWA,
 };
 
-/// How a value is kept.
-enum class voip_param_type : uint8_t {
-    NONE,
-    INTEGER,  ///< of 1, 2 or 4 bytes
-    REAL,     ///< float
-    TEXT,     ///< terminated, in a buffer of the field's size
-    ARRAY,    ///< of integers or reals
-};
-
 struct voip_param_descriptor {
-    uint32_t offset = 0;  ///< bytes from the start of the record that the table is about
-    uint16_t size = 0;    ///< bytes
-    voip_param_type type = voip_param_type::NONE;
-    voip_param_type element_type = voip_param_type::NONE;  ///< of arrays
-    uint8_t element_size = 0;                              ///< of arrays
-    bool dynamic = false;                                  ///< a dynamic rule may set the field
+    uint32_t offset = 0;   ///< bytes from the start of the record that the table is about
+    uint16_t size = 0;     ///< bytes
+    bool dynamic = false;  ///< a dynamic rule may set the field
     voip_param_kind kind = voip_param_kind::INT;
     const char* section = "";  ///< the object of a parameter set that holds the key
     const char* key = "";      ///< empty: no key sets the field directly
@@ -63,3 +53,6 @@ struct voip_param_registry {
 };
 
 const voip_param_registry* get_voip_param_registry();
+
+/// Logs all that a record holds, at level 4. The label tells which it is.
+void voip_params_dump(const char* label, const ko_voip_params& params);
