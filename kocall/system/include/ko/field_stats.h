@@ -156,7 +156,7 @@ struct participant_field_stats {
 
 enum field_stats_data_type : int32_t {
     kFieldStatsCall = 0,
-    kFieldStatsJoinableCall = 1,
+    kFieldStatsJoinableCall = 1,  ///< only columns; the owner, side, result and time aren't set
 };
 
 /// The data of KO_EVENT_FIELD_STATS_READY
