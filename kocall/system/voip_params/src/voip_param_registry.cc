@@ -4,6 +4,7 @@
 #include <array>
 #include <cstddef>
 
+#include <ko/voip_param_rules.h>
 #include <ko/voip_params.h>
 
 namespace {
@@ -276,6 +277,7 @@ consteval bool fit_rules(std::span<const voip_param_descriptor> fields)
     return std::ranges::all_of(fields, [](const auto& field) { return !field.dynamic || field.size <= 4; });
 }
 static_assert(fit_rules(RC.fields) && fit_rules(VID_RC.fields));
+static_assert(std::max(RC.count, VID_RC.count) <= voip_param_evaluation().written.size());
 
 constexpr voip_param_registry REGISTRY{.main = MAIN.fields,
                                        .rc = RC.fields,

@@ -1,5 +1,4 @@
-#include <array>
-#include <cstdio>
+#include <string>
 #include <string_view>
 
 #include <pj/log.h>
@@ -52,13 +51,9 @@ void write_rules(std::span<const RULE> rules, const char* label, const char* nam
 
 void log_separator(const char* label)
 {
-    std::array<char, 256> line;
-    line.fill('_');
-    line.back() = 0;
-    const int length = std::snprintf(line.data(), line.size(), "%s : ", label);
-    if (length < static_cast<int>(line.size()))
-        line[length] = '_';
-    PJ_LOG(4, SENDER, "%s", line.data());
+    std::string line = std::string(label) + " : ";
+    line.resize(255, '_');
+    PJ_LOG(4, SENDER, "%s", line.c_str());
 }
 
 }  // namespace

@@ -1,6 +1,5 @@
 #include <ko/voip_param_rules.h>
 
-#include <algorithm>
 #include <memory>
 #include <string>
 #include <vector>
@@ -134,7 +133,10 @@ TEST_F(VoipParamRules, DumpTellsEverythingButSecrets)
                                 "max_target_bitrate: 500000, "));
     EXPECT_THAT(lines, Contains("In use (tx_net_cond_params_in_json): '(null)'"));
     EXPECT_THAT(lines, Not(Contains(HasSubstr(" p1: "))));
-    EXPECT_TRUE(std::ranges::none_of(lines, [](const std::string& line) { return line.size() > 512 + 460; }));
+
+    const std::string long_label(252, 'x');
+    voip_params_dump(long_label.c_str(), *params);
+    EXPECT_THAT(lines, Contains(long_label + " : ")) << "the separator line has no room for more";
 
     lines.clear();
     pj_log_set_level(3);
