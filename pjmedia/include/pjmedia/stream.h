@@ -19,6 +19,7 @@ enum pjmedia_stream_update_flags : uint32_t {
 };
 
 /// Works out the settings of a participant's running stream from the parameters in use, and applies the named parts.
+/// The context is the caller's: the stream keeps the one that it was made with.
 pj_status_t update_audio_stream_info(ko_system_context* context, participant_media* media, uint32_t parts);
 
 /// How the jitter buffer treats silence.

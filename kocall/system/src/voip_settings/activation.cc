@@ -101,7 +101,10 @@ bool streams_differ(const stream_value (&values)[COUNT], const std::array<int32_
 
 void configure_for_network(ko_call_ctx* ctx)
 {
-    if (ctx->network.is_hostile) {
+    ko_system_context_lock_call_info_mutex();
+    const bool is_hostile = ctx->network.is_hostile;
+    ko_system_context_unlock_call_info_mutex();
+    if (is_hostile) {
         PJ_LOG(3, SENDER, "Configuring for a hostile network");
         ctx->voip_params.re.is_hostile_network = true;
     }
@@ -386,8 +389,6 @@ pj_status_t update_voip_params_in_use(ko_call_ctx* ctx, bool video, bool force, 
 
     configure_for_network(ctx);
     configure_process(params);
-    pjmedia_voip_capabilities_set_voip_params_from_capability(ctx, &params);
-    pjmedia_voip_capabilities_reset_voip_params_if_no_capability(ctx, &params);
     pjmedia_voip_capabilities_set_voip_params_from_capability(ctx, &params);
     pjmedia_voip_capabilities_reset_voip_params_if_no_capability(ctx, &params);
     override_voip_params_based_on_participant_count(ctx, video);
