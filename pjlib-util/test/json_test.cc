@@ -11,11 +11,6 @@
 
 namespace {
 
-pj_str_t str(std::string_view text)
-{
-    return {const_cast<char*>(text.data()), static_cast<int64_t>(text.size())};
-}
-
 /// Names and values without any layout: {a:1,b:'x'}.
 std::string describe(const pj_json_elem* elem)
 {
@@ -171,9 +166,9 @@ TEST(JsonReader, FailsWhenThePoolIsExhausted)
 TEST(JsonWriter, KeepsTheLayoutOfStoredFiles)
 {
     pj_json_elem root, record, time, value, list, one, two, empty;
-    const pj_str_t root_name = str("KO_STORAGE_ROOT_NODE"), record_name = str("call"), time_name = str("at"),
-                   value_name = str("a_name_of_more_than_20"), list_name = str("list"), empty_name = str("none"),
-                   text = str("x");
+    const pj_str_t root_name = pj_str_of("KO_STORAGE_ROOT_NODE"), record_name = pj_str_of("call"),
+                   time_name = pj_str_of("at"), value_name = pj_str_of("a_name_of_more_than_20"),
+                   list_name = pj_str_of("list"), empty_name = pj_str_of("none"), text = pj_str_of("x");
     pj_json_elem_obj(&root, &root_name);
     pj_json_elem_obj(&record, &record_name);
     pj_json_elem_number(&time, &time_name, 1);
@@ -238,7 +233,7 @@ TEST(JsonWriter, EscapesEveryByteSoThatItReadsBack)
     std::string bytes;
     for (int byte = 0; byte < 256; ++byte)
         bytes += static_cast<char>(byte);
-    const pj_str_t name = str("n"), value = str(bytes);
+    const pj_str_t name = pj_str_of("n"), value = pj_str_of(bytes);
     pj_json_elem elem;
     pj_json_elem_string(&elem, &name, &value);
 
@@ -249,7 +244,7 @@ TEST(JsonWriter, EscapesEveryByteSoThatItReadsBack)
 
 TEST(JsonWriter, StopsAtTheFirstFailure)
 {
-    const pj_str_t name = str("n");
+    const pj_str_t name = pj_str_of("n");
     pj_json_elem elem;
     pj_json_elem_null(&elem, &name);
     int calls = 0;

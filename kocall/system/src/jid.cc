@@ -28,14 +28,6 @@ ko_jid_server_kind user_server(bool is_lid)
     return is_lid ? KO_JID_SERVER_LID : KO_JID_SERVER_USER;
 }
 
-/// False when memory is short.
-bool copy_text(pj_pool_t* pool, pj_str_t* out, std::string_view text)
-{
-    const pj_str_t source{const_cast<char*>(text.data()), static_cast<int64_t>(text.size())};
-    pj_strdup_with_null(pool, out, &source);
-    return out->ptr;
-}
-
 /// Refuses what records could only hold cut short, or up to a zero byte: it would then read as another JID.
 pj_status_t make_jid(pj_pool_t* pool, const ko_jid** out, ko_jid_type type, ko_jid_server_kind server_kind,
                      std::string_view user, int32_t device = 0)
@@ -62,8 +54,8 @@ pj_status_t make_jid(pj_pool_t* pool, const ko_jid** out, ko_jid_type type, ko_j
         return PJ_EINVAL;
 
     auto* jid = pj_pool_new<ko_jid>(pool);
-    if (!jid || !copy_text(pool, &jid->user, user) || !copy_text(pool, &jid->text, text) ||
-        !copy_text(pool, &jid->raw_text, raw_text))
+    if (!jid || !pj_strdup_with_null(pool, &jid->user, user) || !pj_strdup_with_null(pool, &jid->text, text) ||
+        !pj_strdup_with_null(pool, &jid->raw_text, raw_text))
         return PJ_ENOMEM;
     jid->type = type;
     jid->server_kind = server_kind;

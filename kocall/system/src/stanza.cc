@@ -13,19 +13,11 @@ bool fits(std::string_view text, size_t limit)
     return text.size() <= limit && text.find('\0') == text.npos;
 }
 
-/// False when memory is short.
-bool copy_text(pj_pool_t* pool, pj_str_t* out, std::string_view text)
-{
-    const pj_str_t source{const_cast<char*>(text.data()), static_cast<int64_t>(text.size())};
-    pj_strdup_with_null(pool, out, &source);
-    return out->ptr;
-}
-
 /// Without its value. None when memory is short.
 ko_xmpp_attr* make_attr(pj_pool_t* pool, std::string_view name)
 {
     auto* attr = pj_pool_new<ko_xmpp_attr>(pool);
-    return attr && copy_text(pool, &attr->name, name) ? attr : nullptr;
+    return attr && pj_strdup_with_null(pool, &attr->name, name) ? attr : nullptr;
 }
 
 }  // namespace
@@ -38,7 +30,7 @@ pj_status_t ko_xmpp_element_create(pj_pool_t* pool, ko_xmpp_element** out, std::
         return PJ_EINVAL;
 
     auto* element = pj_pool_new<ko_xmpp_element>(pool);
-    if (!element || !copy_text(pool, &element->tag, tag))
+    if (!element || !pj_strdup_with_null(pool, &element->tag, tag))
         return PJ_ENOMEM;
     pj_list_init(element);
     pj_list_init(&element->attrs);
@@ -56,7 +48,7 @@ pj_status_t ko_xmpp_element_add_attr(pj_pool_t* pool, ko_xmpp_element* element, 
         return PJ_EINVAL;
 
     ko_xmpp_attr* attr = make_attr(pool, name);
-    if (!attr || !copy_text(pool, &attr->text, text))
+    if (!attr || !pj_strdup_with_null(pool, &attr->text, text))
         return PJ_ENOMEM;
     pj_list_push_back(&element->attrs, attr);
     return PJ_SUCCESS;

@@ -27,8 +27,8 @@ int pj_strcmp_constant_time(const pj_str_t* s1, const pj_str_t* s2);
 void pj_strdup(pj_pool_t* pool, pj_str_t* dst, const pj_str_t* src);
 void pj_strdup2(pj_pool_t* pool, pj_str_t* dst, const char* text);
 pj_str_t pj_strdup3(pj_pool_t* pool, const char* text);
-/// The same, followed by a zero byte that the length does not count.
-void pj_strdup_with_null(pj_pool_t* pool, pj_str_t* dst, const pj_str_t* src);
+/// The same, followed by a zero byte that the length does not count. The first is false when the pool is exhausted.
+bool pj_strdup_with_null(pj_pool_t* pool, pj_str_t* dst, std::string_view src);
 void pj_strdup2_with_null(pj_pool_t* pool, pj_str_t* dst, const char* text);
 
 /// Copies at most `max` - 1 characters into the buffer of `dst` and terminates them. `max` is at least 1.

@@ -24,6 +24,12 @@ inline std::string_view pj_str_view(const pj_str_t& str)
     return str.slen > 0 ? std::string_view(str.ptr, static_cast<size_t>(str.slen)) : std::string_view();
 }
 
+/// The other way: a counted text that is only read. It refers to the characters.
+inline pj_str_t pj_str_of(std::string_view text)
+{
+    return {const_cast<char*>(text.data()), static_cast<int64_t>(text.size())};
+}
+
 /// A time, or a span of time.
 struct pj_time_val {
     int32_t sec = 0;

@@ -148,9 +148,10 @@ pj_str_t pj_strdup3(pj_pool_t* pool, const char* text)
     return copy_to_pool(pool, view_of(text), 0);
 }
 
-void pj_strdup_with_null(pj_pool_t* pool, pj_str_t* dst, const pj_str_t* src)
+bool pj_strdup_with_null(pj_pool_t* pool, pj_str_t* dst, std::string_view src)
 {
-    *dst = copy_to_pool(pool, pj_str_view(*src), 1);
+    *dst = copy_to_pool(pool, src, 1);
+    return dst->ptr;
 }
 
 void pj_strdup2_with_null(pj_pool_t* pool, pj_str_t* dst, const char* text)

@@ -1,7 +1,6 @@
 #include "incoming_stanza.h"
 
 #include <ko/call_ctx.h>
-#include <ko/ids.h>
 #include <ko/system_context.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -27,18 +26,8 @@ call_message_type find_message_type(call_message_arrival arrival, std::string_vi
 
 pj_status_t dispatch(ko_call_ctx* ctx, const received_message& message)
 {
-    constexpr char LOG_SENDER[] = "[VOIP STACK] RECV";
-    const call_message_header* header = message.header();
-    const char* name = call_message_type_name(header->type);
-    if (header->target_device_jid) {
-        const std::string_view device = ko_jid_get_redacted(header->target_device_jid);
-        PJ_LOG(3, LOG_SENDER, "%s from:%.*s call_id:%s", name, static_cast<int>(device.size()), device.data(),
-               header->call_id);
-    } else {
-        PJ_LOG(3, LOG_SENDER, "%s from:%s call_id:%s", name, ko_jid_short_for_log(header->target_jid_text),
-               header->call_id);
-    }
-    return dispatch_incoming_message(ctx, header, message.length());
+    log_message("[VOIP STACK] RECV", *message.header(), "from");
+    return dispatch_incoming_message(ctx, message.header(), message.length());
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "message_header.h"
 
+#include <ko/ids.h>
+#include <pj/log.h>
 #include <pj/status.h>
 
 #include "xmpp_node.h"
@@ -45,4 +47,12 @@ bool call_message_header_init_from_jid(pj_pool_t* pool, call_message_header* hea
         return false;
     return copy_text_to_field(header->call_id, call_id) &&
            copy_text_to_field(header->target_jid_text, pj_str_view(own_sender->raw_text));
+}
+
+void log_message(const char* sender, const call_message_header& message, const char* way)
+{
+    const std::string_view party = message.target_device_jid ? ko_jid_get_redacted(message.target_device_jid)
+                                                             : ko_jid_short_for_log(message.target_jid_text);
+    PJ_LOG(3, sender, "%s %s:%.*s call_id:%s", call_message_type_name(message.type), way,
+           static_cast<int>(party.size()), party.data(), message.call_id);
 }

@@ -2,12 +2,12 @@
 
 #include <utility>
 
-#include <ko/ids.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
 
 #include "element_readers.h"
+#include "message_header.h"
 
 namespace {
 
@@ -27,20 +27,6 @@ struct outgoing_stanza {
     outgoing_stanza(const outgoing_stanza&) = delete;
     outgoing_stanza& operator=(const outgoing_stanza&) = delete;
 };
-
-void log_sent(const call_message_header& message)
-{
-    constexpr char LOG_SENDER[] = "[VOIP STACK] SEND";
-    const char* name = call_message_type_name(message.type);
-    if (message.target_device_jid) {
-        const std::string_view device = ko_jid_get_redacted(message.target_device_jid);
-        PJ_LOG(3, LOG_SENDER, "%s to:%.*s call_id:%s", name, static_cast<int>(device.size()), device.data(),
-               message.call_id);
-    } else {
-        PJ_LOG(3, LOG_SENDER, "%s to:%s call_id:%s", name, ko_jid_short_for_log(message.target_jid_text),
-               message.call_id);
-    }
-}
 
 }  // namespace
 
@@ -72,6 +58,6 @@ pj_status_t send_signaling_message(const ko_call_callbacks& callbacks, const cal
         PJ_LOG(1, SENDER, "send_signaling_message: failed to send xml %s with error code %d", name, status);
         return PJ_EUNKNOWN;
     }
-    log_sent(*message);
+    log_message("[VOIP STACK] SEND", *message, "to");
     return PJ_SUCCESS;
 }

@@ -29,6 +29,7 @@ public:
     template <class Record>
     Record* make()
     {
+        // pj_pool_new would clear these large records twice.
         void* memory = pj_pool_alloc(pool_, sizeof(Record));
         if (!memory)
             return nullptr;

@@ -113,8 +113,7 @@ bool read_hbh_key(const xmpp_node& relay, signaling_relay_info* out)
         return true;
 
     const std::span<const uint8_t> data = key.data();
-    const pj_str_t text{const_cast<char*>(reinterpret_cast<const char*>(data.data())),
-                        static_cast<int64_t>(data.size())};
+    const pj_str_t text = pj_str_of({reinterpret_cast<const char*>(data.data()), data.size()});
     size_t length = sizeof out->hbh_key;
     if (const pj_status_t status = pj_base64_decode(&text, out->hbh_key, &length); status != PJ_SUCCESS)
         return refuse("Failed to decode HBH key status %d", status);

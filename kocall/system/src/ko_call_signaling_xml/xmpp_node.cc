@@ -11,7 +11,7 @@ namespace {
 
 bool is_same_name(const pj_str_t& name, std::string_view other)
 {
-    const pj_str_t text{const_cast<char*>(other.data()), static_cast<int64_t>(other.size())};
+    const pj_str_t text = pj_str_of(other);
     return pj_stricmp(&name, &text) == 0;
 }
 

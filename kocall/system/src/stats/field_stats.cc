@@ -7,7 +7,7 @@
 
 namespace {
 
-constexpr const char* SENDER = "fs_utils";
+constexpr char SENDER[] = "fs_utils";
 constexpr bool ALWAYS = true;
 constexpr bool CHOSEN = false;
 

@@ -23,7 +23,7 @@ struct field_stats_manager {
 
 namespace {
 
-constexpr const char* SENDER = "field_stats_manager";
+constexpr char SENDER[] = "field_stats_manager";
 
 /// Values of the column field_stats_row_type.
 constexpr int32_t GROUP_SELF_ROW = 2;

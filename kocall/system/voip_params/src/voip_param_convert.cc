@@ -107,7 +107,7 @@ constexpr named_code VIDEO_BWA_ALGORITHMS[] = {{"default", 0}, {"0", 0}, {"speak
 
 const named_code* find_code(std::span<const named_code> codes, std::string_view name)
 {
-    const pj_str_t text{const_cast<char*>(name.data()), static_cast<int64_t>(name.size())};
+    const pj_str_t text = pj_str_of(name);
     const auto found = std::ranges::find_if(
         codes, [&](const named_code& code) { return pj_strnicmp2(&text, code.name, INT64_MAX) == 0; });
     return found == codes.end() ? nullptr : &*found;
