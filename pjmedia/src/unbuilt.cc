@@ -10,6 +10,8 @@
 #include <pjmedia/vid_port.h>
 #include <pjmedia/vid_stream.h>
 
+#include "pjmedia/transport/rtcp_packets.h"
+
 // clang-format off
 
 // The media endpoint
@@ -50,3 +52,16 @@ void vrc_copy_config(ko_vid_rate_control*, const ko_vid_rc_params&) {}
 void vrc_apply_params(ko_vid_rate_control*, pj_pool_t*, const ko_media_params&) {}
 void vqm_apply_params(ko_vid_quality_manager*, const ko_media_params&) {}
 void ko_trov_sfu_bitrate_controller_reset_server_clock(ko_trov_sfu_bitrate_controller*) {}
+
+// Received RTCP feedback
+void parse_rtcp_nack(pjmedia_rtcp_session*, std::span<const uint8_t>) {}
+void parse_rtcp_nack_with_seq(pjmedia_rtcp_session*, std::span<const uint8_t>) {}
+void parse_rtcp_pli_with_seq(pjmedia_rtcp_session*, std::span<const uint8_t>) {}
+pj_status_t parse_rtcp_fir(pjmedia_rtcp_session*, std::span<const uint8_t>) { return PJ_SUCCESS; }
+pj_status_t parse_rtcp_rpsi(pjmedia_rtcp_session*, std::span<const uint8_t>) { return PJ_SUCCESS; }
+pj_status_t parse_rtcp_stream_pause(pjmedia_rtcp_session*, std::span<const uint8_t>) { return PJ_SUCCESS; }
+pj_status_t parse_rtcp_cc(pjmedia_rtcp_session*, std::span<const uint8_t>) { return PJ_SUCCESS; }
+pj_status_t parse_rtcp_tf(pjmedia_rtcp_session*, std::span<const uint8_t>) { return PJ_SUCCESS; }
+void parse_rtcp_afb(pjmedia_rtcp_session*, std::span<const uint8_t>) {}
+void parse_rtcp_remb(pjmedia_rtcp_session*, std::span<const uint8_t>) {}
+void parse_rtcp_remb_probe(pjmedia_rtcp_session*, std::span<const uint8_t>) {}

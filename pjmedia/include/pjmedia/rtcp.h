@@ -85,8 +85,9 @@ void pjmedia_rtcp_setting_default(pjmedia_rtcp_setting* setting);
 /// are for people who are only invited.
 constexpr size_t PJMEDIA_RTCP_MAX_REPORT_BLOCKS = 31;
 constexpr size_t PJMEDIA_RTCP_REPORT_BLOCK_SIZE = 32;
-/// Three reports, because the header counts up to 15 blocks.
-constexpr size_t PJMEDIA_RTCP_REPORT_SIZE = 3 * 28 + PJMEDIA_RTCP_MAX_REPORT_BLOCKS * PJMEDIA_RTCP_REPORT_BLOCK_SIZE;
+/// Room for three reports, because the header counts up to 15 blocks. Only the first one tells about the sender.
+constexpr size_t PJMEDIA_RTCP_REPORT_SIZE =
+    3 * 8 + 20 + PJMEDIA_RTCP_MAX_REPORT_BLOCKS * PJMEDIA_RTCP_REPORT_BLOCK_SIZE;
 
 /// What the peer is to send at most; 0: no bound.
 struct pjmedia_flow_control {
@@ -485,6 +486,38 @@ void pjmedia_rtcp_set_last_rtp_time(pjmedia_rtcp_session* session, int64_t arriv
 /// Values from packet headers.
 void pjmedia_rtcp_set_fast_rr_loss(pjmedia_rtcp_session* session, uint32_t fraction_lost, uint32_t total_lost);
 void pjmedia_rtcp_rx_fast_rr(pjmedia_rtcp_session* session, int64_t arrival_us, uint32_t lsr, uint32_t dlsr);
+
+// ---- reports ----
+
+/// What a report tells beside the session's own statistics.
+struct pjmedia_rtcp_report_values {
+    uint32_t estimate = 0;     ///< bandwidth that this side can receive
+    uint32_t vsce_bitmap = 0;  ///< see pjmedia_rtcp_peer_stat
+    uint32_t rx_bitrate = 0;
+};
+
+/// Builds a sender report when packets were sent since the last one, or else a receiver report. It lies in the
+/// session's sender until the next one is built.
+pj_status_t pjmedia_rtcp_build_rtcp_report(pjmedia_rtcp_session* session, const pjmedia_rtcp_report_values* values,
+                                           const void** packet, size_t* size);
+/// The same with a number, by which the peer drops reports that come twice or late.
+pj_status_t pjmedia_rtcp_build_rtcp_report_with_seq(pjmedia_rtcp_session* session,
+                                                    const pjmedia_rtcp_report_values* values, uint32_t seq,
+                                                    const void** packet, size_t* size);
+/// Reports about the first PJMEDIA_RTCP_MAX_REPORT_BLOCKS sessions of one sender, each with its `local_estimate`. They
+/// take up to PJMEDIA_RTCP_REPORT_SIZE bytes: with as many estimates behind them they don't fit into one datagram, so
+/// the caller sends those apart.
+pj_status_t pjmedia_rtcp_build_rtcp_report_multi(pjmedia_rtcp_session* const* sessions, size_t count,
+                                                 const void** packet, size_t* size);
+
+// Writers into a buffer of the caller's: `size` is its room, then the packet's length. PJ_ETOOSMALL when it is too
+// small, PJ_EINVAL for a text of more than 255 bytes.
+
+pj_status_t pjmedia_rtcp_build_rtcp_sdes(const pjmedia_rtcp_session* session, uint8_t* buffer, size_t* size,
+                                         const pjmedia_rtcp_sdes* description);
+/// The reason may be none.
+pj_status_t pjmedia_rtcp_build_rtcp_bye(const pjmedia_rtcp_session* session, uint8_t* buffer, size_t* size,
+                                        const pj_str_t* reason);
 
 // ---- RTP packets, one call for each ----
 
