@@ -1,14 +1,48 @@
 // Functions whose turn has not come: they let their callers go on as if there were nothing to do.
 
+#include <ko/call_api.h>
+#include <ko/call_events.h>
+#include <ko/call_info.h>
 #include <ko/engine.h>
+#include <ko/participant_snapshot.h>
 #include <ko/system_context.h>
 #include <pj/pool.h>
 #include <pj/status.h>
 
-#include "audio_pipeline.h"
+#include "ko_call/audio_video_switch.h"
+#include "ko_call/call_controls.h"
+#include "ko_call/call_media.h"
+#include "ko_call/call_outcome.h"
+#include "ko_call/call_reports.h"
+#include "ko_call/call_state.h"
+#include "ko_call/call_terms.h"
+#include "ko_call/call_timers.h"
+#include "ko_call/call_times.h"
+#include "ko_call/engine_state.h"
+#include "ko_call/group_call.h"
+#include "ko_call/group_housekeeping.h"
+#include "ko_call/group_info.h"
+#include "ko_call/message_buffer.h"
+#include "ko_call/message_records.h"
+#include "ko_call/network_restart.h"
+#include "ko_call/participant_devices.h"
+#include "ko_call/pending_call.h"
+#include "ko_call/screen_share.h"
+#include "ko_call/tone_playback.h"
+#include "ko_call/video_codecs.h"
+#include "ko_call_signaling/app_events.h"
+#include "ko_call_signaling/call_end.h"
+#include "ko_call_signaling/call_setup.h"
+#include "ko_call_signaling/history_hints.h"
 #include "ko_call_signaling/message_dispatch.h"
+#include "ko_call_signaling/message_handlers.h"
+#include "ko_call_signaling/message_makers.h"
+#include "ko_call_signaling/offer_resend.h"
+#include "ko_call_signaling/relays.h"
+#include "ko_call_signaling/transport_events.h"
 
 // clang-format off
+
 
 // The engine
 pj_status_t ko_call_create_pool(pj_pool_t** pool, const char* name, size_t initial_size, size_t increment_size)
@@ -38,3 +72,469 @@ pj_status_t dispatch_incoming_message(ko_call_ctx*, const call_message_header*, 
 
 // Sound
 pj_status_t configure_audio_pipeline_sampling_rates(ko_call_ctx*) { return PJ_SUCCESS; }
+
+// Changes between audio and video
+pj_status_t check_call_for_media_op(const ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t check_audio_video_switch(const ko_call_ctx*, const ko_call_participant*, bool) { return PJ_SUCCESS; }
+pj_status_t call_video_request_upgrade(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t call_video_accept_upgrade(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t call_video_reject_upgrade(ko_call_ctx*, int32_t) { return PJ_SUCCESS; }
+pj_status_t call_video_cancel_upgrade(ko_call_ctx*, int32_t) { return PJ_SUCCESS; }
+pj_status_t call_video_turn_camera_off(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t call_video_turn_camera_on(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t cancel_or_reject_video_upgrade(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t handle_peer_video_request_upgrade(ko_call_ctx*, ko_call_participant*, const video_state_message&) { return PJ_SUCCESS; }
+pj_status_t handle_peer_video_accept_upgrade(ko_call_ctx*, ko_call_participant*, const video_state_message&) { return PJ_SUCCESS; }
+pj_status_t handle_peer_video_reject_upgrade(ko_call_ctx*, ko_call_participant*, ko_video_state) { return PJ_SUCCESS; }
+pj_status_t handle_peer_video_downgrade(ko_call_ctx*, ko_call_participant*, const video_state_message&) { return PJ_SUCCESS; }
+pj_status_t call_video_enabled_for_participant(ko_call_ctx*, ko_call_participant*, const signaling_video_info&) { return PJ_SUCCESS; }
+pj_status_t handle_peer_video_paused(ko_call_ctx*, ko_call_participant*) { return PJ_SUCCESS; }
+pj_status_t handle_peer_video_stopped(ko_call_ctx*, ko_call_participant*) { return PJ_SUCCESS; }
+pj_status_t update_video_info(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t refresh_self_video_orientation(ko_call_ctx*) { return PJ_SUCCESS; }
+
+// Controls
+pj_status_t ko_call_mute_self(ko_call_ctx*, bool, const ko_call_participant*) { return PJ_SUCCESS; }
+pj_status_t set_network_medium(ko_call_ctx*, ko_network_medium, int32_t, bool) { return PJ_SUCCESS; }
+
+// Media of the call
+// Stands for the first relay that answers: from then on the call counts as active.
+pj_status_t start_transport_media_and_stream(ko_call_ctx* ctx)
+{
+    if (ctx->relays.relays.count > 0)
+        mark_call_active(ctx);
+    return PJ_SUCCESS;
+}
+pj_status_t start_stream(ko_call_ctx*) { return PJ_SUCCESS; }
+void mark_call_active(ko_call_ctx*) {}
+pj_status_t recreate_and_connect_audio_stream(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t stop_transport_media(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t destroy_traffic_shaper(ko_call_ctx*) { return PJ_SUCCESS; }
+void update_stream_info_after_network_change(ko_call_ctx*) {}
+pj_status_t init_audio_device_sampling_rates(ko_call_ctx*, int32_t) { return PJ_SUCCESS; }
+void set_call_video_enabled(ko_call_ctx*, bool) {}
+pj_status_t init_video_codecs_and_devices() { return PJ_SUCCESS; }
+pj_status_t call_setup_video_preview(ko_call_ctx*, void*, const char*) { return PJ_SUCCESS; }
+pj_status_t setup_video_preview(ko_call_ctx*, void*, int32_t, const char*) { return PJ_SUCCESS; }
+void minimize_video_preview(ko_call_ctx*) {}
+
+// The result of a call
+pj_status_t set_call_result(ko_call_ctx*, ko_call_result) { return PJ_SUCCESS; }
+void send_call_fatal_event(ko_call_ctx*, ko_call_fatal_reason) {}
+void send_call_setup_error(ko_call_ctx*, ko_call_setup_error_type) {}
+void send_critical_error_event(ko_call_ctx*, const char*) {}
+void call_result_from_reject_reason(ko_call_ctx*, std::string_view) {}
+void terminate_reason_apply(ko_call_ctx*, std::string_view) {}
+bool offer_nack_blocks_sending(uint32_t) { return false; }
+
+// Reports
+pj_status_t prepare_ko_call_fieldstats(ko_call_ctx*, ko_report_reason) { return PJ_SUCCESS; }
+void prepare_ko_joinable_call_fieldstats(ko_call_ctx*, ko_report_reason) {}
+pj_status_t fill_group_call_segment_field_stats(ko_call_ctx*, ko_call_participant*, bool) { return PJ_SUCCESS; }
+void clear_pip_info(ko_call_ctx*) {}
+
+// States
+pj_status_t change_call_state_no_event(ko_call_ctx*, ko_call_state, ko_call_info*) { return PJ_SUCCESS; }
+pj_status_t change_call_state(ko_call_ctx*, ko_call_state) { return PJ_SUCCESS; }
+pj_status_t change_call_link_state(ko_call_ctx*, ko_call_link_state, ko_call_link_info*) { return PJ_SUCCESS; }
+pj_status_t change_call_link_state_and_notify(ko_call_ctx*, ko_call_link_state) { return PJ_SUCCESS; }
+
+// Questions
+bool call_is_self_creator(const ko_call_ctx*) { return false; }
+bool link_is_self_creator(const ko_call_ctx*) { return false; }
+ko_network_medium get_network_medium_of_interface(const ko_call_ctx*) { return {}; }
+const char* network_medium_name(int32_t) { return nullptr; }
+void jid_user_tail4(std::string_view, char (&)[5]) {}
+char* format_bitrate_text(char*, size_t, int32_t) { return nullptr; }
+pj_status_t ts_logger_register_call_streams(ko_call_ctx*) { return PJ_SUCCESS; }
+void ts_logger_unregister_call_streams(ko_call_ctx*) {}
+
+// Timers
+pj_status_t init_call_timers(ko_call_ctx*) { return PJ_SUCCESS; }
+void destroy_call_timer_worker(ko_call_ctx*) {}
+pj_status_t schedule_call_timer_entry(ko_call_ctx*, pj_timer_entry*, uint32_t) { return PJ_SUCCESS; }
+pj_status_t cancel_call_timer_entry(pj_timer_entry*) { return PJ_SUCCESS; }
+pj_status_t reschedule_call_timer_entry(ko_call_ctx*, pj_timer_entry*, uint32_t) { return PJ_SUCCESS; }
+pj_status_t schedule_group_call_timer(ko_call_ctx*, uint32_t) { return PJ_SUCCESS; }
+pj_status_t schedule_lobby_timer(ko_call_ctx*) { return PJ_SUCCESS; }
+
+// Times
+uint32_t get_call_active_elapsed_ms(const ko_call_ctx*) { return 0; }
+uint32_t get_connected_lonely_elapsed_ms(const ko_call_ctx*) { return 0; }
+uint32_t get_total_active_call_duration_ms(const ko_call_ctx*) { return 0; }
+uint32_t get_total_connected_lonely_duration_ms(const ko_call_ctx*) { return 0; }
+uint32_t get_call_duration_ms(const ko_call_ctx*) { return 0; }
+void reset_call_timestamps(ko_call_ctx*) {}
+pj_status_t ko_call_get_call_info_internal(ko_call_info*, bool) { return PJ_SUCCESS; }
+
+// The engine
+ko_engine& ko_call_engine() { static ko_engine engine; return engine; }
+pj_status_t ko_call_enter_api() { return PJ_SUCCESS; }
+bool is_call_ongoing(const ko_call_ctx*) { return false; }
+
+// Participants
+pj_status_t group_call_create(pj_pool_t*, ko_call_ctx*, ko_group_call**) { return PJ_SUCCESS; }
+ko_call_participant* ko_call_group_create_participant(ko_call_ctx*, const ko_jid*, const ko_call_participant_jid*, ko_participant_state) { return nullptr; }
+pj_status_t ko_call_group_destroy_participant(ko_call_ctx*, ko_call_participant*, bool) { return PJ_SUCCESS; }
+pj_status_t call_ensure_self_participant(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t call_create_participants_for_1_to_1_call(ko_call_ctx*, const ko_jid*, const ko_call_participant_jid*) { return PJ_SUCCESS; }
+pj_status_t call_create_participants_for_n_way_group_call(ko_call_ctx*, const ko_call_participant_jid* const*, size_t, ko_participant_state) { return PJ_SUCCESS; }
+ko_call_participant* call_find_participant(const ko_call_ctx*, const ko_jid*) { return nullptr; }
+ko_call_participant* call_find_participant_in_call(const ko_call_ctx*, const ko_jid*) { return nullptr; }
+ko_call_participant* call_get_peer_participant(const ko_call_ctx*) { return nullptr; }
+ko_call_participant* call_get_two_party_peer(const ko_call_ctx*) { return nullptr; }
+ko_call_participant* call_get_screen_sharing_peer(const ko_call_ctx*) { return nullptr; }
+uint32_t call_count_connected_participants(const ko_call_ctx*) { return 0; }
+uint32_t call_count_connected_peers(const ko_call_ctx*) { return 0; }
+bool call_has_two_connected(const ko_call_ctx*) { return false; }
+bool call_is_1_to_1_connected(const ko_call_ctx*) { return false; }
+bool call_any_active_participant_interrupted(const ko_call_ctx*) { return false; }
+pjmedia_stream* call_get_self_audio_stream(const ko_call_ctx*) { return nullptr; }
+pjmedia_vid_stream* call_get_self_video_stream(const ko_call_ctx*, int32_t) { return nullptr; }
+pjmedia_stream* call_get_peer_audio_stream(const ko_call_ctx*) { return nullptr; }
+pjmedia_vid_stream* call_get_peer_video_stream(const ko_call_ctx*) { return nullptr; }
+device_info* participant_find_device(ko_call_participant*, const ko_jid*) { return nullptr; }
+bool participant_is_outgoing_with_offer(const ko_call_participant*) { return false; }
+int32_t participant_get_audio_level(const ko_call_participant*, uint8_t) { return 0; }
+void participant_set_test_bucket(ko_call_participant*, std::string_view) {}
+
+// Duties around a group call
+void call_update_call_log_item(ko_call_ctx*, const ko_call_participant*) {}
+int32_t call_get_group_call_logs(ko_call_ctx*, ko_group_call_log*, int32_t) { return 0; }
+pj_status_t call_check_can_invite_participant(const ko_call_ctx*, const ko_call_participant*) { return PJ_SUCCESS; }
+void call_check_unanswered_offers_if_group(ko_call_ctx*) {}
+void call_check_for_unanswered_mute_requests(ko_call_ctx*) {}
+void call_expire_second_mute_deadline(ko_call_ctx*) {}
+bool call_all_peers_interrupted(const ko_call_ctx*) { return false; }
+pj_status_t broadcast_call_status(ko_call_ctx*) { return PJ_SUCCESS; }
+bool call_check_group_segment_change(ko_call_ctx*, const group_update_message&) { return false; }
+pj_status_t call_connect_port_to_participants(ko_call_ctx*, uint32_t, int32_t, int32_t) { return PJ_SUCCESS; }
+pj_status_t call_disconnect_port_from_participants(ko_call_ctx*, uint32_t, int32_t) { return PJ_SUCCESS; }
+pj_status_t participant_remove_stream_port(ko_call_ctx*, uint32_t) { return PJ_SUCCESS; }
+
+// Group information
+pj_status_t call_update_participants(ko_call_ctx*, const call_group_info&, call_message_type, const ko_voip_params*, const signaling_relay_info*, group_info_changes*) { return PJ_SUCCESS; }
+pj_status_t call_update_critical_group_info(ko_call_ctx*, const call_group_info&, const ko_voip_params*, const signaling_relay_info*, call_message_type, const critical_group_changes&) { return PJ_SUCCESS; }
+pj_status_t call_update_participants_state_in_1_to_1_call(ko_call_ctx*) { return PJ_SUCCESS; }
+void call_get_group_info(ko_call_ctx*, const group_info_request&, call_group_info*) {}
+void ko_call_get_group_info(ko_call_ctx*, ko_call_info*) {}
+pj_status_t call_remove_participant(ko_call_ctx*, const ko_call_participant*) { return PJ_SUCCESS; }
+void update_pid_for_device_info(device_info*, uint16_t) {}
+
+// The message buffer
+pj_status_t message_buffer_create(pj_pool_factory*, ko_message_buffer**) { return PJ_SUCCESS; }
+void message_buffer_destroy(ko_message_buffer*) {}
+void group_message_buffer_create(ko_message_buffer*) {}
+bool message_buffer_is_enabled(const ko_message_buffer*) { return false; }
+message_buffer_verdict message_buffer_preprocess_message(ko_message_buffer*, ko_call_ctx*, const call_message_header*, size_t) { return kMessageProcess; }
+void message_buffer_process_buffered_messages(ko_message_buffer*, ko_call_ctx*, const char*, ko_message_handler) {}
+void message_buffer_record_terminate(ko_message_buffer*, bool, const char*) {}
+void group_message_buffer_on_timer(ko_message_buffer*, ko_call_ctx*, ko_message_handler) {}
+
+// Records of messages
+call_message_header* call_info_clone(pj_pool_t*, const call_message_header*, size_t) { return nullptr; }
+void message_target_jid(const ko_call_ctx*, call_message_type, call_message_header*, const char*) {}
+void call_id_make(std::string_view, char (&)[KO_JID_TEXT_SIZE]) {}
+bool is_call_id_text(std::string_view) { return false; }
+pj_status_t copy_call_id_and_creator_jid_to_ctx(ko_call_ctx*, const call_message_header&) { return PJ_SUCCESS; }
+pj_status_t group_info_to_participant_list(pj_pool_t*, ko_participant_list*, const call_group_info&) { return PJ_SUCCESS; }
+const call_group_info* message_group_info(const call_message_header*) { return nullptr; }
+pj_status_t ko_call_send_signaling_message(ko_call_ctx*, const call_message_header*, size_t) { return PJ_SUCCESS; }
+
+// The network path
+pj_status_t ko_call_restart_network(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t restart_network_internal(ko_call_ctx*, bool) { return PJ_SUCCESS; }
+void maybe_switch_to_alternative_network(ko_call_ctx*, int32_t) {}
+pj_status_t get_and_check_stream_stats(ko_call_ctx*) { return PJ_SUCCESS; }
+
+// Devices of participants
+pj_status_t call_generate_device_ssrc(device_info*, const char*, bool) { return PJ_SUCCESS; }
+pj_status_t call_generate_device_ssrcs_for_participant(ko_call_participant*, const char*) { return PJ_SUCCESS; }
+pj_status_t call_fill_participant_from_device(ko_call_participant*, const group_device_info&, bool, const char*) { return PJ_SUCCESS; }
+pj_status_t call_determine_group_call_connected_device(ko_call_participant*, const group_participant_info&) { return PJ_SUCCESS; }
+void call_update_participant_device_capabilities(bool, device_info*, const voip_capability&) {}
+void set_vid_dec_capability_str(device_info*, std::string_view) {}
+pj_status_t call_update_participant_keys(ko_call_ctx*, const uint8_t*, size_t, int32_t) { return PJ_SUCCESS; }
+pj_status_t call_generate_keys(ko_call_ctx*, ko_call_participant*) { return PJ_SUCCESS; }
+void call_apply_delayed_self_srtp_tx_update(ko_call_ctx*) {}
+device_info* find_device_by_ssrc(const ko_call_ctx*, uint32_t) { return nullptr; }
+bool device_owns_ssrc(const device_info&, uint32_t) { return false; }
+
+// The waiting call
+bool pending_call_exists() { return false; }
+bool pending_call_matches(const char*) { return false; }
+bool pending_call_is_video() { return false; }
+bool pending_call_should_handle(const ko_call_ctx*, const offer_message&) { return false; }
+pj_status_t handle_pending_call_message(ko_call_ctx*, const call_message_header*, size_t) { return PJ_SUCCESS; }
+pj_status_t maybe_process_pending_call_messages(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t reject_pending_call(ko_call_ctx*, const char*) { return PJ_SUCCESS; }
+void maybe_reject_pending_call(ko_call_ctx*) {}
+void pending_call_fill_info(const ko_call_ctx*, ko_call_waiting_info*) {}
+
+// Shared screens
+pj_status_t start_peer_screen_share_and_notify(ko_call_ctx*, ko_call_participant*, int32_t, int32_t) { return PJ_SUCCESS; }
+pj_status_t stop_peer_screen_share_and_notify(ko_call_ctx*, ko_call_participant*, int32_t) { return PJ_SUCCESS; }
+pj_status_t stop_self_screen_share_and_notify(ko_call_ctx*, int32_t, bool) { return PJ_SUCCESS; }
+void handle_video_subscriptions_for_all_peers(ko_call_ctx*) {}
+void refresh_video_subscription_stats(ko_call_ctx*) {}
+
+// Tones
+pj_status_t tone_playback_manager_create(pj_pool_t*, const tone_playback_setting&, tone_playback_manager**) { return PJ_SUCCESS; }
+pj_status_t tone_playback_manager_start_tone(tone_playback_manager*, ko_tone_type) { return PJ_SUCCESS; }
+pj_status_t tone_playback_manager_stop_tone(tone_playback_manager*, ko_tone_type) { return PJ_SUCCESS; }
+bool tone_playback_manager_is_playing(const tone_playback_manager*, ko_tone_type) { return false; }
+void tone_playback_manager_check_expired(tone_playback_manager*) {}
+pj_status_t tone_playback_manager_destroy_ringback_port(tone_playback_manager*) { return PJ_SUCCESS; }
+
+// Video codecs
+pj_status_t vid_codec_list_parse(std::string_view, vid_codec_caps*) { return PJ_SUCCESS; }
+pj_status_t vid_codec_list_to_text(const vid_codec_caps&, bool, char*, size_t) { return PJ_SUCCESS; }
+void merge_vid_codec_caps(vid_codec_caps*, const vid_codec_caps&) {}
+void fill_platform_feature_masks(ko_call_ctx*) {}
+void group_codec_nego_log(const ko_call_ctx*) {}
+pj_status_t refresh_capture_video_orientation(ko_call_ctx*) { return PJ_SUCCESS; }
+
+// Events of signaling
+void send_call_missed_event(ko_call_ctx*, const offer_message&) {}
+void send_call_reject_received_event(ko_call_ctx*, const ko_jid*, const char*, const char*) {}
+void send_call_user_removed_event(ko_call_ctx*, const ko_jid*, const ko_jid*) {}
+void send_remove_user_failed_event(ko_call_ctx*, const char*, uint32_t, const ko_jid*) {}
+void send_sync_devices_event(ko_call_ctx*, const offer_ack_message&) {}
+void send_update_joinable_call_log_event(ko_call_ctx*, ko_joinable_log_event*, const call_group_info*) {}
+void send_joinable_call_log_update_for_message(ko_call_ctx*, const call_message_header*) {}
+bool is_low_battery(const ko_call_ctx*) { return false; }
+
+// The end of a call
+pj_status_t end_current_call(ko_call_ctx*) { return PJ_SUCCESS; }
+void end_call_no_msg(ko_call_ctx*, ko_end_action) {}
+
+// The beginning of a call
+pj_status_t init_call_ctx(ko_call_ctx*, const char*, bool) { return PJ_SUCCESS; }
+bool is_p2p_disabled(const ko_call_ctx*) { return false; }
+void enable_webrtc_compatibility_markers(ko_call_ctx*) {}
+
+// Earlier calls
+pj_status_t maybe_process_history_based_bwe(ko_call_ctx*) { return PJ_SUCCESS; }
+void init_voip_history(ko_call_ctx*) {}
+void save_call_history(ko_call_ctx*) {}
+
+// Handlers of messages
+pj_status_t handle_offer(ko_call_ctx*, const offer_message&) { return PJ_SUCCESS; }
+pj_status_t handle_call_offer_in_active_call(ko_call_ctx*, const offer_message&) { return PJ_SUCCESS; }
+pj_status_t handle_call_offer_in_lobby(ko_call_ctx*, const offer_message&) { return PJ_SUCCESS; }
+pj_status_t handle_offer_ack(ko_call_ctx*, const offer_ack_message&) { return PJ_SUCCESS; }
+pj_status_t handle_preaccept(ko_call_ctx*, const preaccept_message&) { return PJ_SUCCESS; }
+pj_status_t handle_accept(ko_call_ctx*, const accept_message&) { return PJ_SUCCESS; }
+pj_status_t handle_reject(ko_call_ctx*, const reject_message&) { return PJ_SUCCESS; }
+pj_status_t handle_callee_accept(ko_call_ctx*, const accept_message&) { return PJ_SUCCESS; }
+pj_status_t handle_callee_reject(ko_call_ctx*, const reject_message&) { return PJ_SUCCESS; }
+pj_status_t handle_accept_receipt(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t handle_accept_ack(ko_call_ctx*, const accept_ack_message&) { return PJ_SUCCESS; }
+pj_status_t handle_terminate(ko_call_ctx*, const terminate_message&) { return PJ_SUCCESS; }
+pj_status_t handle_transport(ko_call_ctx*, const transport_message&) { return PJ_SUCCESS; }
+pj_status_t handle_relay_latency(ko_call_ctx*, const relay_latency_message&) { return PJ_SUCCESS; }
+pj_status_t handle_call_relay(ko_call_ctx*, const call_relay_message&) { return PJ_SUCCESS; }
+pj_status_t handle_group_update(ko_call_ctx*, const group_update_message&) { return PJ_SUCCESS; }
+pj_status_t handle_enc_rekey(ko_call_ctx*, const rekey_message&) { return PJ_SUCCESS; }
+pj_status_t handle_flow_control(ko_call_ctx*, const flow_control_message&) { return PJ_SUCCESS; }
+pj_status_t handle_mute(ko_call_ctx*, const mute_message&) { return PJ_SUCCESS; }
+pj_status_t handle_mute_v2(ko_call_ctx*, const mute_v2_message&) { return PJ_SUCCESS; }
+pj_status_t handle_notify(ko_call_ctx*, const notify_message&) { return PJ_SUCCESS; }
+pj_status_t handle_interruption(ko_call_ctx*, const interruption_message&) { return PJ_SUCCESS; }
+pj_status_t handle_video_state(ko_call_ctx*, const video_state_message&) { return PJ_SUCCESS; }
+pj_status_t handle_video_state_ack(ko_call_ctx*, const video_state_ack_message&) { return PJ_SUCCESS; }
+pj_status_t handle_screen_share(ko_call_ctx*, const screen_share_message&) { return PJ_SUCCESS; }
+pj_status_t handle_link_create_ack(ko_call_ctx*, const link_create_ack_message&) { return PJ_SUCCESS; }
+pj_status_t handle_link_query_ack(ko_call_ctx*, const link_query_ack_message&) { return PJ_SUCCESS; }
+pj_status_t handle_link_join_ack(ko_call_ctx*, const link_join_ack_message&) { return PJ_SUCCESS; }
+pj_status_t handle_lobby_ack(ko_call_ctx*, const lobby_ack_message&) { return PJ_SUCCESS; }
+pj_status_t handle_heartbeat_ack(ko_call_ctx*, const error_ack_message&) { return PJ_SUCCESS; }
+pj_status_t handle_remove_user_ack(ko_call_ctx*, const remove_user_ack_message&) { return PJ_SUCCESS; }
+pj_status_t handle_screen_share_ack(ko_call_ctx*, const error_ack_message&) { return PJ_SUCCESS; }
+pj_status_t caller_determine_callee_device_jid(ko_call_ctx*, const ko_jid*, call_message_type) { return PJ_SUCCESS; }
+void caller_determine_accepted_callee_id_by_ssrc(ko_call_ctx*, uint32_t) {}
+void set_call_joinable(ko_call_ctx*, bool, bool, const call_group_info*) {}
+void create_or_update_ts_logger(ko_call_ctx*, const ts_log_identity&, bool, bool) {}
+
+// Makers of messages
+pj_status_t make_and_send_offer(ko_call_ctx*, const ko_call_participant_jid* const*, size_t, ko_silence_reason) { return PJ_SUCCESS; }
+void on_offer_sent(ko_call_ctx*, ko_call_participant*) {}
+pj_status_t make_and_send_preaccept_msg(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t make_and_send_accept_msg(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t make_and_send_reject_msg(ko_call_ctx*, const char*, const reject_target&) { return PJ_SUCCESS; }
+reject_target reject_target_of(const offer_message&) { return {}; }
+void reject_and_end_current_call(ko_call_ctx*, const char*) {}
+pj_status_t make_and_send_terminate_for_end_reason(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t make_and_send_terminate_msg(ko_call_ctx*, const char*) { return PJ_SUCCESS; }
+pj_status_t make_and_send_transport_msg(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t make_and_send_transport_protocol_msg(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t make_and_send_reflexive_candidate_msg(ko_call_ctx*, const pj_sockaddr&, uint8_t, bool) { return PJ_SUCCESS; }
+pj_status_t make_and_send_signaling_probe(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t make_and_send_relay_latency_msg(ko_call_ctx*, int32_t, const relay_latency_record*, size_t, ko_relay_latency_reason) { return PJ_SUCCESS; }
+pj_status_t send_flow_control_msg(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t make_and_send_audio_video_switch_msg(ko_call_ctx*, ko_video_state, int32_t, const ko_call_participant*) { return PJ_SUCCESS; }
+pj_status_t make_and_send_video_state_msg(ko_call_ctx*, ko_video_state, int32_t) { return PJ_SUCCESS; }
+pj_status_t make_and_send_mute_v2_msg(ko_call_ctx*, bool, const ko_call_participant*) { return PJ_SUCCESS; }
+pj_status_t make_and_send_screen_share_msg(ko_call_ctx*, int32_t) { return PJ_SUCCESS; }
+pj_status_t make_and_send_heartbeat(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t make_and_send_interruption_msg(ko_call_ctx*, bool, int32_t) { return PJ_SUCCESS; }
+pj_status_t make_and_send_notify_msg(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t make_and_send_peer_state_msg(ko_call_ctx*, const ko_jid*, ko_participant_state) { return PJ_SUCCESS; }
+pj_status_t make_and_send_lobby_msg(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t make_and_send_link_join(ko_call_ctx*, uint8_t) { return PJ_SUCCESS; }
+pj_status_t make_and_send_rekey_msg(ko_call_ctx*, int32_t) { return PJ_SUCCESS; }
+pj_status_t make_and_send_rekey_msg_to_peer(ko_call_ctx*, const ko_call_participant*, uint8_t) { return PJ_SUCCESS; }
+
+// Offers that go out again
+pj_status_t resend_call_offer_to_device(ko_call_ctx*, const ko_jid*, const char*) { return PJ_SUCCESS; }
+void resend_pending_offers(ko_call_ctx*, pj_timestamp) {}
+pj_status_t notify_device_identity_change(ko_call_ctx*, const ko_jid*) { return PJ_SUCCESS; }
+pj_status_t on_first_preaccept(ko_call_ctx*, ko_call_participant*, const preaccept_message&) { return PJ_SUCCESS; }
+pj_status_t post_process_group_info(ko_call_ctx*) { return PJ_SUCCESS; }
+void record_incoming_msg(ko_call_ctx*, const call_message_header*) {}
+void end_call_joinable_stats_and_pip(ko_call_ctx*) {}
+
+// Relays
+pj_status_t setup_relays_and_start_binds(ko_call_ctx*, const signaling_relay_info&) { return PJ_SUCCESS; }
+void handle_relay_binds_failed(ko_call_ctx*) {}
+pj_status_t handle_ip_version_change_event(ko_call_ctx*, uint16_t, bool) { return PJ_SUCCESS; }
+void handle_no_usable_socket_event(ko_call_ctx*) {}
+void handle_transport_restart_event(ko_call_ctx*) {}
+
+// The network transport
+pj_status_t create_p2p_transport(ko_call_ctx*) { return PJ_SUCCESS; }
+pj_status_t update_transport_relay_info(ko_call_ctx*) { return PJ_SUCCESS; }
+void apply_transport_options(ko_call_ctx*) {}
+pj_status_t switch_call_ip_version(ko_call_ctx*, bool) { return PJ_SUCCESS; }
+pj_status_t set_peer_relay_latencies(ko_call_ctx*, const char*, const relay_latency_report&) { return PJ_SUCCESS; }
+pj_status_t set_remote_candidates(ko_call_ctx*, const signaling_candidate_list&) { return PJ_SUCCESS; }
+pj_status_t set_transport_p2p_keys(ko_call_ctx*) { return PJ_SUCCESS; }
+
+// The operations of the application
+pj_status_t ko_call_start(const ko_call_start_request*) { return PJ_SUCCESS; }
+pj_status_t ko_call_accept() { return PJ_SUCCESS; }
+pj_status_t ko_call_accept_asymmetric_2(bool, bool) { return PJ_SUCCESS; }
+pj_status_t ko_call_reject(const char*) { return PJ_SUCCESS; }
+pj_status_t ko_call_reject_without_call_ctx(const char*, bool, const ko_jid*, const ko_jid*, const char*, const ko_offer_retry&) { return PJ_SUCCESS; }
+pj_status_t ko_call_reject_without_call_ctx_from_raw_jids(const char*, bool, const char*, const char*, const char*, const ko_offer_retry&) { return PJ_SUCCESS; }
+pj_status_t ko_call_resend_offer_on_decryption_failure(const ko_jid*, const char*) { return PJ_SUCCESS; }
+pj_status_t ko_call_end(int32_t) { return PJ_SUCCESS; }
+pj_status_t ko_call_handle_incoming_xmpp_offer(const ko_xmpp_msg_args*, const ko_xmpp_offer_extra*) { return PJ_SUCCESS; }
+pj_status_t ko_call_handle_incoming_xmpp_msg(const ko_xmpp_msg_args*) { return PJ_SUCCESS; }
+pj_status_t ko_call_handle_incoming_xmpp_receipt(const ko_xmpp_msg_args*) { return PJ_SUCCESS; }
+pj_status_t ko_call_handle_incoming_xmpp_ack(const ko_xmpp_ack_args*) { return PJ_SUCCESS; }
+pj_status_t ko_call_parse_xmpp_offer(pj_pool_t*, const ko_xmpp_msg_args*, ko_offer_summary*) { return PJ_SUCCESS; }
+pj_status_t ko_call_mute(bool) { return PJ_SUCCESS; }
+pj_status_t ko_call_invite_to_group_call(const ko_call_participant_jid*) { return PJ_SUCCESS; }
+pj_status_t ko_call_peer_call_interrupted(const char*, bool, int32_t) { return PJ_SUCCESS; }
+pj_status_t ko_call_send_rekey_request(const ko_jid*, uint32_t) { return PJ_SUCCESS; }
+pj_status_t ko_call_send_rekey_request_from_raw_jid(const char*, uint32_t) { return PJ_SUCCESS; }
+pj_status_t ko_call_notify_device_identity_changed(const ko_jid*) { return PJ_SUCCESS; }
+pj_status_t ko_call_update_network_medium_2(ko_network_medium, int32_t, bool) { return PJ_SUCCESS; }
+pj_status_t ko_call_process_pip_mode_change(bool) { return PJ_SUCCESS; }
+pj_status_t ko_call_video_request_upgrade() { return PJ_SUCCESS; }
+pj_status_t ko_call_video_cancel_upgrade(int32_t) { return PJ_SUCCESS; }
+pj_status_t ko_call_video_reject_upgrade(int32_t) { return PJ_SUCCESS; }
+pj_status_t ko_call_video_upgrade_asymmetric(bool) { return PJ_SUCCESS; }
+pj_status_t ko_call_video_turn_camera_off() { return PJ_SUCCESS; }
+pj_status_t ko_call_video_turn_camera_on() { return PJ_SUCCESS; }
+pj_status_t ko_call_video_stream_pause(uint32_t, int32_t) { return PJ_SUCCESS; }
+pj_status_t ko_call_video_stream_resume(uint32_t, int32_t) { return PJ_SUCCESS; }
+pj_status_t ko_call_video_set_render_hwnd_md(const ko_jid*, void*) { return PJ_SUCCESS; }
+pj_status_t ko_call_setup_video_preview(void*) { return PJ_SUCCESS; }
+pj_status_t ko_call_setup_video_preview_for_call(void*, const char*) { return PJ_SUCCESS; }
+pj_status_t ko_call_set_screen_size(uint32_t, uint32_t) { return PJ_SUCCESS; }
+
+// Participants for media code
+bool group_call_handle_valid(const ko_group_call*) { return false; }
+uint32_t group_call_slot_count_h(const ko_group_call*) { return 0; }
+ko_participant_snapshot group_call_snapshot_by_index(ko_group_call*, uint32_t) { return {}; }
+ko_participant_snapshot group_call_snapshot_self(ko_group_call*) { return {}; }
+ko_participant_snapshot group_call_snapshot_peer(ko_group_call*) { return {}; }
+ko_participant_snapshot group_call_snapshot_by_user(ko_group_call*, const char*) { return {}; }
+ko_participant_snapshot group_call_snapshot_by_pid(ko_group_call*, uint16_t) { return {}; }
+ko_participant_snapshot group_call_snapshot_select(ko_group_call*, uint32_t, const uint32_t*, size_t) { return {}; }
+bool group_call_is_two_party(ko_group_call*) { return false; }
+int32_t group_call_count_stream_id(ko_group_call*, int32_t) { return 0; }
+participant_media* group_call_self_media(ko_group_call*) { return nullptr; }
+participant_media* group_call_first_peer_media(ko_group_call*) { return nullptr; }
+const ko_jid* participant_snapshot_get_jid_str(const ko_participant_snapshot&) { return nullptr; }
+int32_t participant_snapshot_get_orientation(const ko_participant_snapshot&) { return 0; }
+void participant_snapshot_set_orientation(const ko_participant_snapshot&, int32_t) {}
+ko_video_state participant_snapshot_get_video_state(const ko_participant_snapshot&) { return {}; }
+void participant_snapshot_set_video_state(const ko_participant_snapshot&, ko_video_state) {}
+bool participant_snapshot_video_paused_or_stopped(const ko_participant_snapshot&) { return false; }
+void participant_snapshot_set_speaking_state(const ko_participant_snapshot&, int32_t) {}
+void participant_snapshot_set_video_codec_state(const ko_participant_snapshot&, int32_t) {}
+void participant_snapshot_set_video_decode_started(const ko_participant_snapshot&, bool) {}
+void participant_snapshot_set_video_decode_paused(const ko_participant_snapshot&, bool) {}
+void participant_snapshot_set_video_render_started(const ko_participant_snapshot&, bool) {}
+pjmedia_vid_port* participant_snapshot_get_self_vid_port(const ko_participant_snapshot&, int32_t) { return nullptr; }
+int32_t participant_snapshot_get_rx_simulcast_index(const ko_participant_snapshot&) { return 0; }
+int32_t participant_snapshot_get_prev_rx_simulcast_index(const ko_participant_snapshot&) { return 0; }
+bool participant_snapshot_rx_simulcast_index_changed(const ko_participant_snapshot&) { return false; }
+void participant_snapshot_set_rx_simulcast_index(const ko_participant_snapshot&, int32_t) {}
+void participant_snapshot_reset_rx_simulcast_index(const ko_participant_snapshot&, int32_t) {}
+void participant_snapshot_set_scheduled_stream(const ko_participant_snapshot&, int32_t) {}
+
+// The system context
+void ko_system_context_lock_api_mutex() {}
+void ko_system_context_unlock_api_mutex() {}
+pj_status_t ko_system_context_release_api_mutex() { return PJ_SUCCESS; }
+void ko_system_context_lock_stream_mutex() {}
+void ko_system_context_unlock_stream_mutex() {}
+bool ko_system_context_stream_mutex_is_held() { return false; }
+int32_t ko_system_context_release_stream_mutex() { return 0; }
+void ko_system_context_relock_stream_mutex(int32_t) {}
+void ko_system_context_lock_conf_mutex() {}
+void ko_system_context_unlock_conf_mutex() {}
+ko_call_ctx* ko_system_context_get_call_ctx(ko_system_context*) { return nullptr; }
+call_media_state* ko_system_context_get_transport_ctx(ko_system_context*) { return nullptr; }
+ko_voip_params* ko_system_context_get_voip_params(ko_system_context*) { return nullptr; }
+pj_pool_t* ko_system_context_get_call_pool(ko_system_context*) { return nullptr; }
+ko_group_call* ko_system_context_get_group_call(ko_system_context*) { return nullptr; }
+pjmedia_stream* ko_system_context_get_self_audio_stream(ko_system_context*) { return nullptr; }
+pjmedia_vid_stream* ko_system_context_get_self_video_stream(ko_system_context*) { return nullptr; }
+ko_network_medium ko_system_context_get_network_medium(ko_system_context*) { return {}; }
+uint32_t ko_system_context_get_call_duration(ko_system_context*) { return 0; }
+bool ko_system_context_is_call_ending(ko_system_context*) { return false; }
+bool ko_system_context_is_video_call(ko_system_context*) { return false; }
+ko_call_setup_error_type ko_system_context_get_setup_error_type(ko_system_context*) { return {}; }
+void ko_system_context_set_setup_error_type(ko_system_context*, ko_call_setup_error_type) {}
+pj_status_t ko_system_context_get_call_info(ko_system_context*, ko_call_info_view*) { return PJ_SUCCESS; }
+pj_status_t ko_system_context_post_media_event(ko_system_context*, ko_media_event_code, const void*) { return PJ_SUCCESS; }
+pj_status_t ko_system_context_generate_device_ssrc(ko_system_context*, const ko_participant_snapshot&) { return PJ_SUCCESS; }
+pj_status_t ko_system_context_create_tone_playback_manager(ko_system_context*) { return PJ_SUCCESS; }
+pj_status_t ko_system_context_refresh_capture_orientation(ko_system_context*) { return PJ_SUCCESS; }
+pj_status_t ko_system_context_send_mute_v2(ko_system_context*, uint8_t) { return PJ_SUCCESS; }
+pj_status_t ko_system_context_send_flow_control(ko_system_context*) { return PJ_SUCCESS; }
+pj_status_t ko_system_context_send_video_state(ko_system_context*, ko_video_state, ko_device_orientation) { return PJ_SUCCESS; }
+pj_status_t ko_system_context_get_connected_elapsed_ms(uint32_t*) { return PJ_SUCCESS; }
+pj_status_t ko_system_context_get_self_public_addr_str(char*, size_t, int32_t, int32_t*) { return PJ_SUCCESS; }
+pj_status_t ko_system_context_get_peer_public_addr_str(char*, size_t, int32_t, int32_t*) { return PJ_SUCCESS; }
+ko_screen_size ko_system_context_get_screen_size() { return {}; }
+void ko_system_context_log_media_types(uint32_t) {}
+pj_status_t ko_system_context_video_quality_query(int32_t*, const ko_video_quality_query*) { return PJ_SUCCESS; }
+pj_status_t ko_system_context_get_video_encoder_value(int32_t*) { return PJ_SUCCESS; }
+pj_status_t ko_system_context_video_quality_value(ko_video_codec, int32_t*) { return PJ_SUCCESS; }
+void ko_system_context_set_video_stream_value(int32_t, double) {}
+
+// Registration and start
+void ko_call_register_signaling_callback(ko_signaling_callback, bool, void*) {}
+void ko_call_register_sampling_rates_callback(ko_sampling_rates_callback) {}
+void ko_call_register_feature_query_callback(ko_feature_query_callback) {}
+void ko_call_register_app_settings_callback(ko_app_settings_callback, void*) {}
+pj_status_t ko_call_register_crypto_callbacks(const foundation_callbacks*) { return PJ_SUCCESS; }
+pj_status_t voip_init() { return PJ_SUCCESS; }
+
+// Information about the call
+pj_status_t ko_call_get_call_info(ko_call_info*) { return PJ_SUCCESS; }
+pj_status_t ko_call_get_call_link_info(ko_call_link_info*) { return PJ_SUCCESS; }
+pj_status_t ko_call_get_call_id(char*, size_t) { return PJ_SUCCESS; }
+ko_call_state ko_call_get_call_state() { return {}; }
+pj_status_t ko_call_get_call_duration(uint32_t*) { return PJ_SUCCESS; }
+pj_status_t ko_call_get_setup_duration_ms(uint32_t*) { return PJ_SUCCESS; }
+int32_t ko_call_get_elapsed_since_start_ms() { return 0; }
+
+// Events
+const char* ko_call_event_name(uint32_t) { return nullptr; }

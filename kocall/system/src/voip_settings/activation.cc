@@ -22,7 +22,7 @@
 #include <pjmedia/vid_port.h>
 #include <pjmedia/vid_stream.h>
 
-#include "audio_pipeline.h"
+#include "ko_call/call_media.h"
 
 namespace {
 

@@ -1,0 +1,44 @@
+#pragma once
+
+/// Changes between an audio and a video call, and the camera. Under the stream mutex.
+///
+/// In a call between two each side asks the other before it becomes a video call.
+
+#include <ko/call_ctx.h>
+
+/// KO_ECALL_NOT_ACTIVE and others when media can't be changed now.
+pj_status_t check_call_for_media_op(const ko_call_ctx* ctx);
+/// `target` is whom the change is for, and may be none.
+pj_status_t check_audio_video_switch(const ko_call_ctx* ctx, const ko_call_participant* target, bool one_to_one_only);
+
+// ---- the user's wishes ----
+
+pj_status_t call_video_request_upgrade(ko_call_ctx* ctx);
+pj_status_t call_video_accept_upgrade(ko_call_ctx* ctx);
+pj_status_t call_video_reject_upgrade(ko_call_ctx* ctx, int32_t reason);
+pj_status_t call_video_cancel_upgrade(ko_call_ctx* ctx, int32_t reason);
+pj_status_t call_video_turn_camera_off(ko_call_ctx* ctx);
+pj_status_t call_video_turn_camera_on(ko_call_ctx* ctx);
+/// Whatever wish is open, of either side.
+pj_status_t cancel_or_reject_video_upgrade(ko_call_ctx* ctx);
+
+// ---- what a peer's VideoState message says ----
+
+pj_status_t handle_peer_video_request_upgrade(ko_call_ctx* ctx, ko_call_participant* peer,
+                                              const video_state_message& message);
+pj_status_t handle_peer_video_accept_upgrade(ko_call_ctx* ctx, ko_call_participant* peer,
+                                             const video_state_message& message);
+pj_status_t handle_peer_video_reject_upgrade(ko_call_ctx* ctx, ko_call_participant* peer, ko_video_state state);
+pj_status_t handle_peer_video_downgrade(ko_call_ctx* ctx, ko_call_participant* peer,
+                                        const video_state_message& message);
+pj_status_t call_video_enabled_for_participant(ko_call_ctx* ctx, ko_call_participant* peer,
+                                               const signaling_video_info& video);
+pj_status_t handle_peer_video_paused(ko_call_ctx* ctx, ko_call_participant* peer);
+pj_status_t handle_peer_video_stopped(ko_call_ctx* ctx, ko_call_participant* peer);
+
+// ---- others ----
+
+/// Chooses the codecs from those of the offer that was received.
+pj_status_t update_video_info(ko_call_ctx* ctx);
+/// Finds out how the camera is held, and tells the peers.
+pj_status_t refresh_self_video_orientation(ko_call_ctx* ctx);

@@ -1,0 +1,40 @@
+#pragma once
+
+/// Media of the call: starting and stopping them, and what they need of the devices.
+
+#include <ko/call_ctx.h>
+
+// ---- start and stop ----
+
+/// Once relays are known and one is reached: builds the transports and streams, and marks the call active. Under the
+/// API or the stream mutex.
+pj_status_t start_transport_media_and_stream(ko_call_ctx* ctx);
+/// Builds what is missing of the transports and streams. Takes the stream mutex.
+pj_status_t start_stream(ko_call_ctx* ctx);
+/// Nothing happens when it is active already. Takes the stream mutex.
+void mark_call_active(ko_call_ctx* ctx);
+/// Takes the stream mutex.
+pj_status_t recreate_and_connect_audio_stream(ko_call_ctx* ctx);
+/// Everything above the network transport goes; that one can start again. Under the stream mutex.
+pj_status_t stop_transport_media(ko_call_ctx* ctx);
+pj_status_t destroy_traffic_shaper(ko_call_ctx* ctx);
+/// Running streams learn the new packet size and address family. Under the stream mutex.
+void update_stream_info_after_network_change(ko_call_ctx* ctx);
+
+// ---- sound ----
+
+/// Asks the application for the rates of the device. `configured_rate` goes with the question.
+pj_status_t init_audio_device_sampling_rates(ko_call_ctx* ctx, int32_t configured_rate);
+/// Chooses the rates of device and bridge from those that the device has, the peers know and the parameters ask for.
+/// PJ_EBUG while the device has told none.
+pj_status_t configure_audio_pipeline_sampling_rates(ko_call_ctx* ctx);
+
+// ---- pictures; under the stream mutex ----
+
+void set_call_video_enabled(ko_call_ctx* ctx, bool enabled);
+pj_status_t init_video_codecs_and_devices();
+/// `window` is the application's, and may be none.
+pj_status_t call_setup_video_preview(ko_call_ctx* ctx, void* window, const char* call_id);
+pj_status_t setup_video_preview(ko_call_ctx* ctx, void* window, int32_t device_id, const char* call_id);
+/// Shows the peers' pictures in place of the own ones. Takes the stream mutex.
+void minimize_video_preview(ko_call_ctx* ctx);

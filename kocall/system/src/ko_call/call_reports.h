@@ -1,0 +1,18 @@
+#pragma once
+
+/// The statistics that the application gets when a call, or a segment of it, is over.
+
+#include <ko/call_ctx.h>
+
+enum ko_report_reason : int32_t {
+    kReportCallEnd = 0,
+    kReportBecomesGroupCall = 1,
+    kReportSegmentChange = 2,
+};
+
+/// Under the stream mutex.
+pj_status_t prepare_ko_call_fieldstats(ko_call_ctx* ctx, ko_report_reason reason);
+void prepare_ko_joinable_call_fieldstats(ko_call_ctx* ctx, ko_report_reason reason);
+/// The row of one participant of a group call whose segment is over.
+pj_status_t fill_group_call_segment_field_stats(ko_call_ctx* ctx, ko_call_participant* participant, bool is_last);
+void clear_pip_info(ko_call_ctx* ctx);

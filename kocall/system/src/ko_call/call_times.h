@@ -1,0 +1,20 @@
+#pragma once
+
+/// How long the call and its parts took. Under the call-info mutex where the values must fit together.
+
+#include <ko/call_ctx.h>
+
+/// Of the current period; 0 in another state.
+uint32_t get_call_active_elapsed_ms(const ko_call_ctx* ctx);
+uint32_t get_connected_lonely_elapsed_ms(const ko_call_ctx* ctx);
+/// All periods.
+uint32_t get_total_active_call_duration_ms(const ko_call_ctx* ctx);
+uint32_t get_total_connected_lonely_duration_ms(const ko_call_ctx* ctx);
+/// Active and lonely.
+uint32_t get_call_duration_ms(const ko_call_ctx* ctx);
+
+/// A new segment of statistics begins.
+void reset_call_timestamps(ko_call_ctx* ctx);
+
+/// The call as it is. With `full_query` a call must exist: else KO_ECALL_NOT_ACTIVE.
+pj_status_t ko_call_get_call_info_internal(ko_call_info* info, bool full_query);

@@ -1,0 +1,40 @@
+#pragma once
+
+/// What the engine keeps for the life of the process. voip_init() makes it.
+
+#include <ko/call_ctx.h>
+#include <ko/engine.h>
+#include <ko/mutex.h>
+
+struct ko_message_buffer;
+
+struct ko_engine {
+    ko_call_callbacks callbacks;
+    bool is_initialised = false;
+    ko_call_ctx* ctx = nullptr;  ///< the one call
+
+    // Taken in this order; all are recursive.
+
+    ko_mutex* api_mutex = nullptr;
+    ko_mutex* stream_mutex = nullptr;
+    ko_mutex* conf_mutex = nullptr;
+    ko_mutex* call_info_mutex = nullptr;
+
+    pj_pool_factory* pool_factory = nullptr;  ///< of the pools of calls, messages and the application
+    pj_timer_heap_t* call_timer_heap = nullptr;
+    ko_message_buffer* message_buffer = nullptr;
+
+    // Outlive the calls. Under the API mutex.
+
+    ko_screen_size screen_size;
+    int32_t device_class = 0;
+    char switched_call_id[KO_CALL_ID_SIZE] = {};  ///< of an offer that takes the place of the own call
+};
+
+ko_engine& ko_call_engine();
+
+/// What every public operation does first: registers the calling thread. KO_ECALL_NOT_INITIALIZED before voip_init().
+pj_status_t ko_call_enter_api();
+
+/// A call that is not being torn down.
+bool is_call_ongoing(const ko_call_ctx* ctx);

@@ -1,0 +1,42 @@
+#pragma once
+
+/// Duties around a group call: its entries in the list of calls, invitations, requests without an answer, ports.
+
+#include <ko/call_ctx.h>
+
+// ---- the list of calls; under the stream mutex ----
+
+void call_update_call_log_item(ko_call_ctx* ctx, const ko_call_participant* participant);
+/// Writes at most `capacity` entries, those who were connected first, and returns how many there are.
+int32_t call_get_group_call_logs(ko_call_ctx* ctx, ko_group_call_log* entries, int32_t capacity);
+
+// ---- invitations; under the stream mutex ----
+
+/// Why a user can't be invited, or PJ_SUCCESS. `participant` is none for somebody new.
+pj_status_t call_check_can_invite_participant(const ko_call_ctx* ctx, const ko_call_participant* participant);
+
+// ---- what the periodic timer looks after; these take the stream mutex ----
+
+void call_check_unanswered_offers_if_group(ko_call_ctx* ctx);
+void call_check_for_unanswered_mute_requests(ko_call_ctx* ctx);
+void call_expire_second_mute_deadline(ko_call_ctx* ctx);
+
+// ---- under the stream mutex ----
+
+/// Also when there is no peer.
+bool call_all_peers_interrupted(const ko_call_ctx* ctx);
+/// Tells the peers how this side is: muted, interrupted, with video, low on battery, sharing its screen.
+pj_status_t broadcast_call_status(ko_call_ctx* ctx);
+/// A new segment of statistics begins with this update.
+bool call_check_group_segment_change(ko_call_ctx* ctx, const group_update_message& update);
+
+// ---- the participants' ports on the conference bridge; these take the stream mutex ----
+
+enum ko_port_directions : uint32_t {
+    KO_PORTS_SELF = 1,   ///< from the port to the own stream
+    KO_PORTS_PEERS = 2,  ///< from the peers' streams to the port
+};
+pj_status_t call_connect_port_to_participants(ko_call_ctx* ctx, uint32_t directions, int32_t port, int32_t level);
+pj_status_t call_disconnect_port_from_participants(ko_call_ctx* ctx, uint32_t directions, int32_t port);
+/// Takes their own ports off the bridge.
+pj_status_t participant_remove_stream_port(ko_call_ctx* ctx, uint32_t directions);

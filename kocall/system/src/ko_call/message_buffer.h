@@ -1,0 +1,38 @@
+#pragma once
+
+/// The filter in front of the handlers: messages come late, early and in bursts.
+///
+/// It lives as long as the engine. Under the stream mutex.
+
+#include <ko/call_ctx.h>
+
+struct ko_message_buffer;
+
+/// Handles a message that was held back.
+using ko_message_handler = pj_status_t (*)(ko_call_ctx* ctx, const call_message_header* message, size_t length);
+
+enum message_buffer_verdict : int32_t {
+    kMessageConsumed = 0,  ///< held back, or nothing more to do
+    kMessageDropped = 1,   ///< of a call that is over
+    kMessageProcess = 2,
+    kMessageExpiredOffer = 3,
+    kMessageForCallLog = 4,  ///< tells only of another call
+};
+
+pj_status_t message_buffer_create(pj_pool_factory* factory, ko_message_buffer** out);
+void message_buffer_destroy(ko_message_buffer* buffer);
+/// A call begins.
+void group_message_buffer_create(ko_message_buffer* buffer);
+
+/// Messages of a call may wait until its offer has come.
+bool message_buffer_is_enabled(const ko_message_buffer* buffer);
+
+message_buffer_verdict message_buffer_preprocess_message(ko_message_buffer* buffer, ko_call_ctx* ctx,
+                                                         const call_message_header* message, size_t length);
+/// The call is known now: hands over what was held back for it, in order.
+void message_buffer_process_buffered_messages(ko_message_buffer* buffer, ko_call_ctx* ctx, const char* call_id,
+                                              ko_message_handler handler);
+/// A call ended.
+void message_buffer_record_terminate(ko_message_buffer* buffer, bool is_group, const char* call_id);
+/// The window for gathering messages of a group call is over.
+void group_message_buffer_on_timer(ko_message_buffer* buffer, ko_call_ctx* ctx, ko_message_handler handler);

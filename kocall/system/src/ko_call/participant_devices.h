@@ -1,0 +1,32 @@
+#pragma once
+
+/// What is known of a participant's devices: their streams' identifiers, abilities and keys. Under the stream mutex.
+
+#include <ko/call_ctx.h>
+
+pj_status_t call_generate_device_ssrc(device_info* device, const char* call_id, bool is_self);
+/// For every device of the participant.
+pj_status_t call_generate_device_ssrcs_for_participant(ko_call_participant* participant, const char* call_id);
+
+/// Takes what group information tells of a device. PJ_EIGNORED when the participant has no such device. A participant
+/// with one device takes the new one in its place when `may_replace_device` is set.
+pj_status_t call_fill_participant_from_device(ko_call_participant* participant, const group_device_info& device,
+                                              bool may_replace_device, const char* call_id);
+/// A peer is connected: makes the device through which it takes part the participant's own.
+pj_status_t call_determine_group_call_connected_device(ko_call_participant* participant,
+                                                       const group_participant_info& info);
+void call_update_participant_device_capabilities(bool is_self, device_info* device, const voip_capability& capability);
+
+/// Takes the codecs that a device can decode; an empty text means VP8.
+void set_vid_dec_capability_str(device_info* device, std::string_view text);
+
+/// Derives every participant's keys from the call's new one.
+pj_status_t call_update_participant_keys(ko_call_ctx* ctx, const uint8_t* key, size_t length, int32_t version);
+/// Derives the keys of one participant, who came when the call had its key already.
+pj_status_t call_generate_keys(ko_call_ctx* ctx, ko_call_participant* participant);
+/// The own packets are protected with the new key from now on.
+void call_apply_delayed_self_srtp_tx_update(ko_call_ctx* ctx);
+
+/// Whose device sends streams with that SSRC.
+device_info* find_device_by_ssrc(const ko_call_ctx* ctx, uint32_t ssrc);
+bool device_owns_ssrc(const device_info& device, uint32_t ssrc);

@@ -1,0 +1,17 @@
+#pragma once
+
+/// The end of a call. There is one way to tear a call down, and it is here.
+
+#include <ko/call_ctx.h>
+
+/// How much of the end is told.
+enum ko_end_action : int32_t {
+    kEndForOtherCall,   ///< another call takes the place: nothing
+    kEndCall,           ///< the change of state, and that the call is ending
+    kEndBeforeCalling,  ///< the change of state only: there was no call yet
+};
+
+/// Ends the call on this side and lets a waiting one come in. Nothing happens while it ends already. Under the stream
+/// mutex, with or without the API mutex; both are given up for a while, and nothing of the call is left afterwards.
+pj_status_t end_current_call(ko_call_ctx* ctx);
+void end_call_no_msg(ko_call_ctx* ctx, ko_end_action action);

@@ -1,0 +1,14 @@
+#pragma once
+
+/// The beginning of a call.
+
+#include <ko/call_ctx.h>
+
+/// Empties the context and makes what every call needs. After a failure the call is to be ended like any other. Under
+/// the stream and the call-info mutex.
+pj_status_t init_call_ctx(ko_call_ctx* ctx, const char* call_id, bool use_alternative_identity);
+
+/// No direct path to the peers is allowed.
+bool is_p2p_disabled(const ko_call_ctx* ctx);
+/// Datagrams carry the markers of peers that speak WebRTC.
+void enable_webrtc_compatibility_markers(ko_call_ctx* ctx);

@@ -1,0 +1,92 @@
+#pragma once
+
+/// Messages that this side sends: each maker fills one from the call as it is and sends it.
+///
+/// Under the stream mutex. The results are those of ko_call_send_signaling_message(), unless more is told.
+
+#include <ko/call_ctx.h>
+
+// ---- offers ----
+
+/// Calls these users.
+pj_status_t make_and_send_offer(ko_call_ctx* ctx, const ko_call_participant_jid* const* invitees, size_t count,
+                                ko_silence_reason silence_reason);
+/// Notes an offer that went out, also again.
+void on_offer_sent(ko_call_ctx* ctx, ko_call_participant* invitee);
+
+// ---- answers ----
+
+pj_status_t make_and_send_preaccept_msg(ko_call_ctx* ctx);
+pj_status_t make_and_send_accept_msg(ko_call_ctx* ctx);
+
+/// Whom a Reject goes to. `offer` is the one that is turned away, or none.
+struct reject_target {
+    const char* jid_text = "";
+    const ko_jid* call_creator = nullptr;
+    const char* call_id = "";
+    bool is_group = false;  ///< it goes to the call itself
+    const offer_message* offer = nullptr;
+};
+/// A call that never was the current one is reported as missed.
+pj_status_t make_and_send_reject_msg(ko_call_ctx* ctx, const char* reason, const reject_target& target);
+/// The target that the sender of an offer is.
+reject_target reject_target_of(const offer_message& offer);
+/// The call can't go on: its peer is told, and it ends.
+void reject_and_end_current_call(ko_call_ctx* ctx, const char* reason);
+
+// ---- the end ----
+
+/// With the reason that the call's set-up gives.
+pj_status_t make_and_send_terminate_for_end_reason(ko_call_ctx* ctx);
+pj_status_t make_and_send_terminate_msg(ko_call_ctx* ctx, const char* reason);
+
+// ---- the network ----
+
+pj_status_t make_and_send_transport_msg(ko_call_ctx* ctx);
+pj_status_t make_and_send_transport_protocol_msg(ko_call_ctx* ctx);
+pj_status_t make_and_send_reflexive_candidate_msg(ko_call_ctx* ctx, const pj_sockaddr& address, uint8_t priority,
+                                                  bool is_port_predicting);
+pj_status_t make_and_send_signaling_probe(ko_call_ctx* ctx);
+
+struct relay_latency_record {
+    pj_sockaddr address;
+    uint32_t latency = 0;  ///< packed, as relay_latency_entry has it
+    uint32_t tx_bitrate = 0;
+    uint32_t rx_bitrate = 0;
+};
+/// 1 to 8 records.
+pj_status_t make_and_send_relay_latency_msg(ko_call_ctx* ctx, int32_t transaction_id,
+                                            const relay_latency_record* records, size_t count,
+                                            ko_relay_latency_reason reason);
+
+// ---- media ----
+
+/// PJ_EIGNORED when the peers know it already, PJ_ETIMEDOUT when the last message is too recent.
+pj_status_t send_flow_control_msg(ko_call_ctx* ctx);
+/// A wish for video, or what became of it.
+pj_status_t make_and_send_audio_video_switch_msg(ko_call_ctx* ctx, ko_video_state state, int32_t orientation,
+                                                 const ko_call_participant* target);
+/// Video that goes on, pauses or stops. PJ_EIGNORED when nobody else is connected.
+pj_status_t make_and_send_video_state_msg(ko_call_ctx* ctx, ko_video_state state, int32_t orientation);
+/// To everybody without a target.
+pj_status_t make_and_send_mute_v2_msg(ko_call_ctx* ctx, bool muted, const ko_call_participant* target = nullptr);
+/// `state`: 1 start, 2 stop.
+pj_status_t make_and_send_screen_share_msg(ko_call_ctx* ctx, int32_t state);
+
+// ---- the state of this side and of others ----
+
+pj_status_t make_and_send_heartbeat(ko_call_ctx* ctx);
+pj_status_t make_and_send_interruption_msg(ko_call_ctx* ctx, bool has_begun, int32_t interruption_type);
+/// The battery is low.
+pj_status_t make_and_send_notify_msg(ko_call_ctx* ctx);
+pj_status_t make_and_send_peer_state_msg(ko_call_ctx* ctx, const ko_jid* user, ko_participant_state state);
+/// The user waits to join.
+pj_status_t make_and_send_lobby_msg(ko_call_ctx* ctx);
+pj_status_t make_and_send_link_join(ko_call_ctx* ctx, uint8_t retry);
+
+// ---- keys ----
+
+/// A new key for everybody in the group call.
+pj_status_t make_and_send_rekey_msg(ko_call_ctx* ctx, int32_t transaction_id);
+/// The key in use, once more.
+pj_status_t make_and_send_rekey_msg_to_peer(ko_call_ctx* ctx, const ko_call_participant* peer, uint8_t retry_count);

@@ -1,0 +1,21 @@
+#pragma once
+
+/// The network transport of the call, as signaling uses it.
+
+#include <ko/call_ctx.h>
+
+/// Makes the transport. Takes the call-info mutex.
+pj_status_t create_p2p_transport(ko_call_ctx* ctx);
+
+// Under the stream mutex.
+
+/// Hands relays, the devices of the peers, and keys to the transport.
+pj_status_t update_transport_relay_info(ko_call_ctx* ctx);
+/// Hands over the parameters in use.
+void apply_transport_options(ko_call_ctx* ctx);
+/// PJ_ENOTFOUND when the host has no interface of the other family.
+pj_status_t switch_call_ip_version(ko_call_ctx* ctx, bool restart);
+pj_status_t set_peer_relay_latencies(ko_call_ctx* ctx, const char* sender_jid_text, const relay_latency_report& report);
+pj_status_t set_remote_candidates(ko_call_ctx* ctx, const signaling_candidate_list& candidates);
+/// The keys of both sides for direct packets. Nothing happens in group calls.
+pj_status_t set_transport_p2p_keys(ko_call_ctx* ctx);
