@@ -4,8 +4,8 @@
 
 #include <span>
 
+#include <pj/big_endian.h>
 #include <pjmedia/rtcp.h>
-#include <pjmedia/utils/big_endian.h>
 
 enum rtcp_packet_type : uint8_t {
     RTCP_PT_SR = 200,

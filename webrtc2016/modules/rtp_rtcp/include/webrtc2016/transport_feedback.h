@@ -52,7 +52,7 @@ public:
 
 private:
     uint16_t base_seq_ = 0;
-    int32_t base_time_ = 0;     ///< 24 bits on the wire
+    int64_t base_time_ = 0;     ///< 24 bits of it travel
     int64_t last_time_us_ = 0;  ///< what the deltas add up to
     std::vector<status> statuses_;
     std::vector<int16_t> deltas_;
