@@ -10,6 +10,10 @@
 #include <pjmedia/vid_port.h>
 #include <pjmedia/vid_stream.h>
 
+#include <pj/pool.h>
+#include <pjmedia/hbh_srtp_relay.h>
+#include <pjmedia/transport_srtp.h>
+#include <pjmedia/ts_logger.h>
 #include "pjmedia/transport/rtcp_packets.h"
 
 // clang-format off
@@ -65,3 +69,53 @@ pj_status_t parse_rtcp_tf(pjmedia_rtcp_session*, std::span<const uint8_t>) { ret
 void parse_rtcp_afb(pjmedia_rtcp_session*, std::span<const uint8_t>) {}
 void parse_rtcp_remb(pjmedia_rtcp_session*, std::span<const uint8_t>) {}
 void parse_rtcp_remb_probe(pjmedia_rtcp_session*, std::span<const uint8_t>) {}
+
+struct pjmedia_endpt { pj_pool_factory* factory; };
+pj_status_t pjmedia_endpt_create(pj_pool_factory* factory, pj_ioqueue_t*, uint32_t, pjmedia_endpt** out)
+{
+    static pjmedia_endpt endpoint;
+    endpoint.factory = factory;
+    *out = &endpoint;
+    return PJ_SUCCESS;
+}
+pj_pool_t* pjmedia_endpt_create_pool(pjmedia_endpt* endpoint, const char* name, size_t initial_size, size_t increment)
+{
+    return pj_pool_create(endpoint->factory, name, initial_size, increment);
+}
+pj_status_t pjmedia_endpt_wait_graceful_exit(pjmedia_endpt*, uint32_t) { return PJ_SUCCESS; }
+pj_status_t pjmedia_endpt_atexit(pjmedia_endpt*, void (*)()) { return PJ_SUCCESS; }
+// Time series
+pj_status_t ko_ts_logger_register_event(ko_ts_logger*, ko_ts_event, int32_t, int32_t* id) { *id = -1; return PJ_SUCCESS; }
+pj_status_t ko_ts_logger_log_event(ko_ts_logger*, ko_ts_event, int32_t, pj_timestamp, int32_t, bool) { return PJ_SUCCESS; }
+void ko_ts_logger_flush_event(ko_ts_logger*, ko_ts_event, int32_t) {}
+// The SRTP transport
+pj_status_t pjmedia_transport_srtp_create(pjmedia_endpt*, pjmedia_transport* member, const pjmedia_srtp_setting*, const ko_transport_srtp_params&, pjmedia_transport** out, void*) { *out = member; return PJ_SUCCESS; }
+pj_status_t pjmedia_transport_srtp_start(pjmedia_transport*, std::span<const srtp_crypto>) { return PJ_SUCCESS; }
+pj_status_t pjmedia_transport_srtp_stop(pjmedia_transport*) { return PJ_SUCCESS; }
+pj_status_t pjmedia_transport_srtp_add(pjmedia_transport*, const srtp_crypto&) { return PJ_SUCCESS; }
+pj_status_t pjmedia_transport_srtp_remove(pjmedia_transport*, std::string_view) { return PJ_SUCCESS; }
+void srtp_release_old_contexts(pjmedia_transport*) {}
+pj_status_t pjmedia_transport_srtp_add_contexts_for_hbh_srtcp(pjmedia_transport*, const srtp_crypto&) { return PJ_SUCCESS; }
+pj_status_t pjmedia_transport_srtp_delete_contexts_for_hbh_srtcp(pjmedia_transport*, bool, bool) { return PJ_SUCCESS; }
+pj_status_t pjmedia_transport_srtp_reset_contexts_for_hbh_srtcp(pjmedia_transport*, const srtp_crypto&, bool, bool) { return PJ_SUCCESS; }
+pj_status_t pjmedia_transport_srtp_get_roc(pjmedia_transport*, uint32_t, uint32_t* roc) { *roc = 0; return PJ_SUCCESS; }
+pj_status_t pjmedia_transport_srtp_set_roc(pjmedia_transport*, uint32_t, uint32_t) { return PJ_SUCCESS; }
+pj_status_t pjmedia_transport_srtp_update_trov_roc(pjmedia_transport*, uint32_t, uint32_t) { return PJ_SUCCESS; }
+void pjmedia_transport_srtp_get_stats(pjmedia_transport*, transport_srtp_stats* out) { *out = {}; }
+void pjmedia_transport_srtp_get_srtcp_counters(pjmedia_transport*, srtcp_counters* out) { *out = {}; }
+void pjmedia_transport_srtp_reset_stats(pjmedia_transport*) {}
+pj_status_t pjmedia_transport_srtp_set_ts_logger(pjmedia_transport*, ko_ts_logger*) { return PJ_SUCCESS; }
+void pjmedia_transport_srtp_log_event(pjmedia_transport*, transport_srtp_event, pj_timestamp, int32_t, bool) {}
+void pjmedia_transport_srtp_flush_ts_logger(pjmedia_transport*) {}
+// RTCP with the relay
+pj_status_t hbh_srtp_relay_init(pj_pool_t*, hbh_srtp_relay_state*) { return PJ_SUCCESS; }
+void hbh_srtp_relay_cleanup(hbh_srtp_relay_state*) {}
+pj_status_t derive_hbh_srtp_key(ko_hbh_keys*) { return PJ_SUCCESS; }
+pj_status_t create_srtp_context_for_hbh_srtcp(pjmedia_transport*, ko_hbh_keys*) { return PJ_SUCCESS; }
+pj_status_t create_and_attach_hbh_srtp_rtcp_session(pjmedia_transport*, hbh_srtp_relay_state*) { return PJ_SUCCESS; }
+void detach_hbh_srtp_from_transport(pjmedia_transport*, hbh_srtp_relay_state*) {}
+pj_status_t hbh_srtp_fb_subscribe(uint32_t, void*) { return PJ_SUCCESS; }
+pj_status_t hbh_srtp_fb_unsubscribe(uint32_t) { return PJ_SUCCESS; }
+pj_status_t hbh_srtp_get_remb(const pjmedia_rtcp_session*, uint32_t* bitrate) { *bitrate = 0; return PJ_SUCCESS; }
+pjmedia_stream_pause_list* hbh_srtp_get_stream_pause_stats(pjmedia_rtcp_session*) { return nullptr; }
+pj_status_t hbh_srtp_prepare_rtcp_header(uint8_t*, size_t) { return PJ_SUCCESS; }

@@ -9,6 +9,7 @@
 #include <ko/stopwatch.h>
 #include <pj/sockaddr.h>
 #include <pjmedia/format.h>
+#include <pjmedia/hbh_srtp_relay.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/rtcp.h>
 
@@ -142,6 +143,7 @@ struct call_media_state {
     bool hbh_reset_pending = false;  ///< the relay or the own address changed
 
     ko_hbh_keys hbh_keys;
+    hbh_srtp_relay_state hbh_relay;
     bool hbh_nack_audio = false;
     bool hbh_nack_video = false;
     pjmedia_rtp_remap pt_remap;

@@ -1,0 +1,52 @@
+#pragma once
+
+/// RTCP between this client and its relay server, under keys that only the two know.
+///
+/// The relay tells on it which packets of this client's streams it misses, what it can take, and which streams it holds
+/// back. When the channel cannot be set up, a call goes on without it.
+
+#include <pj/types.h>
+
+struct ko_hbh_keys;
+struct pjmedia_rtcp_session;
+struct pjmedia_stream_pause_list;
+struct pjmedia_transport;
+
+/// The channel of one call.
+struct hbh_srtp_relay_state {
+    pj_mutex_t* lock = nullptr;               ///< guards the rest
+    pjmedia_rtcp_session* session = nullptr;  ///< the registrar's; none until the channel is set up
+    bool is_attached = false;
+    int token = 0;  ///< of the attachment
+};
+
+pj_status_t hbh_srtp_relay_init(pj_pool_t* pool, hbh_srtp_relay_state* state);
+/// After the channel was detached.
+void hbh_srtp_relay_cleanup(hbh_srtp_relay_state* state);
+
+// ---- setting up; what exists already is left as it is ----
+
+/// Makes the SRTCP key from the master key and salt. Without those its length is 0, and that is no error.
+pj_status_t derive_hbh_srtp_key(ko_hbh_keys* keys);
+/// Makes the key and gives it to the SRTP transport; nothing without a transport.
+pj_status_t create_srtp_context_for_hbh_srtcp(pjmedia_transport* transport_srtp, ko_hbh_keys* keys);
+/// `transport` is the one that streams attach to.
+pj_status_t create_and_attach_hbh_srtp_rtcp_session(pjmedia_transport* transport, hbh_srtp_relay_state* state);
+void detach_hbh_srtp_from_transport(pjmedia_transport* transport, hbh_srtp_relay_state* state);
+
+// ---- what the relay tells ----
+
+/// The packets of `ssrc` that the relay misses are told by a PJMEDIA_EVENT_NACK_RECEIVED whose publisher is the stream.
+/// PJ_ETOOMANY when there is no room.
+pj_status_t hbh_srtp_fb_subscribe(uint32_t ssrc, void* stream);
+pj_status_t hbh_srtp_fb_unsubscribe(uint32_t ssrc);
+
+/// Bits per second that the relay can take, as it told last; 0: nothing yet.
+pj_status_t hbh_srtp_get_remb(const pjmedia_rtcp_session* session, uint32_t* bitrate);
+/// Guarded by the session's lock. None without a session.
+pjmedia_stream_pause_list* hbh_srtp_get_stream_pause_stats(pjmedia_rtcp_session* session);
+
+// ---- telling it ----
+
+/// Makes an RTCP packet one for the relay.
+pj_status_t hbh_srtp_prepare_rtcp_header(uint8_t* packet, size_t length);

@@ -1,0 +1,26 @@
+#pragma once
+
+/// The time-series logger of a call: keeps how rates, losses and states change, for the field statistics.
+///
+/// A register is one source of one event, mostly a participant. It belongs to whoever registered it, who alone logs
+/// into it.
+
+#include <pj/types.h>
+
+struct ko_ts_logger;
+
+enum ko_ts_event : int32_t {
+#define KO_TS_EVENT(constant, name) constant,
+#include <pjmedia/ts_logger_events.def>
+#undef KO_TS_EVENT
+    KO_TS_EVENT_COUNT,
+};
+
+/// PJ_EINVAL, and a register of -1, when all registers of the event are in use.
+pj_status_t ko_ts_logger_register_event(ko_ts_logger* logger, ko_ts_event event, int32_t participant_id,
+                                        int32_t* register_id);
+/// `ignore_duplicate`: nothing is kept when the value is the last one again. PJ_EIGNORED for register -1.
+pj_status_t ko_ts_logger_log_event(ko_ts_logger* logger, ko_ts_event event, int32_t register_id, pj_timestamp time,
+                                   int32_t value, bool ignore_duplicate);
+/// Gives the register back.
+void ko_ts_logger_flush_event(ko_ts_logger* logger, ko_ts_event event, int32_t register_id);
