@@ -3,6 +3,8 @@
 #include <pjmedia/bwe.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/endpoint.h>
+#include <pjmedia/media_api.h>
+#include <pjmedia/media_pipeline.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/stream.h>
@@ -119,3 +121,99 @@ pj_status_t hbh_srtp_fb_unsubscribe(uint32_t) { return PJ_SUCCESS; }
 pj_status_t hbh_srtp_get_remb(const pjmedia_rtcp_session*, uint32_t* bitrate) { *bitrate = 0; return PJ_SUCCESS; }
 pjmedia_stream_pause_list* hbh_srtp_get_stream_pause_stats(pjmedia_rtcp_session*) { return nullptr; }
 pj_status_t hbh_srtp_prepare_rtcp_header(uint8_t*, size_t) { return PJ_SUCCESS; }
+
+// The network transport: its life, relays and peers
+pj_status_t ko_transport_p2p_create(const transport_p2p_setting&, transport_p2p**) { return PJ_SUCCESS; }
+pj_status_t ko_transport_p2p_destroy(transport_p2p*) { return PJ_SUCCESS; }
+pjmedia_transport* ko_transport_p2p_base(transport_p2p*) { return nullptr; }
+void ko_transport_p2p_apply_options(transport_p2p*, const transport_p2p_options&) {}
+void ko_transport_set_media_pipeline_ready(transport_p2p*) {}
+pj_status_t ko_transport_set_relay_info(transport_p2p*, const transport_relay_info&) { return PJ_SUCCESS; }
+void ko_transport_set_connected_peers(transport_p2p*, const char* const*, size_t, bool) {}
+pj_status_t ko_transport_p2p_start_relay_binds(transport_p2p*) { return PJ_SUCCESS; }
+pj_status_t ko_transport_unbind_relays(transport_p2p*) { return PJ_SUCCESS; }
+bool ko_transport_set_relay_address_family(transport_p2p*, uint16_t) { return false; }
+pj_status_t ko_transport_p2p_handle_server_elected_relay(transport_p2p*, const pj_sockaddr&) { return PJ_SUCCESS; }
+ko_relay_latency ko_relay_latency_decode(uint32_t) { return {}; }
+pj_status_t set_remote_relay_latencies(transport_p2p*, const char*, int32_t, const transport_relay_latency*, size_t) { return PJ_SUCCESS; }
+bool ko_transport_prepare_batched_relay_latencies(transport_p2p*, bool) { return false; }
+pj_status_t ko_transport_take_batched_relay_latencies(transport_p2p*, transport_latency_batch*) { return PJ_SUCCESS; }
+size_t ko_transport_p2p_get_local_candidates(transport_p2p*, ko_candidate*, size_t) { return 0; }
+pj_status_t ko_transport_p2p_gather_local_candidates(transport_p2p*) { return PJ_SUCCESS; }
+void ko_transport_p2p_clear_local_candidates(transport_p2p*) {}
+pj_status_t ko_transport_p2p_add_remote_candidates(transport_p2p*, const ko_candidate*, size_t) { return PJ_SUCCESS; }
+bool ko_transport_has_selected_pair(transport_p2p*) { return false; }
+void ko_transport_reset_p2p(transport_p2p*) {}
+void ko_transport_set_p2p_key(transport_p2p*, const uint8_t*, size_t) {}
+void ko_transport_set_p2p_peer_key(transport_p2p*, const uint8_t*, size_t) {}
+void ko_transport_set_network_medium(transport_p2p*, ko_network_medium, int32_t) {}
+void ko_transport_handle_network_change(transport_p2p*) {}
+void ko_transport_handle_peer_network_medium_event(transport_p2p*, const char*, int32_t) {}
+void ko_transport_handle_peer_transport_protocol_event(transport_p2p*, const char*, int32_t) {}
+int32_t ko_transport_get_protocol(transport_p2p*) { return -1; }
+void ko_transport_handle_stream_pause_event(transport_p2p*, const char*, bool) {}
+void ko_transport_reset_rx_traffic_state(transport_p2p*) {}
+bool ko_transport_is_on_alt_network(transport_p2p*) { return false; }
+uint64_t ko_transport_get_tx_total_bytes(transport_p2p*) { return 0; }
+uint64_t ko_transport_get_rx_total_bytes(transport_p2p*) { return 0; }
+pj_initial_bwe* ko_transport_get_initial_bwe(transport_p2p*) { return nullptr; }
+void ko_transport_restart_initial_bwe(transport_p2p*) {}
+pj_status_t pj_initial_bwe_restart(pj_initial_bwe*, transport_p2p*) { return PJ_SUCCESS; }
+pj_status_t pj_initial_bwe_stop(pj_initial_bwe*) { return PJ_SUCCESS; }
+void pj_initial_bwe_set_init_bitrate(pj_initial_bwe*, int32_t) {}
+void pj_initial_bwe_clear_group_update(pj_initial_bwe*) {}
+ko_one_side_bwe* ko_transport_get_one_side_bwe(transport_p2p*) { return nullptr; }
+pj_status_t ko_one_side_bwe_start_probing(ko_one_side_bwe*, transport_p2p*) { return PJ_SUCCESS; }
+pj_status_t ko_one_side_bwe_stop_probing(ko_one_side_bwe*, transport_p2p*) { return PJ_SUCCESS; }
+pj_status_t ko_one_side_bwe_set_active_peer(ko_one_side_bwe*, const char*) { return PJ_SUCCESS; }
+pj_status_t ko_one_side_bwe_set_peer_initial_bandwidth(ko_one_side_bwe*, const char*, uint32_t, uint32_t, bool) { return PJ_SUCCESS; }
+bool ko_one_side_bwe_get_result(ko_one_side_bwe*, transport_relay_latency*) { return false; }
+uint16_t ko_other_addr_family(uint16_t) { return {}; }
+bool ko_addr_family_is_available(uint16_t) { return false; }
+
+// The media of a call
+pj_status_t init_video_codecs() { return PJ_SUCCESS; }
+pj_status_t init_video_devices() { return PJ_SUCCESS; }
+pj_status_t setup_audio_device(ko_system_context*) { return PJ_SUCCESS; }
+pj_status_t init_vid_capture_port(ko_system_context*, void*, int32_t, int32_t) { return PJ_SUCCESS; }
+pj_status_t create_and_connect_audio_stream(ko_system_context*) { return PJ_SUCCESS; }
+pj_status_t create_and_connect_video_stream(ko_system_context*) { return PJ_SUCCESS; }
+pj_status_t disconnect_and_destroy_audio_stream(ko_system_context*) { return PJ_SUCCESS; }
+pj_status_t disconnect_and_destroy_video_stream(ko_system_context*, bool) { return PJ_SUCCESS; }
+pj_status_t restart_vid_stream_with_vpx(ko_system_context*) { return PJ_SUCCESS; }
+pj_status_t disconnect_and_destroy_audio_stream_for_participant(ko_system_context*, const ko_participant_snapshot&) { return PJ_SUCCESS; }
+pj_status_t disconnect_video_streams_for_participant(ko_system_context*, const ko_participant_snapshot&) { return PJ_SUCCESS; }
+pj_status_t call_create_or_update_srtp_context_for_participant(ko_system_context*, const ko_participant_snapshot&) { return PJ_SUCCESS; }
+pj_status_t create_and_setup_hbh_srtp(ko_system_context*) { return PJ_SUCCESS; }
+pj_status_t set_render_scale_type_for_participant(ko_system_context*, const ko_participant_snapshot&, ko_device_orientation) { return PJ_SUCCESS; }
+
+// Media through the service
+pj_status_t ko_media_pipeline_init_sfu(ko_system_context*) { return PJ_SUCCESS; }
+void send_stream_subscription_request(ko_system_context*) {}
+pj_status_t schedule_and_send_simulcast_stream_subscription(ko_system_context*) { return PJ_SUCCESS; }
+pj_status_t pause_video_stream(ko_system_context*, uint32_t, uint32_t) { return PJ_SUCCESS; }
+pj_status_t call_resume_video(ko_system_context*, uint32_t, uint32_t) { return PJ_SUCCESS; }
+void set_peer_video_render_paused(const ko_participant_snapshot&, bool) {}
+
+// The workers of the media endpoint
+pj_status_t pjmedia_endpt_start_threads(pjmedia_endpt*) { return PJ_SUCCESS; }
+void pjmedia_endpt_stop_threads(pjmedia_endpt*) {}
+void pjmedia_endpt_pause_threads(pjmedia_endpt*) {}
+void pjmedia_endpt_resume_threads(pjmedia_endpt*) {}
+
+// Audio streams
+pj_status_t pjmedia_stream_mute(pjmedia_stream*) { return PJ_SUCCESS; }
+pj_status_t pjmedia_stream_unmute(pjmedia_stream*) { return PJ_SUCCESS; }
+uint8_t pjmedia_stream_get_audio_level(const pjmedia_stream*) { return 0; }
+void pjmedia_stream_piggyback_set_video_enabled(pjmedia_stream*, bool) {}
+pj_status_t pjmedia_stream_send_rtcp_bye(pjmedia_stream*, const char*) { return PJ_SUCCESS; }
+
+// Video streams
+void pjmedia_vid_stream_set_rtcp_remote_flag(pjmedia_vid_stream*, bool) {}
+
+// The conference bridge
+pj_status_t pjmedia_conf_add_port(pjmedia_conf*, pj_pool_t*, pjmedia_port*, const char*, int32_t*) { return PJ_SUCCESS; }
+pj_status_t pjmedia_conf_remove_port(pjmedia_conf*, int32_t) { return PJ_SUCCESS; }
+pj_status_t pjmedia_conf_connect_port(pjmedia_conf*, int32_t, int32_t, int32_t) { return PJ_SUCCESS; }
+pj_status_t pjmedia_conf_disconnect_port(pjmedia_conf*, int32_t, int32_t) { return PJ_SUCCESS; }
+pj_status_t pjmedia_conf_destroy(pjmedia_conf*) { return PJ_SUCCESS; }

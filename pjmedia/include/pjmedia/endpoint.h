@@ -25,3 +25,14 @@ pj_pool_t* pjmedia_endpt_create_pool(pjmedia_endpt* endpoint, const char* name, 
 pj_status_t pjmedia_endpt_wait_graceful_exit(pjmedia_endpt* endpoint, uint32_t msec);
 /// Runs at the end of the endpoint.
 pj_status_t pjmedia_endpt_atexit(pjmedia_endpt* endpoint, void (*callback)());
+
+// ---- workers ----
+
+/// Starts those that don't run.
+pj_status_t pjmedia_endpt_start_threads(pjmedia_endpt* endpoint);
+/// Waits until all have ended. Not to be called from a worker, nor with a mutex that a socket callback may want; so too
+/// the next one.
+void pjmedia_endpt_stop_threads(pjmedia_endpt* endpoint);
+/// Waits until none is inside a callback, and holds them there. Nested.
+void pjmedia_endpt_pause_threads(pjmedia_endpt* endpoint);
+void pjmedia_endpt_resume_threads(pjmedia_endpt* endpoint);

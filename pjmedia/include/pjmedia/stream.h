@@ -24,3 +24,12 @@ pj_status_t update_audio_stream_info(ko_system_context* context, participant_med
 
 /// How the jitter buffer treats silence.
 void pjmedia_stream_set_jbuf_params(pjmedia_stream* stream, const ko_media_params& params);
+
+/// The participant is muted: silence goes out.
+pj_status_t pjmedia_stream_mute(pjmedia_stream* stream);
+pj_status_t pjmedia_stream_unmute(pjmedia_stream* stream);
+/// Last measured level of what comes in, 0 (loudest) to 127 (silence); 0 also before the first.
+uint8_t pjmedia_stream_get_audio_level(const pjmedia_stream* stream);
+/// Sound may travel behind video packets.
+void pjmedia_stream_piggyback_set_video_enabled(pjmedia_stream* stream, bool enabled);
+pj_status_t pjmedia_stream_send_rtcp_bye(pjmedia_stream* stream, const char* reason);

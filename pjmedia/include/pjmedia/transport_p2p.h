@@ -3,9 +3,193 @@
 /// The network transport of a call: its relays, its paths to the peers, and the estimates that it makes before media
 /// flow.
 
+#include <ko/media_terms.h>
+#include <ko/participant_snapshot.h>
 #include <ko/voip_params.h>
+#include <pjmedia/relay_list.h>
 
+struct ko_one_side_bwe;
+struct ko_system_context;
+struct pj_initial_bwe;
+struct pjmedia_endpt;
+struct pjmedia_transport;
 struct transport_p2p;
+
+// ---- events ----
+
+/// What the transport tells the call engine, on a thread of its own and without a lock.
+enum transport_p2p_event : int32_t {
+    kReflexiveCandidateGathered = 1,  ///< ko_candidate
+    kP2PNegotiationFailed = 2,
+    kP2PNegotiationSucceeded = 3,
+    kRelayConnectionCreated = 4,
+    kAudioRtcpReceived = 5,  ///< ko_rtcp_received, like the one for video
+    kSendRelayLatencyInfo = 6,
+    kRxTrafficStopped = 7,
+    kRxTrafficStarted = 8,
+    kPeriodicTick = 9,  ///< once a second
+    kRelayBindsFailed = 10,
+    kVideoRtcpReceived = 11,
+    kTransportFeedbackTick = 12,
+    kAltNetworkResult = 13,
+    kSwitchNetworkRequest = 14,
+    kFastRampEvent = 15,
+    kFastRampStopEvent = 16,
+    kPeerInitialBandwidth = 17,
+    kFdLeakDetected = 18,
+    kTrovUplinkReport = 19,
+    kSendBatchedRelayLatencies = 20,
+    kTransportNoUsableSocketEvent = 21,
+    kAltAddressFamilyChanged = 22,
+    kTransportRestartEvent = 23,
+    kSendSignalingProbe = 24,
+    kNetworkHealthChanged = 25,
+    kTransportProtocolChanged = 26,
+};
+using transport_p2p_callback = int (*)(transport_p2p_event event, const void* data, void* user_data);
+
+// ---- life ----
+
+struct transport_p2p_setting {
+    pjmedia_endpt* endpoint = nullptr;
+    transport_p2p_callback callback = nullptr;
+    void* callback_user_data = nullptr;  ///< the call context, also for the two below
+    void (*initial_bwe_callback)(pj_initial_bwe* bwe, int32_t bitrate, void* user_data) = nullptr;
+    void (*one_side_bwe_callback)(ko_one_side_bwe* bwe, int32_t estimate, void* user_data) = nullptr;
+    ko_system_context* system_context = nullptr;  ///< lives as long as the transport
+    bool has_explicit_payload_types = false;
+    uint32_t payload_types = 0;  ///< audio in the low byte, then three of video
+    uint8_t rtcp_first_byte = 0;
+    bool is_caller = false;
+    pj_timestamp call_start;
+};
+pj_status_t ko_transport_p2p_create(const transport_p2p_setting& setting, transport_p2p** out);
+/// Its media are stopped before. None may be inside one of its operations.
+pj_status_t ko_transport_p2p_destroy(transport_p2p* transport);
+/// The same object, as streams and the transports above it see it.
+pjmedia_transport* ko_transport_p2p_base(transport_p2p* transport);
+
+struct transport_p2p_options {
+    ko_transport_params tp;
+    ko_relay_election_params re;
+    ko_scrambler_params xor_cipher;
+    ko_sfu_params sfu;
+    int32_t path_mode = 2;
+    bool replays_early_rtcp = false;
+    bool is_group_call = false;
+    bool is_callee_device_known = false;
+};
+void ko_transport_p2p_apply_options(transport_p2p* transport, const transport_p2p_options& options);
+
+/// Packets that waited for the streams are let through.
+void ko_transport_set_media_pipeline_ready(transport_p2p* transport);
+
+// ---- relays and peers ----
+
+struct transport_peer_info {
+    const char* jid_text = "";
+    uint16_t pid = KO_NO_PID;
+    ko_device_ssrcs ssrcs;
+};
+struct transport_relay_info {
+    const relay_access* access = nullptr;
+    const transport_peer_info* peers = nullptr;
+    size_t peer_count = 0;
+    const uint8_t* hbh_master_key = nullptr;   ///< 16 bytes, or none
+    const uint8_t* hbh_master_salt = nullptr;  ///< 14 bytes, or none
+};
+pj_status_t ko_transport_set_relay_info(transport_p2p* transport, const transport_relay_info& info);
+/// `force`: elect a relay anew.
+void ko_transport_set_connected_peers(transport_p2p* transport, const char* const* jid_texts, size_t count, bool force);
+pj_status_t ko_transport_p2p_start_relay_binds(transport_p2p* transport);
+pj_status_t ko_transport_unbind_relays(transport_p2p* transport);
+/// True when the family changed.
+bool ko_transport_set_relay_address_family(transport_p2p* transport, uint16_t family);
+pj_status_t ko_transport_p2p_handle_server_elected_relay(transport_p2p* transport, const pj_sockaddr& relay);
+
+/// A relay with how long packets take to it.
+struct transport_relay_latency {
+    pj_sockaddr address;
+    uint32_t latency = 0;  ///< packed: see ko_relay_latency_decode()
+    uint32_t tx_bitrate = 0;
+    uint32_t rx_bitrate = 0;
+};
+struct ko_relay_latency {
+    int32_t latency_ms = 0;
+    uint8_t round = 0;
+    bool is_reachable = false;
+};
+ko_relay_latency ko_relay_latency_decode(uint32_t packed);
+pj_status_t set_remote_relay_latencies(transport_p2p* transport, const char* peer_jid_text, int32_t transaction_id,
+                                       const transport_relay_latency* entries, size_t count);
+struct transport_latency_batch {
+    int32_t transaction_id = -1;
+    transport_relay_latency entries[KO_MAX_RELAYS];
+    size_t count = 0;
+    int32_t report_type = 0;
+};
+/// False when the batch is not due yet.
+bool ko_transport_prepare_batched_relay_latencies(transport_p2p* transport, bool force);
+pj_status_t ko_transport_take_batched_relay_latencies(transport_p2p* transport, transport_latency_batch* out);
+
+// ---- direct paths ----
+
+struct ko_candidate {
+    pj_sockaddr address;
+    uint8_t priority = 0;
+    bool is_port_predicting = false;
+};
+constexpr size_t KO_MAX_CANDIDATES = 20;
+/// Returns how many there are, at most `capacity`.
+size_t ko_transport_p2p_get_local_candidates(transport_p2p* transport, ko_candidate* out, size_t capacity);
+pj_status_t ko_transport_p2p_gather_local_candidates(transport_p2p* transport);
+void ko_transport_p2p_clear_local_candidates(transport_p2p* transport);
+pj_status_t ko_transport_p2p_add_remote_candidates(transport_p2p* transport, const ko_candidate* candidates,
+                                                   size_t count);
+bool ko_transport_has_selected_pair(transport_p2p* transport);
+void ko_transport_reset_p2p(transport_p2p* transport);
+/// 16 bytes each: of the peer, and the own one.
+void ko_transport_set_p2p_key(transport_p2p* transport, const uint8_t* key, size_t length);
+void ko_transport_set_p2p_peer_key(transport_p2p* transport, const uint8_t* key, size_t length);
+
+// ---- the network ----
+
+void ko_transport_set_network_medium(transport_p2p* transport, ko_network_medium medium, int32_t mtu);
+/// The peer's probe came: its network changed.
+void ko_transport_handle_network_change(transport_p2p* transport);
+void ko_transport_handle_peer_network_medium_event(transport_p2p* transport, const char* jid_text, int32_t medium);
+void ko_transport_handle_peer_transport_protocol_event(transport_p2p* transport, const char* jid_text,
+                                                       int32_t protocol);
+/// -1 without a transport.
+int32_t ko_transport_get_protocol(transport_p2p* transport);
+/// No peer: this side.
+void ko_transport_handle_stream_pause_event(transport_p2p* transport, const char* jid_text, bool paused);
+void ko_transport_reset_rx_traffic_state(transport_p2p* transport);
+/// Packets go over the device's second network.
+bool ko_transport_is_on_alt_network(transport_p2p* transport);
+uint64_t ko_transport_get_tx_total_bytes(transport_p2p* transport);
+uint64_t ko_transport_get_rx_total_bytes(transport_p2p* transport);
+
+// ---- estimates before media flow ----
+
+pj_initial_bwe* ko_transport_get_initial_bwe(transport_p2p* transport);
+void ko_transport_restart_initial_bwe(transport_p2p* transport);
+pj_status_t pj_initial_bwe_restart(pj_initial_bwe* bwe, transport_p2p* transport);
+pj_status_t pj_initial_bwe_stop(pj_initial_bwe* bwe);
+void pj_initial_bwe_set_init_bitrate(pj_initial_bwe* bwe, int32_t bitrate);
+void pj_initial_bwe_clear_group_update(pj_initial_bwe* bwe);
+
+ko_one_side_bwe* ko_transport_get_one_side_bwe(transport_p2p* transport);
+pj_status_t ko_one_side_bwe_start_probing(ko_one_side_bwe* bwe, transport_p2p* transport);
+pj_status_t ko_one_side_bwe_stop_probing(ko_one_side_bwe* bwe, transport_p2p* transport);
+pj_status_t ko_one_side_bwe_set_active_peer(ko_one_side_bwe* bwe, const char* jid_text);
+/// Both in steps of 8,000 bits per second.
+pj_status_t ko_one_side_bwe_set_peer_initial_bandwidth(ko_one_side_bwe* bwe, const char* jid_text, uint32_t uplink,
+                                                       uint32_t downlink, bool is_active_device);
+/// What was found about the relay that was tried. False when there is nothing yet.
+bool ko_one_side_bwe_get_result(ko_one_side_bwe* bwe, transport_relay_latency* out);
+
+// ---- the relay connection ----
 
 /// A relay has let this client in, or packets go to a peer directly.
 bool ko_transport_has_network_activity(transport_p2p* transport);
@@ -37,6 +221,9 @@ enum ko_ip_version : int32_t {
     kIPVersionOfAddress = 3,  ///< that of this client's address
 };
 
+uint16_t ko_other_addr_family(uint16_t family);
+/// The host has an interface of that family.
+bool ko_addr_family_is_available(uint16_t family);
 /// The family that a call is to use. When the host has no interface for it, the other one.
 uint16_t ko_addr_family_for_ip_version(int32_t ip_version, const pj_sockaddr& own_address);
 

@@ -11,3 +11,6 @@ void pjmedia_vid_stream_update_codec_masks(pjmedia_vid_stream* stream, uint32_t 
 /// Copies the settings of encoder and decoder that no rule changes. With `apply` the codec gets them at once.
 void pjmedia_vid_stream_update_codec_params(pjmedia_vid_stream* stream, const ko_vid_rc_params& params, bool apply);
 void pjmedia_vid_stream_update_stream_params(pjmedia_vid_stream* stream, const ko_vid_rc_params::stream_params& params);
+
+/// No peer is to get this stream.
+void pjmedia_vid_stream_set_rtcp_remote_flag(pjmedia_vid_stream* stream, bool unwanted);

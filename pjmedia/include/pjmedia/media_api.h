@@ -1,0 +1,50 @@
+#pragma once
+
+/// The media of a call: its streams, devices and ports, made from the call's participants. Under the stream mutex,
+/// unless more is told.
+
+#include <ko/system_context.h>
+
+struct ko_participant_snapshot;
+struct pjmedia_vid_port;
+
+// ---- codecs and devices ----
+
+pj_status_t init_video_codecs();
+/// After the codecs.
+pj_status_t init_video_devices();
+/// Makes the conference bridge and opens the sound device.
+pj_status_t setup_audio_device(ko_system_context* context);
+/// `window` is the application's, and may be none.
+pj_status_t init_vid_capture_port(ko_system_context* context, void* window, int32_t device_id, int32_t stream_id);
+
+// ---- streams ----
+
+pj_status_t create_and_connect_audio_stream(ko_system_context* context);
+pj_status_t create_and_connect_video_stream(ko_system_context* context);
+pj_status_t disconnect_and_destroy_audio_stream(ko_system_context* context);
+/// `end_of_video`: the call goes on without it.
+pj_status_t disconnect_and_destroy_video_stream(ko_system_context* context, bool end_of_video);
+/// The peer can't decode the codecs in use.
+pj_status_t restart_vid_stream_with_vpx(ko_system_context* context);
+
+// One participant leaves.
+
+pj_status_t disconnect_and_destroy_audio_stream_for_participant(ko_system_context* context,
+                                                                const ko_participant_snapshot& participant);
+pj_status_t disconnect_video_streams_for_participant(ko_system_context* context,
+                                                     const ko_participant_snapshot& participant);
+
+// ---- keys ----
+
+/// Packets to or from the participant are protected with its keys from now on.
+pj_status_t call_create_or_update_srtp_context_for_participant(ko_system_context* context,
+                                                               const ko_participant_snapshot& participant);
+/// The channel between this client and its relay. A call goes on without it.
+pj_status_t create_and_setup_hbh_srtp(ko_system_context* context);
+
+// ---- pictures ----
+
+pj_status_t set_render_scale_type_for_participant(ko_system_context* context,
+                                                  const ko_participant_snapshot& participant,
+                                                  ko_device_orientation orientation);

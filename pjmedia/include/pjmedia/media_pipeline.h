@@ -1,0 +1,21 @@
+#pragma once
+
+/// Media through the service: who sends which stream, and who gets it.
+
+#include <ko/system_context.h>
+
+struct ko_participant_snapshot;
+
+/// Calls through the relay server only. Under the stream mutex.
+pj_status_t ko_media_pipeline_init_sfu(ko_system_context* context);
+
+/// Tells the relay which streams this side wants. Under the stream mutex.
+void send_stream_subscription_request(ko_system_context* context);
+/// Decides which of the two own video streams each peer gets, and tells the relay. Takes the stream mutex.
+pj_status_t schedule_and_send_simulcast_stream_subscription(ko_system_context* context);
+
+// ---- pausing; `parts` are ko_video_parts, `pause_type` is a vid_pause_type ----
+
+pj_status_t pause_video_stream(ko_system_context* context, uint32_t parts, uint32_t pause_type);
+pj_status_t call_resume_video(ko_system_context* context, uint32_t parts, uint32_t pause_type);
+void set_peer_video_render_paused(const ko_participant_snapshot& peer, bool paused);
