@@ -1,8 +1,10 @@
-#include <webrtc2016/transport_feedback.h>
+#include <pjmedia/transport_feedback_util.h>
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
-    webrtc2016::transport_feedback feedback;
-    feedback.parse(data, size);
+    pjmedia_feedback_packet packets[20];
+    uint32_t count = 0;
+    tfb_times times;
+    tfb_parse_rtcp({data, size}, packets, &count, &times);
     return 0;
 }
