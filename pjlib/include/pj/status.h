@@ -8,6 +8,7 @@ enum : pj_status_t {
 #define PJ_STATUS(code, name, text) name = code,
 #include <pj/status_codes.def>
 #undef PJ_STATUS
+    PJ_ENOTREADY = 70025,  ///< what the operation needs is not there yet; has no text of its own
 };
 
 /// First status of the operating system's errors: the status is this plus the error's number.

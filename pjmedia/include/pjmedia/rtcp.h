@@ -62,10 +62,8 @@ struct pjmedia_rtcp_setting {
     char peer_name[80] = {};     ///< the peer's JID text, by which the registrar finds sessions
     uint32_t clock_rate = 0;     ///< Hz
     uint32_t samples_per_frame = 0;
-    uint32_t ssrc = 0;      ///< the stream's own
-    uint32_t fec_ssrc = 0;  ///< 0: none
-    uint32_t rtp_ts_base = 0;
-    pj_timestamp shared_time_base;  ///< lets audio and video reports share one clock; 0: the sender's own
+    uint32_t ssrc = 0;              ///< the stream's own
+    uint32_t fec_ssrc = 0;          ///< 0: none
     bool force_sr = false;          ///< a sender report even when nothing was sent
     bool extended_reports = false;  ///< video
     /// The peer is the relay server: it speaks the published formats only.
@@ -119,11 +117,8 @@ struct pjmedia_rtcp_sender {
     bool standard_mode = false;
     bool force_sr = false;
     uint32_t clock_rate = 0;
-    uint32_t rtp_ts_base = 0;
-    pj_time_val time_base;              ///< wall clock
-    pj_timestamp own_ts_base;           ///< the counter at that moment
-    pj_timestamp ts_base;               ///< the setting's shared base, else the own one
-    pj_timestamp ts_freq;               ///< ticks per second
+    pj_time_val time_base;              ///< wall clock, so that the reports of sound and pictures share one clock
+    pj_timestamp ts_base;               ///< the counter at that moment
     pjmedia_flow_control flow_control;  ///< goes out with report blocks
     uint32_t packets_at_last_sr = 0;
     alignas(4) uint8_t report[PJMEDIA_RTCP_REPORT_SIZE] = {};  ///< where reports are built
@@ -312,7 +307,7 @@ struct pjmedia_feedback_stat {
     float loss_ratio_average = 0;
 };
 
-/// Decides which packets are finally lost. Set-up fills all sequence numbers with 0xFFFFFFFF: none.
+/// Decides which packets are finally lost. All sequence numbers are 0 before the first packet.
 struct pjmedia_loss_ring {
     uint32_t seq[PJMEDIA_RTCP_LOSS_RING] = {};  ///< extended sequence numbers
     uint32_t highest_seq = 0;
@@ -321,6 +316,7 @@ struct pjmedia_loss_ring {
     uint32_t received = 0;        ///< with a verdict
     uint32_t expected = 0;
     uint32_t discarded = 0;
+    uint32_t loss_run = 0;  ///< missing packets right before `next_seq`
     uint8_t longest_loss_run = 0;
 };
 
@@ -407,7 +403,6 @@ struct pjmedia_rtcp_session {
     pjmedia_rtcp_feedback feedback;
     pjmedia_rtcp_sdes peer_sdes;  ///< points into the next field, also after the session was copied to another slot
     char peer_sdes_text[64] = {};
-    char bye_reason[64] = {};
     uint32_t local_estimate = 0;  ///< bandwidth that this side reports to the peer
 
     // Received packets.

@@ -5,6 +5,7 @@
 #include <span>
 
 #include <pj/big_endian.h>
+#include <pj/time.h>
 #include <pjmedia/rtcp.h>
 
 enum rtcp_packet_type : uint8_t {
@@ -90,6 +91,30 @@ void parse_rtcp_afb(pjmedia_rtcp_session* session, std::span<const uint8_t> pack
 void parse_rtcp_remb(pjmedia_rtcp_session* session, std::span<const uint8_t> packet);
 void parse_rtcp_remb_probe(pjmedia_rtcp_session* session, std::span<const uint8_t> packet);
 
+// ---- statistics ----
+
+inline void rtcp_add_sample(pjmedia_interval_stat* stat, int32_t sample)
+{
+    running_stat_add(&stat->total, sample);
+    running_stat_add(&stat->interval, sample);
+}
+inline void rtcp_count_received(pjmedia_rtcp_count* count)
+{
+    count->received++;
+    pj_get_timestamp(&count->last_received);
+}
+inline void rtcp_count_sent(pjmedia_rtcp_count* count)
+{
+    count->sent++;
+    pj_get_timestamp(&count->last_sent);
+}
+/// Of 256. Not 256 itself when everything was lost: that would look like nothing in the 8 bits that travel.
+uint8_t rtcp_fraction_lost(uint32_t expected, uint32_t received);
+/// The time, in microseconds, that so many lost packets would have filled.
+int32_t rtcp_loss_period(const pjmedia_rtcp_session* session, uint32_t packets, uint32_t frames_per_packet);
+/// Brings the count of lost packets up to date.
+void rtcp_update_lost(pjmedia_rtcp_session* session);
+
 // ---- clock and round-trip times ----
 
 /// The middle of an NTP time: 1/65536 s.
@@ -97,10 +122,18 @@ constexpr uint32_t rtcp_ntp_middle32(uint64_t ntp)
 {
     return static_cast<uint32_t>(ntp >> 16);
 }
-/// From 1/65536 s to microseconds.
-uint32_t rtcp_q16_to_usec(uint32_t time);
-/// Now, or when the packet that is being read reached the socket, if that is known and less than a second ago.
-pj_timestamp rtcp_get_now_ref(pj_timestamp reference);
+/// From units of which there are `rate` in a second to microseconds; whole milliseconds when it is long. Bounded, and 0
+/// without a rate.
+int32_t rtcp_units_to_usec(uint64_t units, uint32_t rate);
+/// From 1/65536 s.
+inline int32_t rtcp_q16_to_usec(uint32_t time)
+{
+    return rtcp_units_to_usec(time, 65536);
+}
+/// Ticks of the high-resolution counter in another unit, of which there are `rate` in a second.
+int64_t rtcp_ticks_to_units(int64_t ticks, double rate);
+/// A packet's arrival if that is known and less than a second ago, or else now.
+pj_timestamp rtcp_get_now_ref(pj_timestamp arrival);
 
 /// Adds a round-trip time to the statistics of report blocks. `lsr` and `dlsr` are not 0.
 void rtcp_add_report_rtt(pjmedia_rtcp_session* session, uint32_t lsr, uint32_t dlsr);

@@ -1,0 +1,173 @@
+#include <pjmedia/rtcp.h>
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include <pj/status.h>
+#include <pj/string.h>
+#include <pj/time.h>
+
+namespace {
+
+constexpr char SENDER[] = "rtcp.c";
+constexpr uint32_t MIN_TOLD_LOSSES = 3;
+
+int32_t take(pjmedia_told_value* told)
+{
+    const pjmedia_told_value value = std::exchange(*told, {});
+    return value.is_set ? value.value : -1;
+}
+
+/// Samples that are added to a copy must not end in the session's files.
+void forget_files(pjmedia_interval_stat* stat)
+{
+    stat->total.sample_file = nullptr;
+    stat->interval.sample_file = nullptr;
+}
+
+}  // namespace
+
+// ---- setting up ----
+
+void pjmedia_rtcp_setting_default(pjmedia_rtcp_setting* setting)
+{
+    *setting = {};
+}
+
+void pjmedia_rtcp_sender_init(pjmedia_rtcp_sender* sender, const pjmedia_rtcp_setting* setting)
+{
+    sender->standard_mode = setting->standard_mode;
+    sender->force_sr = setting->force_sr;
+    sender->clock_rate = setting->clock_rate;
+    if (sender->is_initialised)
+        return;
+
+    sender->ssrc = setting->ssrc;
+    sender->fec_ssrc = setting->fec_ssrc;
+    sender->extended_reports = setting->extended_reports;
+    pj_gettimeofday(&sender->time_base);
+    pj_get_timestamp(&sender->ts_base);
+    sender->is_initialised = true;
+}
+
+void pjmedia_rtcp_session_setup(pjmedia_rtcp_session* session, const pjmedia_rtcp_setting* setting,
+                                pjmedia_rtcp_sender* sender, bool keep_receive_state)
+{
+    session->sender = sender;
+    session->name = setting->name ? setting->name : SENDER;
+    pj_strncpy_status(session->peer_name, sizeof session->peer_name, setting->peer_name);
+    session->clock_rate = setting->clock_rate;
+    session->samples_per_frame = setting->samples_per_frame;
+    session->params = setting->params;
+    session->standard_mode = setting->standard_mode;
+    session->transport_feedback_fmt = setting->transport_feedback_fmt;
+    session->interval_a = setting->interval_a;
+    session->interval_b = setting->interval_b;
+    session->interval_b_since_last_report = setting->interval_b_since_last_report;
+    if (keep_receive_state)
+        return;
+
+    session->last_rtp_ts = 0xFFFFFFFF;
+    session->sent_frames_per_packet = 1;
+    session->received_frames_per_packet = 1;
+    session->loss_ring = {};
+}
+
+void pjmedia_rtcp_session_reset_stats(pjmedia_rtcp_session* session)
+{
+    const ko_media_params::rtcp_params& params = session->params;
+    pjmedia_rtcp_stat* stat = &session->stat;
+    *stat = {};
+    if (params.rtt_ema_num_samples > 0) {
+        const float weight = 2.0f / (static_cast<float>(params.rtt_ema_num_samples) + 1);
+        stat->rtt.filter.weight = weight;
+        stat->tx.fast_rr_rtt.filter.weight = weight;
+    }
+    const auto window_ms = static_cast<uint32_t>(params.cur_rx_bitrate_calc_win_sz);
+    sliding_window_meter_init(&stat->rx.meter, window_ms);
+    sliding_window_meter_init(&session->sender->sent.meter, window_ms);
+
+    pjmedia_told_losses* told = &stat->tx.told_losses;
+    if (params.loss_period_slide_window_size <= std::size(told->longest_runs))
+        told->size = std::max<uint32_t>(params.loss_period_slide_window_size, MIN_TOLD_LOSSES);
+    pj_gettimeofday(&stat->start_time);
+    pj_get_timestamp(&stat->start);
+}
+
+void pjmedia_rtcp_reset_interval_stats(pjmedia_rtcp_session* session)
+{
+    pjmedia_rtcp_stat* stat = &session->stat;
+    for (pjmedia_interval_stat* each : {&stat->rtt.normalised, &stat->tx.loss_period, &stat->tx.jitter, &stat->tx.remb,
+                                        &stat->rx.loss_period, &stat->rx.jitter, &stat->rtcp.remb_sent_value})
+        each->interval = {};
+    stat->rx.lost_in_initial_window_valid = false;
+    session->initial_window_over = false;
+    stat->rx.lost_at_interval_start = session->loss_ring.expected - session->loss_ring.received;
+    stat->rx.packets_at_interval_start = stat->rx.packets;
+}
+
+// ---- asking ----
+
+pj_status_t pjmedia_rtcp_get_stat(const pjmedia_rtcp_session* session, pjmedia_rtcp_stat* out)
+{
+    if (!session || !out)
+        return pj_invalid_arg();
+    *out = session->stat;
+    out->sent = session->sender->sent;
+    forget_files(&out->rtt.normalised);
+    return PJ_SUCCESS;
+}
+
+pj_status_t pjmedia_rtcp_get_stat_selected(const pjmedia_rtcp_session* session, pjmedia_rtcp_stat* out)
+{
+    if (const pj_status_t status = pjmedia_rtcp_get_stat(session, out); status != PJ_SUCCESS)
+        return status;
+    if (session->params.report_raw_rtt) {
+        out->rtt.normalised = out->rtt.raw;
+        forget_files(&out->rtt.normalised);
+    }
+    return PJ_SUCCESS;
+}
+
+int32_t pjmedia_rtcp_get_peer_sender_bwe(pjmedia_rtcp_session* session)
+{
+    return session ? take(&session->feedback.peer_sender_bwe) : -1;
+}
+
+int32_t pjmedia_rtcp_get_peer_freeze_state(pjmedia_rtcp_session* session)
+{
+    return session ? take(&session->feedback.peer_freeze_state) : -1;
+}
+
+int32_t pjmedia_rtcp_get_peer_aqs(pjmedia_rtcp_session* session)
+{
+    return session ? take(&session->feedback.peer_aqs) : -1;
+}
+
+bool pjmedia_rtcp_is_nacked_seq(const pjmedia_rtcp_session* session, uint16_t seq_flags, uint16_t seq)
+{
+    if (!(seq_flags & PJMEDIA_RTP_SEQ_OUT_OF_ORDER))
+        return false;
+    const pjmedia_rtcp_nack_list& nacks = session->stat.rtcp.last_nack_sent;
+    return std::find(nacks.seq, nacks.seq + nacks.count, seq) != nacks.seq + nacks.count;
+}
+
+// ---- what the stream tells ----
+
+pj_status_t pjmedia_rtcp_set_flow_control(pjmedia_rtcp_session* session, bool for_receive,
+                                          const pjmedia_flow_control* flow_control)
+{
+    if (!session || !flow_control)
+        return pj_invalid_arg();
+    (for_receive ? session->stat.peer.flow_control : session->sender->flow_control) = *flow_control;
+    return PJ_SUCCESS;
+}
+
+void pjmedia_rtcp_set_fast_rr_loss(pjmedia_rtcp_session* session, uint32_t fraction_lost, uint32_t total_lost)
+{
+    pjmedia_rtcp_tx_stat* tx = &session->stat.tx;
+    tx->fast_rr_loss = fraction_lost;
+    tx->fast_rr_total_lost = total_lost;
+    rtcp_ema_u32(&tx->fast_rr_loss_average, fraction_lost, session->params.plr_ema_alpha);
+}
