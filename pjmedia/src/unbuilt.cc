@@ -59,19 +59,6 @@ void vrc_apply_params(ko_vid_rate_control*, pj_pool_t*, const ko_media_params&) 
 void vqm_apply_params(ko_vid_quality_manager*, const ko_media_params&) {}
 void ko_trov_sfu_bitrate_controller_reset_server_clock(ko_trov_sfu_bitrate_controller*) {}
 
-// Received RTCP feedback
-void parse_rtcp_nack(pjmedia_rtcp_session*, std::span<const uint8_t>) {}
-void parse_rtcp_nack_with_seq(pjmedia_rtcp_session*, std::span<const uint8_t>) {}
-void parse_rtcp_pli_with_seq(pjmedia_rtcp_session*, std::span<const uint8_t>) {}
-pj_status_t parse_rtcp_fir(pjmedia_rtcp_session*, std::span<const uint8_t>) { return PJ_SUCCESS; }
-pj_status_t parse_rtcp_rpsi(pjmedia_rtcp_session*, std::span<const uint8_t>) { return PJ_SUCCESS; }
-pj_status_t parse_rtcp_stream_pause(pjmedia_rtcp_session*, std::span<const uint8_t>) { return PJ_SUCCESS; }
-pj_status_t parse_rtcp_cc(pjmedia_rtcp_session*, std::span<const uint8_t>) { return PJ_SUCCESS; }
-pj_status_t parse_rtcp_tf(pjmedia_rtcp_session*, std::span<const uint8_t>) { return PJ_SUCCESS; }
-void parse_rtcp_afb(pjmedia_rtcp_session*, std::span<const uint8_t>) {}
-void parse_rtcp_remb(pjmedia_rtcp_session*, std::span<const uint8_t>) {}
-void parse_rtcp_remb_probe(pjmedia_rtcp_session*, std::span<const uint8_t>) {}
-
 struct pjmedia_endpt { pj_pool_factory* factory; };
 pj_status_t pjmedia_endpt_create(pj_pool_factory* factory, pj_ioqueue_t*, uint32_t, pjmedia_endpt** out)
 {

@@ -5,9 +5,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <pj/big_endian.h>
 #include <pj/status.h>
 #include <pj/time.h>
-#include <pjmedia/utils/big_endian.h>
 
 #include "rtcp_peer.h"
 

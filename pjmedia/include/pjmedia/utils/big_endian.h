@@ -1,3 +1,0 @@
-#pragma once
-
-#include <pj/big_endian.h>
