@@ -4,6 +4,7 @@
 ///
 /// A session belongs to one direction of one stream and is used under its stream's lock.
 
+#include <pj/big_endian.h>
 #include <pjmedia/rtp_ext.h>
 #include <pjmedia/utils/byte_cursor.h>
 
@@ -32,18 +33,20 @@ inline bool pjmedia_rtp_marker(const pjmedia_rtp_header* header)
 }
 inline uint16_t pjmedia_rtp_seq(const pjmedia_rtp_header* header)
 {
-    return static_cast<uint16_t>(header->seq[0] << 8 | header->seq[1]);
+    return read_be16(header->seq);
 }
 inline uint32_t pjmedia_rtp_timestamp(const pjmedia_rtp_header* header)
 {
-    const uint8_t* b = header->timestamp;
-    return uint32_t{b[0]} << 24 | uint32_t{b[1]} << 16 | uint32_t{b[2]} << 8 | b[3];
+    return read_be32(header->timestamp);
 }
 inline uint32_t pjmedia_rtp_ssrc(const pjmedia_rtp_header* header)
 {
-    const uint8_t* b = header->ssrc;
-    return uint32_t{b[0]} << 24 | uint32_t{b[1]} << 16 | uint32_t{b[2]} << 8 | b[3];
+    return read_be32(header->ssrc);
 }
+
+/// Milliseconds by which a packet lags the local clock. `rtp_delta` is the distance of its timestamp from the one that
+/// belongs to `reference`. Not precise: whole milliseconds are compared.
+int16_t rtp_ts_delta_ms(const pj_timestamp* reference, uint32_t rtp_delta, uint32_t clock_rate, bool precise);
 
 // ---- the order of received packets ----
 
@@ -84,8 +87,6 @@ void rtp_seq_session_expect_jump(pjmedia_rtp_seq_session* seq, uint16_t seq_no);
 void rtp_seq_session_resync(pjmedia_rtp_seq_session* seq, uint16_t seq_no);
 
 // ---- sessions ----
-
-constexpr size_t PJMEDIA_RTP_MAX_EXT_DATA = 32;
 
 /// Header of the next packet, as it travels.
 struct pjmedia_rtp_header_template {
@@ -152,8 +153,10 @@ pj_status_t pjmedia_rtp_update_header_ext(pjmedia_rtp_session* session, uint8_t*
 void pjmedia_rtp_session_add_ts(pjmedia_rtp_session* session, uint32_t ts_length);
 uint8_t pjmedia_rtp_map_pt(const pjmedia_rtp_session* session, uint8_t pt);
 
+/// From the second one on they travel in a container, which is made when it is needed.
 pj_status_t pjmedia_rtp_session_add_extender(pjmedia_rtp_session* session, pjmedia_rtp_extender* extender,
                                              pj_pool_t* pool);
+/// Puts the extenders into a container with that signature, also when there are none yet.
 pj_status_t pjmedia_rtp_session_set_multi_ext_sig(pjmedia_rtp_session* session, pj_pool_t* pool, uint16_t signature);
 /// For remapped sessions only.
 pj_status_t pjmedia_rtp_session_use_rfc_bede(pjmedia_rtp_session* session, pj_pool_t* pool);
@@ -166,14 +169,13 @@ pj_status_t pjmedia_rtp_session_use_zero_rate(pjmedia_rtp_session* session, pj_p
 struct pjmedia_rtp_packet {
     const pjmedia_rtp_header* header = nullptr;
     byte_cursor payload;
-    byte_cursor piggyback;       ///< an audio packet that travelled behind the payload; mostly empty
-    bool has_signature = false;  ///< the sender speaks the system's own extensions
+    byte_cursor piggyback;  ///< an audio packet that travelled behind the payload; mostly empty
 };
 
-/// Splits a packet. A bad extension is logged and the packet read without it.
+/// Splits a packet. Malformed extensions are logged and padding that cannot be is left in place.
 pj_status_t pjmedia_rtp_decode_rtp(pjmedia_rtp_session* session, uint8_t* packet, size_t length,
                                    pjmedia_rtp_ext_info* ext_info, pjmedia_rtp_packet* out);
-/// The same, but a bad extension or padding fails the packet.
+/// The same from a cursor, but either fails the packet.
 pj_status_t pjmedia_rtp_decode_rtp_cursor(pjmedia_rtp_session* session, byte_cursor* cursor,
                                           pjmedia_rtp_ext_info* ext_info, pjmedia_rtp_packet* out);
 /// Counts a decoded packet and tells its place in the order.
