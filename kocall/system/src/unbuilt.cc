@@ -43,7 +43,6 @@
 
 // clang-format off
 
-
 // The engine
 pj_status_t ko_call_create_pool(pj_pool_t** pool, const char* name, size_t initial_size, size_t increment_size)
 {
@@ -294,16 +293,6 @@ void fill_platform_feature_masks(ko_call_ctx*) {}
 void group_codec_nego_log(const ko_call_ctx*) {}
 pj_status_t refresh_capture_video_orientation(ko_call_ctx*) { return PJ_SUCCESS; }
 
-// Events of signaling
-void send_call_missed_event(ko_call_ctx*, const offer_message&) {}
-void send_call_reject_received_event(ko_call_ctx*, const ko_jid*, const char*, const char*) {}
-void send_call_user_removed_event(ko_call_ctx*, const ko_jid*, const ko_jid*) {}
-void send_remove_user_failed_event(ko_call_ctx*, const char*, uint32_t, const ko_jid*) {}
-void send_sync_devices_event(ko_call_ctx*, const offer_ack_message&) {}
-void send_update_joinable_call_log_event(ko_call_ctx*, ko_joinable_log_event*, const call_group_info*) {}
-void send_joinable_call_log_update_for_message(ko_call_ctx*, const call_message_header*) {}
-bool is_low_battery(const ko_call_ctx*) { return false; }
-
 // The end of a call
 pj_status_t end_current_call(ko_call_ctx*) { return PJ_SUCCESS; }
 void end_call_no_msg(ko_call_ctx*, ko_end_action) {}
@@ -351,48 +340,11 @@ pj_status_t handle_lobby_ack(ko_call_ctx*, const lobby_ack_message&) { return PJ
 pj_status_t handle_heartbeat_ack(ko_call_ctx*, const error_ack_message&) { return PJ_SUCCESS; }
 pj_status_t handle_remove_user_ack(ko_call_ctx*, const remove_user_ack_message&) { return PJ_SUCCESS; }
 pj_status_t handle_screen_share_ack(ko_call_ctx*, const error_ack_message&) { return PJ_SUCCESS; }
+pj_status_t handle_peer_voip_settings(ko_call_ctx*) { return PJ_SUCCESS; }
 pj_status_t caller_determine_callee_device_jid(ko_call_ctx*, const ko_jid*, call_message_type) { return PJ_SUCCESS; }
 void caller_determine_accepted_callee_id_by_ssrc(ko_call_ctx*, uint32_t) {}
 void set_call_joinable(ko_call_ctx*, bool, bool, const call_group_info*) {}
 void create_or_update_ts_logger(ko_call_ctx*, const ts_log_identity&, bool, bool) {}
-
-// Makers of messages
-pj_status_t make_and_send_offer(ko_call_ctx*, const ko_call_participant_jid* const*, size_t, ko_silence_reason) { return PJ_SUCCESS; }
-void on_offer_sent(ko_call_ctx*, ko_call_participant*) {}
-pj_status_t make_and_send_preaccept_msg(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t make_and_send_accept_msg(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t make_and_send_reject_msg(ko_call_ctx*, const char*, const reject_target&) { return PJ_SUCCESS; }
-reject_target reject_target_of(const offer_message&) { return {}; }
-void reject_and_end_current_call(ko_call_ctx*, const char*) {}
-pj_status_t make_and_send_terminate_for_end_reason(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t make_and_send_terminate_msg(ko_call_ctx*, const char*) { return PJ_SUCCESS; }
-pj_status_t make_and_send_transport_msg(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t make_and_send_transport_protocol_msg(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t make_and_send_reflexive_candidate_msg(ko_call_ctx*, const pj_sockaddr&, uint8_t, bool) { return PJ_SUCCESS; }
-pj_status_t make_and_send_signaling_probe(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t make_and_send_relay_latency_msg(ko_call_ctx*, int32_t, const relay_latency_record*, size_t, ko_relay_latency_reason) { return PJ_SUCCESS; }
-pj_status_t send_flow_control_msg(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t make_and_send_audio_video_switch_msg(ko_call_ctx*, ko_video_state, int32_t, const ko_call_participant*) { return PJ_SUCCESS; }
-pj_status_t make_and_send_video_state_msg(ko_call_ctx*, ko_video_state, int32_t) { return PJ_SUCCESS; }
-pj_status_t make_and_send_mute_v2_msg(ko_call_ctx*, bool, const ko_call_participant*) { return PJ_SUCCESS; }
-pj_status_t make_and_send_screen_share_msg(ko_call_ctx*, int32_t) { return PJ_SUCCESS; }
-pj_status_t make_and_send_heartbeat(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t make_and_send_interruption_msg(ko_call_ctx*, bool, int32_t) { return PJ_SUCCESS; }
-pj_status_t make_and_send_notify_msg(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t make_and_send_peer_state_msg(ko_call_ctx*, const ko_jid*, ko_participant_state) { return PJ_SUCCESS; }
-pj_status_t make_and_send_lobby_msg(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t make_and_send_link_join(ko_call_ctx*, uint8_t) { return PJ_SUCCESS; }
-pj_status_t make_and_send_rekey_msg(ko_call_ctx*, int32_t) { return PJ_SUCCESS; }
-pj_status_t make_and_send_rekey_msg_to_peer(ko_call_ctx*, const ko_call_participant*, uint8_t) { return PJ_SUCCESS; }
-
-// Offers that go out again
-pj_status_t resend_call_offer_to_device(ko_call_ctx*, const ko_jid*, const char*) { return PJ_SUCCESS; }
-void resend_pending_offers(ko_call_ctx*, pj_timestamp) {}
-pj_status_t notify_device_identity_change(ko_call_ctx*, const ko_jid*) { return PJ_SUCCESS; }
-pj_status_t on_first_preaccept(ko_call_ctx*, ko_call_participant*, const preaccept_message&) { return PJ_SUCCESS; }
-pj_status_t post_process_group_info(ko_call_ctx*) { return PJ_SUCCESS; }
-void record_incoming_msg(ko_call_ctx*, const call_message_header*) {}
-void end_call_joinable_stats_and_pip(ko_call_ctx*) {}
 
 // Relays
 pj_status_t setup_relays_and_start_binds(ko_call_ctx*, const signaling_relay_info&) { return PJ_SUCCESS; }

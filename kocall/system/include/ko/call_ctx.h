@@ -73,7 +73,6 @@ struct ko_call_times {
     pj_timestamp first_connect;
     pj_time_val first_active_time;  ///< wall clock
     pj_timestamp last_ack;
-    pj_timestamp first_group_update;
     pj_timestamp critical_group_update;  ///< the one that brought relays
     pj_timestamp last_join;              ///< of a participant, for its tone
 

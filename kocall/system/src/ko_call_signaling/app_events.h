@@ -3,6 +3,7 @@
 /// Events that signaling makes from messages.
 
 #include <ko/call_ctx.h>
+#include <ko/call_events.h>
 
 void send_call_missed_event(ko_call_ctx* ctx, const offer_message& offer);
 /// `reason` may be empty.

@@ -59,6 +59,8 @@ pj_status_t handle_screen_share_ack(ko_call_ctx* ctx, const error_ack_message& m
 pj_status_t caller_determine_callee_device_jid(ko_call_ctx* ctx, const ko_jid* device, call_message_type source);
 /// The same from the first packet, by its SSRC.
 void caller_determine_accepted_callee_id_by_ssrc(ko_call_ctx* ctx, uint32_t ssrc);
+/// Puts the parameters that the service sent for the peer's device into use.
+pj_status_t handle_peer_voip_settings(ko_call_ctx* ctx);
 /// Others can join this call, or no longer. With `force` the list of calls is told again; `group` may be none.
 void set_call_joinable(ko_call_ctx* ctx, bool joinable, bool force, const call_group_info* group);
 /// The time-series log that the service asks for.

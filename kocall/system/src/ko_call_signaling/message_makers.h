@@ -5,6 +5,7 @@
 /// Under the stream mutex. The results are those of ko_call_send_signaling_message(), unless more is told.
 
 #include <ko/call_ctx.h>
+#include <pjmedia/transport_p2p.h>
 
 // ---- offers ----
 
@@ -44,24 +45,18 @@ pj_status_t make_and_send_terminate_msg(ko_call_ctx* ctx, const char* reason);
 
 pj_status_t make_and_send_transport_msg(ko_call_ctx* ctx);
 pj_status_t make_and_send_transport_protocol_msg(ko_call_ctx* ctx);
-pj_status_t make_and_send_reflexive_candidate_msg(ko_call_ctx* ctx, const pj_sockaddr& address, uint8_t priority,
-                                                  bool is_port_predicting);
+/// An address of this side that a relay saw.
+pj_status_t make_and_send_reflexive_candidate_msg(ko_call_ctx* ctx, const ko_candidate& candidate);
 pj_status_t make_and_send_signaling_probe(ko_call_ctx* ctx);
 
-struct relay_latency_record {
-    pj_sockaddr address;
-    uint32_t latency = 0;  ///< packed, as relay_latency_entry has it
-    uint32_t tx_bitrate = 0;
-    uint32_t rx_bitrate = 0;
-};
-/// 1 to 8 records.
+/// 1 to 8 relays.
 pj_status_t make_and_send_relay_latency_msg(ko_call_ctx* ctx, int32_t transaction_id,
-                                            const relay_latency_record* records, size_t count,
+                                            const transport_relay_latency* relays, size_t count,
                                             ko_relay_latency_reason reason);
 
 // ---- media ----
 
-/// PJ_EIGNORED when the peers know it already, PJ_ETIMEDOUT when the last message is too recent.
+/// PJ_EIGNORED when the peers know it already, PJ_ETOOMANY when the last message is too recent.
 pj_status_t send_flow_control_msg(ko_call_ctx* ctx);
 /// A wish for video, or what became of it.
 pj_status_t make_and_send_audio_video_switch_msg(ko_call_ctx* ctx, ko_video_state state, int32_t orientation,

@@ -1,0 +1,15 @@
+#pragma once
+
+/// What follows from answers and from group information, once the handlers have taken them over. Under the stream
+/// mutex.
+
+#include <ko/call_ctx.h>
+
+/// The first device of a callee rings.
+pj_status_t on_first_preaccept(ko_call_ctx* ctx, ko_call_participant* peer, const device_info& device);
+/// After every group update: media start, stop, or wait for others.
+pj_status_t post_process_group_info(ko_call_ctx* ctx);
+/// Keeps the times at which messages came.
+void record_incoming_msg(ko_call_ctx* ctx, const call_message_header* message);
+/// The last statistics of a call that ends.
+void end_call_joinable_stats_and_pip(ko_call_ctx* ctx);
