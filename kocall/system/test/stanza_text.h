@@ -13,6 +13,21 @@
 #include <ko/stanza.h>
 #include <pj/pool.h>
 
+inline std::string with_user_domain(std::string_view text)
+{
+    std::string whole(text);
+    if (const size_t at = whole.find("@@"); at != whole.npos)
+        whole.replace(at + 1, 1, KO_SERVICE_USER_DOMAIN);
+    return whole;
+}
+inline std::string without_user_domain(std::string_view text)
+{
+    std::string whole(text);
+    if (whole.ends_with("@" + std::string(KO_SERVICE_USER_DOMAIN)))
+        whole.replace(whole.find('@'), whole.npos, "@@");
+    return whole;
+}
+
 class stanza_text {
 public:
     stanza_text(pj_pool_t* pool, std::string_view text) : pool_(pool), rest_(text) {}
@@ -26,7 +41,7 @@ public:
             rest_.remove_prefix(1);
             const std::string_view name = take_until("=");
             rest_.remove_prefix(2);  // ='
-            ko_xmpp_element_add_attr(pool_, element, name, with_domain(take_until("'")));
+            ko_xmpp_element_add_attr(pool_, element, name, with_user_domain(take_until("'")));
             rest_.remove_prefix(1);
         }
         const bool is_empty = rest_.starts_with('/');
@@ -53,14 +68,6 @@ private:
     {
         take_until(">");
         rest_.remove_prefix(1);
-    }
-
-    static std::string with_domain(std::string_view text)
-    {
-        std::string whole(text);
-        if (const size_t at = whole.find("@@"); at != whole.npos)
-            whole.replace(at + 1, 1, KO_SERVICE_USER_DOMAIN);
-        return whole;
     }
 
     void set_data(ko_xmpp_element* element, std::string_view text)
@@ -96,9 +103,7 @@ inline std::string stanza_to_text(const ko_xmpp_element* element)
     const std::string tag(pj_str_view(element->tag));
     std::string text = "<" + tag;
     for (const ko_xmpp_attr* attr : pj_list_items<ko_xmpp_attr>(&element->attrs)) {
-        std::string value(pj_str_view(*ko_xmpp_attr_value_text(attr)));
-        if (value.ends_with("@" + std::string(KO_SERVICE_USER_DOMAIN)))
-            value.replace(value.find('@'), value.npos, "@@");
+        const std::string value = without_user_domain(pj_str_view(*ko_xmpp_attr_value_text(attr)));
         text += " " + std::string(pj_str_view(attr->name)) + "='" + value + "'";
     }
     std::string content;
