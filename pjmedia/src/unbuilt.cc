@@ -204,3 +204,7 @@ pj_status_t pjmedia_conf_remove_port(pjmedia_conf*, int32_t) { return PJ_SUCCESS
 pj_status_t pjmedia_conf_connect_port(pjmedia_conf*, int32_t, int32_t, int32_t) { return PJ_SUCCESS; }
 pj_status_t pjmedia_conf_disconnect_port(pjmedia_conf*, int32_t, int32_t) { return PJ_SUCCESS; }
 pj_status_t pjmedia_conf_destroy(pjmedia_conf*) { return PJ_SUCCESS; }
+
+pj_status_t ko_vid_rate_control_create(pj_pool_t*, int32_t, ko_vid_rate_control**) { return PJ_SUCCESS; }
+pj_status_t ko_vid_quality_manager_create(pj_pool_t*, const ko_media_params&, ko_vid_quality_manager**) { return PJ_SUCCESS; }
+ko_vid_rate_control* ko_vid_quality_manager_get_rate_control(ko_vid_quality_manager*, int32_t) { return nullptr; }

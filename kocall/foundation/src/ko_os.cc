@@ -306,6 +306,11 @@ pj_status_t ko_mutex_lock_n(ko_mutex* mutex, int32_t depth)
 
 // ---- questions about holders ----
 
+bool ko_mutex_is_held(const ko_mutex* mutex)
+{
+    return is_held_by_caller(mutex);
+}
+
 bool ko_mutex_assert_locked(std::initializer_list<const ko_mutex*> mutexes)
 {
     if (mutexes.size() == 0 ||

@@ -172,30 +172,6 @@ pj_status_t ko_call_enter_api() { return PJ_SUCCESS; }
 bool is_call_ongoing(const ko_call_ctx*) { return false; }
 
 // Participants
-pj_status_t group_call_create(pj_pool_t*, ko_call_ctx*, ko_group_call**) { return PJ_SUCCESS; }
-ko_call_participant* ko_call_group_create_participant(ko_call_ctx*, const ko_jid*, const ko_call_participant_jid*, ko_participant_state) { return nullptr; }
-pj_status_t ko_call_group_destroy_participant(ko_call_ctx*, ko_call_participant*, bool) { return PJ_SUCCESS; }
-pj_status_t call_ensure_self_participant(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t call_create_participants_for_1_to_1_call(ko_call_ctx*, const ko_jid*, const ko_call_participant_jid*) { return PJ_SUCCESS; }
-pj_status_t call_create_participants_for_n_way_group_call(ko_call_ctx*, const ko_call_participant_jid* const*, size_t, ko_participant_state) { return PJ_SUCCESS; }
-ko_call_participant* call_find_participant(const ko_call_ctx*, const ko_jid*) { return nullptr; }
-ko_call_participant* call_find_participant_in_call(const ko_call_ctx*, const ko_jid*) { return nullptr; }
-ko_call_participant* call_get_peer_participant(const ko_call_ctx*) { return nullptr; }
-ko_call_participant* call_get_two_party_peer(const ko_call_ctx*) { return nullptr; }
-ko_call_participant* call_get_screen_sharing_peer(const ko_call_ctx*) { return nullptr; }
-uint32_t call_count_connected_participants(const ko_call_ctx*) { return 0; }
-uint32_t call_count_connected_peers(const ko_call_ctx*) { return 0; }
-bool call_has_two_connected(const ko_call_ctx*) { return false; }
-bool call_is_1_to_1_connected(const ko_call_ctx*) { return false; }
-bool call_any_active_participant_interrupted(const ko_call_ctx*) { return false; }
-pjmedia_stream* call_get_self_audio_stream(const ko_call_ctx*) { return nullptr; }
-pjmedia_vid_stream* call_get_self_video_stream(const ko_call_ctx*, int32_t) { return nullptr; }
-pjmedia_stream* call_get_peer_audio_stream(const ko_call_ctx*) { return nullptr; }
-pjmedia_vid_stream* call_get_peer_video_stream(const ko_call_ctx*) { return nullptr; }
-device_info* participant_find_device(ko_call_participant*, const ko_jid*) { return nullptr; }
-bool participant_is_outgoing_with_offer(const ko_call_participant*) { return false; }
-int32_t participant_get_audio_level(const ko_call_participant*, uint8_t) { return 0; }
-void participant_set_test_bucket(ko_call_participant*, std::string_view) {}
 
 // Duties around a group call
 void call_update_call_log_item(ko_call_ctx*, const ko_call_participant*) {}
@@ -398,36 +374,6 @@ pj_status_t ko_call_setup_video_preview_for_call(void*, const char*) { return PJ
 pj_status_t ko_call_set_screen_size(uint32_t, uint32_t) { return PJ_SUCCESS; }
 
 // Participants for media code
-bool group_call_handle_valid(const ko_group_call*) { return false; }
-uint32_t group_call_slot_count_h(const ko_group_call*) { return 0; }
-ko_participant_snapshot group_call_snapshot_by_index(ko_group_call*, uint32_t) { return {}; }
-ko_participant_snapshot group_call_snapshot_self(ko_group_call*) { return {}; }
-ko_participant_snapshot group_call_snapshot_peer(ko_group_call*) { return {}; }
-ko_participant_snapshot group_call_snapshot_by_user(ko_group_call*, const char*) { return {}; }
-ko_participant_snapshot group_call_snapshot_by_pid(ko_group_call*, uint16_t) { return {}; }
-ko_participant_snapshot group_call_snapshot_select(ko_group_call*, uint32_t, const uint32_t*, size_t) { return {}; }
-bool group_call_is_two_party(ko_group_call*) { return false; }
-int32_t group_call_count_stream_id(ko_group_call*, int32_t) { return 0; }
-participant_media* group_call_self_media(ko_group_call*) { return nullptr; }
-participant_media* group_call_first_peer_media(ko_group_call*) { return nullptr; }
-const ko_jid* participant_snapshot_get_jid_str(const ko_participant_snapshot&) { return nullptr; }
-int32_t participant_snapshot_get_orientation(const ko_participant_snapshot&) { return 0; }
-void participant_snapshot_set_orientation(const ko_participant_snapshot&, int32_t) {}
-ko_video_state participant_snapshot_get_video_state(const ko_participant_snapshot&) { return {}; }
-void participant_snapshot_set_video_state(const ko_participant_snapshot&, ko_video_state) {}
-bool participant_snapshot_video_paused_or_stopped(const ko_participant_snapshot&) { return false; }
-void participant_snapshot_set_speaking_state(const ko_participant_snapshot&, int32_t) {}
-void participant_snapshot_set_video_codec_state(const ko_participant_snapshot&, int32_t) {}
-void participant_snapshot_set_video_decode_started(const ko_participant_snapshot&, bool) {}
-void participant_snapshot_set_video_decode_paused(const ko_participant_snapshot&, bool) {}
-void participant_snapshot_set_video_render_started(const ko_participant_snapshot&, bool) {}
-pjmedia_vid_port* participant_snapshot_get_self_vid_port(const ko_participant_snapshot&, int32_t) { return nullptr; }
-int32_t participant_snapshot_get_rx_simulcast_index(const ko_participant_snapshot&) { return 0; }
-int32_t participant_snapshot_get_prev_rx_simulcast_index(const ko_participant_snapshot&) { return 0; }
-bool participant_snapshot_rx_simulcast_index_changed(const ko_participant_snapshot&) { return false; }
-void participant_snapshot_set_rx_simulcast_index(const ko_participant_snapshot&, int32_t) {}
-void participant_snapshot_reset_rx_simulcast_index(const ko_participant_snapshot&, int32_t) {}
-void participant_snapshot_set_scheduled_stream(const ko_participant_snapshot&, int32_t) {}
 
 // The system context
 void ko_system_context_lock_api_mutex() {}

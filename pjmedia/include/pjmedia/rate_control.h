@@ -18,7 +18,13 @@ void aud_rc_copy_config(call_media_state& media, const ko_rc_params& config);
 /// Makes room for the states of so many rules, in the call's pool, and clears them.
 void aud_rc_reset_rule_states(call_media_state& media, pj_pool_t* pool, uint32_t count);
 
-// ---- video ----
+// ---- video; these live in the pool ----
+
+/// For one of the own two video streams.
+pj_status_t ko_vid_rate_control_create(pj_pool_t* pool, int32_t stream_id, ko_vid_rate_control** out);
+/// The quality manager pauses the own video when the network can't carry it. It makes both rate controls.
+pj_status_t ko_vid_quality_manager_create(pj_pool_t* pool, const ko_media_params& params, ko_vid_quality_manager** out);
+ko_vid_rate_control* ko_vid_quality_manager_get_rate_control(ko_vid_quality_manager* manager, int32_t stream_id);
 
 /// Copies the configuration that the rules start from.
 void vrc_copy_config(ko_vid_rate_control* rate_control, const ko_vid_rc_params& config);

@@ -49,8 +49,9 @@ pj_status_t ko_mutex_unlock_all(ko_mutex* mutex, int32_t* depth);
 /// Takes it back to that depth.
 pj_status_t ko_mutex_lock_n(ko_mutex* mutex, int32_t depth);
 
-/// True when the calling thread holds one of the mutexes; otherwise that is reported. Holders of unordered mutexes are
-/// not known.
+/// Whether the calling thread holds it. Holders of unordered mutexes are not known.
+bool ko_mutex_is_held(const ko_mutex* mutex);
+/// True when the calling thread holds one of the mutexes; otherwise that is reported.
 bool ko_mutex_assert_locked(std::initializer_list<const ko_mutex*> mutexes);
 
 /// For tear-down: releases all levels that the calling thread still holds, reports them and returns false. True when

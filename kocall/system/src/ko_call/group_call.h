@@ -15,7 +15,8 @@ pj_status_t group_call_create(pj_pool_t* pool, ko_call_ctx* ctx, ko_group_call**
 ko_call_participant* ko_call_group_create_participant(ko_call_ctx* ctx, const ko_jid* device,
                                                       const ko_call_participant_jid* jid, ko_participant_state state);
 /// Tears the participant's media down and wipes its keys. With `keep_record` the record stays in use: at the end of a
-/// call it is still asked.
+/// call it is still asked. KO_ECALL_NOT_ACTIVE when the call ended meanwhile: media workers may have to be waited for,
+/// without the engine's mutexes. The caller stops then, for nothing of the call is left.
 pj_status_t ko_call_group_destroy_participant(ko_call_ctx* ctx, ko_call_participant* participant, bool keep_record);
 
 /// Makes the self participant when it is missing.
@@ -58,6 +59,8 @@ pjmedia_vid_stream* call_get_peer_video_stream(const ko_call_ctx* ctx);
 
 // ---- one participant ----
 
+/// What media code gets of it. Not valid without a participant.
+ko_participant_snapshot participant_snapshot_of(ko_call_participant* participant);
 /// The device of that JID; a participant with one device has only that one.
 device_info* participant_find_device(ko_call_participant* participant, const ko_jid* device);
 /// An offer of this user's rings, and may go out again.
