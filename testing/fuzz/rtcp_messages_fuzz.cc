@@ -2,6 +2,7 @@
 #include <vector>
 
 #include <pj/big_endian.h>
+#include <pj/log.h>
 #include <pj/sync.h>
 #include <pjmedia/rtcp.h>
 
@@ -12,6 +13,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     if (size == 0 || size > 1000)
         return 0;
+    pj_log_set_log_func([](int, const char*, int) {});
     static test_pool pool;
     static pjmedia_rtcp_sender sender;
     static pjmedia_rtcp_session session;
