@@ -17,6 +17,8 @@
 #include <pjmedia/transport_srtp.h>
 #include <pjmedia/ts_logger.h>
 #include "pjmedia/transport/rtcp_packets.h"
+#include <pjmedia/event.h>
+#include <pjmedia/media_context.h>
 
 // clang-format off
 
@@ -208,3 +210,15 @@ pj_status_t pjmedia_conf_destroy(pjmedia_conf*) { return PJ_SUCCESS; }
 pj_status_t ko_vid_rate_control_create(pj_pool_t*, int32_t, ko_vid_rate_control**) { return PJ_SUCCESS; }
 pj_status_t ko_vid_quality_manager_create(pj_pool_t*, const ko_media_params&, ko_vid_quality_manager**) { return PJ_SUCCESS; }
 ko_vid_rate_control* ko_vid_quality_manager_get_rate_control(ko_vid_quality_manager*, int32_t) { return nullptr; }
+
+pj_status_t setup_media_endpt(pj_pool_factory*) { return PJ_SUCCESS; }
+void ko_global_media_context_reset() {}
+void ko_global_media_context_set_network_medium(ko_network_medium) {}
+void ko_global_media_context_set_mtu(int32_t) {}
+void ko_global_media_context_inc_network_changes() {}
+void ko_global_media_context_update_last_active_call_info(ko_system_context*, const pj_timestamp&) {}
+void ko_global_media_context_update_last_active_video_segment(ko_system_context*, const pj_timestamp&) {}
+void ko_global_media_context_update_last_probing_info(ko_system_context*, const pj_timestamp&) {}
+pj_status_t pjmedia_event_mgr_create(pj_pool_t*, uint32_t, pjmedia_event_mgr**) { return PJ_SUCCESS; }
+void pjmedia_event_mgr_destroy(pjmedia_event_mgr*) {}
+pjmedia_event_mgr* pjmedia_event_mgr_instance() { return nullptr; }

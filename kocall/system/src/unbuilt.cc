@@ -44,27 +44,7 @@
 // clang-format off
 
 // The engine
-pj_status_t ko_call_create_pool(pj_pool_t** pool, const char* name, size_t initial_size, size_t increment_size)
-{
-    static pj_caching_pool factory;
-    static const pj_status_t status = pj_caching_pool_init(&factory, PJ_POOL_POLICY_MALLOC, 0);
-    *pool = status == PJ_SUCCESS ? pj_pool_create(&factory, name, initial_size, increment_size) : nullptr;
-    return *pool ? PJ_SUCCESS : PJ_ENOMEM;
-}
-static ko_call_event_callback event_callback;
-static void* event_user_data;
-void ko_call_register_event_callback(ko_call_event_callback callback, void* user_data)
-{
-    event_callback = callback;
-    event_user_data = user_data;
-}
-int ko_call_send_event(ko_call_ctx*, ko_call_event_id event, const void* data)
-{
-    return event_callback ? event_callback(event, event_user_data, data) : 0;
-}
 pj_status_t ko_call_get_connected_elapsed_ms(uint32_t* msec) { *msec = 0; return PJ_SUCCESS; }
-void ko_system_context_lock_call_info_mutex() {}
-void ko_system_context_unlock_call_info_mutex() {}
 
 // Messages
 pj_status_t dispatch_incoming_message(ko_call_ctx*, const call_message_header*, size_t) { return PJ_SUCCESS; }
@@ -167,9 +147,6 @@ void reset_call_timestamps(ko_call_ctx*) {}
 pj_status_t ko_call_get_call_info_internal(ko_call_info*, bool) { return PJ_SUCCESS; }
 
 // The engine
-ko_engine& ko_call_engine() { static ko_engine engine; return engine; }
-pj_status_t ko_call_enter_api() { return PJ_SUCCESS; }
-bool is_call_ongoing(const ko_call_ctx*) { return false; }
 
 // Participants
 
@@ -376,16 +353,6 @@ pj_status_t ko_call_set_screen_size(uint32_t, uint32_t) { return PJ_SUCCESS; }
 // Participants for media code
 
 // The system context
-void ko_system_context_lock_api_mutex() {}
-void ko_system_context_unlock_api_mutex() {}
-pj_status_t ko_system_context_release_api_mutex() { return PJ_SUCCESS; }
-void ko_system_context_lock_stream_mutex() {}
-void ko_system_context_unlock_stream_mutex() {}
-bool ko_system_context_stream_mutex_is_held() { return false; }
-int32_t ko_system_context_release_stream_mutex() { return 0; }
-void ko_system_context_relock_stream_mutex(int32_t) {}
-void ko_system_context_lock_conf_mutex() {}
-void ko_system_context_unlock_conf_mutex() {}
 ko_call_ctx* ko_system_context_get_call_ctx(ko_system_context*) { return nullptr; }
 call_media_state* ko_system_context_get_transport_ctx(ko_system_context*) { return nullptr; }
 ko_voip_params* ko_system_context_get_voip_params(ko_system_context*) { return nullptr; }
@@ -418,12 +385,6 @@ pj_status_t ko_system_context_video_quality_value(ko_video_codec, int32_t*) { re
 void ko_system_context_set_video_stream_value(int32_t, double) {}
 
 // Registration and start
-void ko_call_register_signaling_callback(ko_signaling_callback, bool, void*) {}
-void ko_call_register_sampling_rates_callback(ko_sampling_rates_callback) {}
-void ko_call_register_feature_query_callback(ko_feature_query_callback) {}
-void ko_call_register_app_settings_callback(ko_app_settings_callback, void*) {}
-pj_status_t ko_call_register_crypto_callbacks(const foundation_callbacks*) { return PJ_SUCCESS; }
-pj_status_t voip_init() { return PJ_SUCCESS; }
 
 // Information about the call
 pj_status_t ko_call_get_call_info(ko_call_info*) { return PJ_SUCCESS; }
@@ -436,3 +397,5 @@ int32_t ko_call_get_elapsed_since_start_ms() { return 0; }
 
 // Events
 const char* ko_call_event_name(uint32_t) { return nullptr; }
+
+int ko_call_send_event(ko_call_ctx*, ko_call_event_id event, const void* data) { const ko_call_callbacks& callbacks = ko_call_engine().callbacks; return callbacks.event ? callbacks.event(event, callbacks.event_user_data, data) : 0; }

@@ -10,7 +10,7 @@ struct pjmedia_endpt;
 /// No queue: the endpoint makes one. `worker_count` is at most 16.
 pj_status_t pjmedia_endpt_create(pj_pool_factory* factory, pj_ioqueue_t* ioqueue, uint32_t worker_count,
                                  pjmedia_endpt** out);
-/// The process has one; none before the engine has started.
+/// The process has one, in ko_global_media_context; none before the engine has started.
 pjmedia_endpt* ko_global_media_context_get_endpt();
 
 /// Makes the events that are still missing, one for each worker. Whoever destroys a stream or transport waits for them.

@@ -10,6 +10,8 @@ struct pjmedia_vid_port;
 
 // ---- codecs and devices ----
 
+/// Makes the media endpoint with its audio codecs, once for the process. Nothing of it is left when that fails.
+pj_status_t setup_media_endpt(pj_pool_factory* factory);
 pj_status_t init_video_codecs();
 /// After the codecs.
 pj_status_t init_video_devices();

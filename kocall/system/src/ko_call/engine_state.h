@@ -2,6 +2,8 @@
 
 /// What the engine keeps for the life of the process. voip_init() makes it.
 
+#include <atomic>
+
 #include <ko/call_ctx.h>
 #include <ko/engine.h>
 #include <ko/mutex.h>
@@ -10,7 +12,7 @@ struct ko_message_buffer;
 
 struct ko_engine {
     ko_call_callbacks callbacks;
-    bool is_initialised = false;
+    std::atomic<bool> is_initialised{false};
     ko_call_ctx* ctx = nullptr;  ///< the one call
 
     // Taken in this order; all are recursive.
