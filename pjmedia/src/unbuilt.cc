@@ -13,12 +13,12 @@
 #include <pjmedia/vid_stream.h>
 
 #include <pj/pool.h>
+#include <pjmedia/event.h>
 #include <pjmedia/hbh_srtp_relay.h>
+#include <pjmedia/media_context.h>
 #include <pjmedia/transport_srtp.h>
 #include <pjmedia/ts_logger.h>
 #include "pjmedia/transport/rtcp_packets.h"
-#include <pjmedia/event.h>
-#include <pjmedia/media_context.h>
 
 // clang-format off
 
