@@ -260,8 +260,10 @@ uint8_t pjmedia_rtp_map_pt(const pjmedia_rtp_session* session, uint8_t pt)
 pj_status_t pjmedia_rtp_session_add_extender(pjmedia_rtp_session* session, pjmedia_rtp_extender* extender,
                                              pj_pool_t* pool)
 {
-    if (!session || !pool || !extender)
+    if (!session || !pool)
         return pj_invalid_arg();
+    if (!extender)
+        return PJ_EINVAL;
     if (!session->extender) {
         session->extender = extender;
         return PJ_SUCCESS;
