@@ -33,6 +33,11 @@ pj_status_t update_audio_stream_info(ko_system_context*, participant_media*, uin
 void pjmedia_stream_set_jbuf_params(pjmedia_stream*, const ko_media_params&) {}
 
 // Pictures
+participant_media_summary summarise_participant_media(const participant_media&) { return {}; }
+int32_t pjmedia_vid_port_check_low_fps(pjmedia_vid_port*, const ko_video_quality_query&) { return 0; }
+int32_t pjmedia_vid_port_get_codec_active_time(pjmedia_vid_port*, ko_video_codec) { return 0; }
+int32_t pjmedia_vid_stream_get_info_setting(const pjmedia_vid_stream*) { return 0; }
+pj_status_t pjmedia_vid_stream_afb_add_event(pjmedia_vid_stream*, int32_t, double) { return PJ_SUCCESS; }
 void pjmedia_vid_port_set_frame_interval(pjmedia_vid_port*, int32_t) {}
 void pjmedia_vid_port_set_size_check(pjmedia_vid_port*, bool) {}
 void pjmedia_vid_port_set_enable_av_sync_dtx_check(pjmedia_vid_port*, bool) {}
@@ -78,6 +83,7 @@ pj_status_t pjmedia_endpt_atexit(pjmedia_endpt*, void (*)()) { return PJ_SUCCESS
 // Time series
 pj_status_t ko_ts_logger_register_event(ko_ts_logger*, ko_ts_event, int32_t, int32_t* id) { *id = -1; return PJ_SUCCESS; }
 pj_status_t ko_ts_logger_log_event(ko_ts_logger*, ko_ts_event, int32_t, pj_timestamp, int32_t, bool) { return PJ_SUCCESS; }
+const char* ko_ts_logger_get_uuid(const ko_ts_logger*) { return ""; }
 void ko_ts_logger_flush_event(ko_ts_logger*, ko_ts_event, int32_t) {}
 // The SRTP transport
 pj_status_t pjmedia_transport_srtp_create(pjmedia_endpt*, pjmedia_transport* member, const pjmedia_srtp_setting*, const ko_transport_srtp_params&, pjmedia_transport** out, void*) { *out = member; return PJ_SUCCESS; }
@@ -144,6 +150,10 @@ void ko_transport_handle_stream_pause_event(transport_p2p*, const char*, bool) {
 void ko_transport_reset_rx_traffic_state(transport_p2p*) {}
 bool ko_transport_is_on_alt_network(transport_p2p*) { return false; }
 uint64_t ko_transport_get_tx_total_bytes(transport_p2p*) { return 0; }
+pj_sockaddr ko_transport_get_last_tx_addr(transport_p2p*) { return {}; }
+pj_sockaddr ko_transport_get_last_rx_addr(transport_p2p*) { return {}; }
+int32_t ko_transport_get_tx_transport_type(transport_p2p*, bool) { return 0; }
+int32_t ko_transport_get_rx_transport_type(transport_p2p*, bool) { return 0; }
 uint64_t ko_transport_get_rx_total_bytes(transport_p2p*) { return 0; }
 pj_initial_bwe* ko_transport_get_initial_bwe(transport_p2p*) { return nullptr; }
 void ko_transport_restart_initial_bwe(transport_p2p*) {}

@@ -44,7 +44,6 @@
 // clang-format off
 
 // The engine
-pj_status_t ko_call_get_connected_elapsed_ms(uint32_t* msec) { *msec = 0; return PJ_SUCCESS; }
 
 // Messages
 pj_status_t dispatch_incoming_message(ko_call_ctx*, const call_message_header*, size_t) { return PJ_SUCCESS; }
@@ -98,13 +97,6 @@ pj_status_t setup_video_preview(ko_call_ctx*, void*, int32_t, const char*) { ret
 void minimize_video_preview(ko_call_ctx*) {}
 
 // The result of a call
-pj_status_t set_call_result(ko_call_ctx*, ko_call_result) { return PJ_SUCCESS; }
-void send_call_fatal_event(ko_call_ctx*, ko_call_fatal_reason) {}
-void send_call_setup_error(ko_call_ctx*, ko_call_setup_error_type) {}
-void send_critical_error_event(ko_call_ctx*, const char*) {}
-void call_result_from_reject_reason(ko_call_ctx*, std::string_view) {}
-void terminate_reason_apply(ko_call_ctx*, std::string_view) {}
-bool offer_nack_blocks_sending(uint32_t) { return false; }
 
 // Reports
 pj_status_t prepare_ko_call_fieldstats(ko_call_ctx*, ko_report_reason) { return PJ_SUCCESS; }
@@ -113,20 +105,8 @@ pj_status_t fill_group_call_segment_field_stats(ko_call_ctx*, ko_call_participan
 void clear_pip_info(ko_call_ctx*) {}
 
 // States
-pj_status_t change_call_state_no_event(ko_call_ctx*, ko_call_state, ko_call_info*) { return PJ_SUCCESS; }
-pj_status_t change_call_state(ko_call_ctx*, ko_call_state) { return PJ_SUCCESS; }
-pj_status_t change_call_link_state(ko_call_ctx*, ko_call_link_state, ko_call_link_info*) { return PJ_SUCCESS; }
-pj_status_t change_call_link_state_and_notify(ko_call_ctx*, ko_call_link_state) { return PJ_SUCCESS; }
 
 // Questions
-bool call_is_self_creator(const ko_call_ctx*) { return false; }
-bool link_is_self_creator(const ko_call_ctx*) { return false; }
-ko_network_medium get_network_medium_of_interface(const ko_call_ctx*) { return {}; }
-const char* network_medium_name(int32_t) { return nullptr; }
-void jid_user_tail4(std::string_view, char (&)[5]) {}
-char* format_bitrate_text(char*, size_t, int32_t) { return nullptr; }
-pj_status_t ts_logger_register_call_streams(ko_call_ctx*) { return PJ_SUCCESS; }
-void ts_logger_unregister_call_streams(ko_call_ctx*) {}
 
 // Timers
 pj_status_t init_call_timers(ko_call_ctx*) { return PJ_SUCCESS; }
@@ -138,13 +118,6 @@ pj_status_t schedule_group_call_timer(ko_call_ctx*, uint32_t) { return PJ_SUCCES
 pj_status_t schedule_lobby_timer(ko_call_ctx*) { return PJ_SUCCESS; }
 
 // Times
-uint32_t get_call_active_elapsed_ms(const ko_call_ctx*) { return 0; }
-uint32_t get_connected_lonely_elapsed_ms(const ko_call_ctx*) { return 0; }
-uint32_t get_total_active_call_duration_ms(const ko_call_ctx*) { return 0; }
-uint32_t get_total_connected_lonely_duration_ms(const ko_call_ctx*) { return 0; }
-uint32_t get_call_duration_ms(const ko_call_ctx*) { return 0; }
-void reset_call_timestamps(ko_call_ctx*) {}
-pj_status_t ko_call_get_call_info_internal(ko_call_info*, bool) { return PJ_SUCCESS; }
 
 // The engine
 
@@ -184,14 +157,6 @@ void message_buffer_record_terminate(ko_message_buffer*, bool, const char*) {}
 void group_message_buffer_on_timer(ko_message_buffer*, ko_call_ctx*, ko_message_handler) {}
 
 // Records of messages
-call_message_header* call_info_clone(pj_pool_t*, const call_message_header*, size_t) { return nullptr; }
-void message_target_jid(const ko_call_ctx*, call_message_type, call_message_header*, const char*) {}
-void call_id_make(std::string_view, char (&)[KO_JID_TEXT_SIZE]) {}
-bool is_call_id_text(std::string_view) { return false; }
-pj_status_t copy_call_id_and_creator_jid_to_ctx(ko_call_ctx*, const call_message_header&) { return PJ_SUCCESS; }
-pj_status_t group_info_to_participant_list(pj_pool_t*, ko_participant_list*, const call_group_info&) { return PJ_SUCCESS; }
-const call_group_info* message_group_info(const call_message_header*) { return nullptr; }
-pj_status_t ko_call_send_signaling_message(ko_call_ctx*, const call_message_header*, size_t) { return PJ_SUCCESS; }
 
 // The network path
 pj_status_t ko_call_restart_network(ko_call_ctx*) { return PJ_SUCCESS; }
@@ -353,49 +318,10 @@ pj_status_t ko_call_set_screen_size(uint32_t, uint32_t) { return PJ_SUCCESS; }
 // Participants for media code
 
 // The system context
-ko_call_ctx* ko_system_context_get_call_ctx(ko_system_context*) { return nullptr; }
-call_media_state* ko_system_context_get_transport_ctx(ko_system_context*) { return nullptr; }
-ko_voip_params* ko_system_context_get_voip_params(ko_system_context*) { return nullptr; }
-pj_pool_t* ko_system_context_get_call_pool(ko_system_context*) { return nullptr; }
-ko_group_call* ko_system_context_get_group_call(ko_system_context*) { return nullptr; }
-pjmedia_stream* ko_system_context_get_self_audio_stream(ko_system_context*) { return nullptr; }
-pjmedia_vid_stream* ko_system_context_get_self_video_stream(ko_system_context*) { return nullptr; }
-ko_network_medium ko_system_context_get_network_medium(ko_system_context*) { return {}; }
-uint32_t ko_system_context_get_call_duration(ko_system_context*) { return 0; }
-bool ko_system_context_is_call_ending(ko_system_context*) { return false; }
-bool ko_system_context_is_video_call(ko_system_context*) { return false; }
-ko_call_setup_error_type ko_system_context_get_setup_error_type(ko_system_context*) { return {}; }
-void ko_system_context_set_setup_error_type(ko_system_context*, ko_call_setup_error_type) {}
-pj_status_t ko_system_context_get_call_info(ko_system_context*, ko_call_info_view*) { return PJ_SUCCESS; }
-pj_status_t ko_system_context_post_media_event(ko_system_context*, ko_media_event_code, const void*) { return PJ_SUCCESS; }
-pj_status_t ko_system_context_generate_device_ssrc(ko_system_context*, const ko_participant_snapshot&) { return PJ_SUCCESS; }
-pj_status_t ko_system_context_create_tone_playback_manager(ko_system_context*) { return PJ_SUCCESS; }
-pj_status_t ko_system_context_refresh_capture_orientation(ko_system_context*) { return PJ_SUCCESS; }
-pj_status_t ko_system_context_send_mute_v2(ko_system_context*, uint8_t) { return PJ_SUCCESS; }
-pj_status_t ko_system_context_send_flow_control(ko_system_context*) { return PJ_SUCCESS; }
-pj_status_t ko_system_context_send_video_state(ko_system_context*, ko_video_state, ko_device_orientation) { return PJ_SUCCESS; }
-pj_status_t ko_system_context_get_connected_elapsed_ms(uint32_t*) { return PJ_SUCCESS; }
-pj_status_t ko_system_context_get_self_public_addr_str(char*, size_t, int32_t, int32_t*) { return PJ_SUCCESS; }
-pj_status_t ko_system_context_get_peer_public_addr_str(char*, size_t, int32_t, int32_t*) { return PJ_SUCCESS; }
-ko_screen_size ko_system_context_get_screen_size() { return {}; }
-void ko_system_context_log_media_types(uint32_t) {}
-pj_status_t ko_system_context_video_quality_query(int32_t*, const ko_video_quality_query*) { return PJ_SUCCESS; }
-pj_status_t ko_system_context_get_video_encoder_value(int32_t*) { return PJ_SUCCESS; }
-pj_status_t ko_system_context_video_quality_value(ko_video_codec, int32_t*) { return PJ_SUCCESS; }
-void ko_system_context_set_video_stream_value(int32_t, double) {}
 
 // Registration and start
 
 // Information about the call
-pj_status_t ko_call_get_call_info(ko_call_info*) { return PJ_SUCCESS; }
-pj_status_t ko_call_get_call_link_info(ko_call_link_info*) { return PJ_SUCCESS; }
-pj_status_t ko_call_get_call_id(char*, size_t) { return PJ_SUCCESS; }
-ko_call_state ko_call_get_call_state() { return {}; }
-pj_status_t ko_call_get_call_duration(uint32_t*) { return PJ_SUCCESS; }
-pj_status_t ko_call_get_setup_duration_ms(uint32_t*) { return PJ_SUCCESS; }
-int32_t ko_call_get_elapsed_since_start_ms() { return 0; }
 
 // Events
-const char* ko_call_event_name(uint32_t) { return nullptr; }
 
-int ko_call_send_event(ko_call_ctx*, ko_call_event_id event, const void* data) { const ko_call_callbacks& callbacks = ko_call_engine().callbacks; return callbacks.event ? callbacks.event(event, callbacks.event_user_data, data) : 0; }

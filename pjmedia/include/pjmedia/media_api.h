@@ -6,6 +6,7 @@
 #include <ko/system_context.h>
 
 struct ko_participant_snapshot;
+struct participant_media;
 struct pjmedia_vid_port;
 
 // ---- codecs and devices ----
@@ -36,6 +37,16 @@ pj_status_t disconnect_and_destroy_audio_stream_for_participant(ko_system_contex
                                                                 const ko_participant_snapshot& participant);
 pj_status_t disconnect_video_streams_for_participant(ko_system_context* context,
                                                      const ko_participant_snapshot& participant);
+
+/// What a participant's streams did so far, those of earlier periods included.
+struct participant_media_summary {
+    uint32_t bytes_sent = 0;
+    uint32_t bytes_received = 0;
+    uint32_t rx_audio_packet_count = 0;
+    uint32_t video_width = 0;  ///< of the pictures that come in now
+    uint32_t video_height = 0;
+};
+participant_media_summary summarise_participant_media(const participant_media& media);
 
 // ---- keys ----
 

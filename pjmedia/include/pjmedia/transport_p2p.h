@@ -169,6 +169,13 @@ void ko_transport_reset_rx_traffic_state(transport_p2p* transport);
 bool ko_transport_is_on_alt_network(transport_p2p* transport);
 uint64_t ko_transport_get_tx_total_bytes(transport_p2p* transport);
 uint64_t ko_transport_get_rx_total_bytes(transport_p2p* transport);
+/// Where the last packet went to, and where one came from. Without a family: there was none.
+pj_sockaddr ko_transport_get_last_tx_addr(transport_p2p* transport);
+pj_sockaddr ko_transport_get_last_rx_addr(transport_p2p* transport);
+/// The way of most packets: 1 directly, 2 a relay over UDP, 3 a relay over TCP, 0 none yet. With `legacy` it is the
+/// path in use, whatever came before.
+int32_t ko_transport_get_tx_transport_type(transport_p2p* transport, bool legacy);
+int32_t ko_transport_get_rx_transport_type(transport_p2p* transport, bool legacy);
 
 // ---- estimates before media flow ----
 

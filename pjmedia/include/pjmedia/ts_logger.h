@@ -16,6 +16,9 @@ enum ko_ts_event : int32_t {
     KO_TS_EVENT_COUNT,
 };
 
+/// Names the log of this call; empty while it has no name.
+const char* ko_ts_logger_get_uuid(const ko_ts_logger* logger);
+
 /// PJ_EINVAL, and a register of -1, when all registers of the event are in use.
 pj_status_t ko_ts_logger_register_event(ko_ts_logger* logger, ko_ts_event event, int32_t participant_id,
                                         int32_t* register_id);

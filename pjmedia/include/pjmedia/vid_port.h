@@ -2,8 +2,9 @@
 
 /// Video ports: they tie a capture or render device to the streams.
 
-#include <pj/types.h>
+#include <ko/media_terms.h>
 
+struct ko_video_quality_query;
 struct pjmedia_vid_port;
 
 /// Capture ports only: one frame of so many is kept to measure the encoder's quality; 0: none.
@@ -13,6 +14,10 @@ void pjmedia_vid_port_set_size_check(pjmedia_vid_port* port, bool on);
 /// Whether synchronisation with the sound minds silence that is not sent, and the same while the video is paused.
 void pjmedia_vid_port_set_enable_av_sync_dtx_check(pjmedia_vid_port* port, bool on);
 void pjmedia_vid_port_set_enable_av_sync_dtx_check_paused(pjmedia_vid_port* port, bool on);
+/// 3 while too many pictures freeze, else 0.
+int32_t pjmedia_vid_port_check_low_fps(pjmedia_vid_port* port, const ko_video_quality_query& query);
+/// Milliseconds for which pictures came in that codec, up to now.
+int32_t pjmedia_vid_port_get_codec_active_time(pjmedia_vid_port* port, ko_video_codec codec);
 /// The port's clock rests until the port is connected.
 void pjmedia_vid_port_set_start_clock_on_connect(pjmedia_vid_port* port, bool on);
 /// The port stays locked while it converts a captured frame.

@@ -12,5 +12,10 @@ void pjmedia_vid_stream_update_codec_masks(pjmedia_vid_stream* stream, uint32_t 
 void pjmedia_vid_stream_update_codec_params(pjmedia_vid_stream* stream, const ko_vid_rc_params& params, bool apply);
 void pjmedia_vid_stream_update_stream_params(pjmedia_vid_stream* stream, const ko_vid_rc_params::stream_params& params);
 
+/// Of the encoder's rate control, as the stream was made.
+int32_t pjmedia_vid_stream_get_info_setting(const pjmedia_vid_stream* stream);
+/// Counts an event of a stream that is received.
+pj_status_t pjmedia_vid_stream_afb_add_event(pjmedia_vid_stream* stream, int32_t event_id, double value);
+
 /// No peer is to get this stream.
 void pjmedia_vid_stream_set_rtcp_remote_flag(pjmedia_vid_stream* stream, bool unwanted);

@@ -3,6 +3,8 @@
 /// How the call goes: its result, the first error of its set-up, and the reason of its end.
 
 #include <ko/call_ctx.h>
+#include <ko/call_events.h>
+#include <pj/status.h>
 
 /// PJ_EIGNORED when the result stays: after "connected" only few others count.
 pj_status_t set_call_result(ko_call_ctx* ctx, ko_call_result result);
@@ -11,8 +13,9 @@ pj_status_t set_call_result(ko_call_ctx* ctx, ko_call_result result);
 void send_call_fatal_event(ko_call_ctx* ctx, ko_call_fatal_reason reason);
 /// The call's set-up failed: noted, logged, and told as fatal.
 void send_call_setup_error(ko_call_ctx* ctx, ko_call_setup_error_type type);
-/// For the runtime's counter of failed checks. `text` may be none: then nothing happens.
-void send_critical_error_event(ko_call_ctx* ctx, const char* text);
+void send_screen_share_event(ko_call_ctx* ctx, const ko_screen_share_event& event);
+/// For the runtime's counter of failed checks. `record` may be none: then nothing happens.
+void send_critical_error_event(ko_call_ctx* ctx, const pj_error_counter_record* record);
 
 // What the reasons in a peer's messages mean for the call.
 

@@ -4,6 +4,8 @@
 
 #include <ko/call_ctx.h>
 
+constexpr uint32_t KO_LONGEST_DURATION = 0x0FFFFFFF;  ///< ms; beyond it the duration of a call begins anew
+
 /// Of the current period; 0 in another state.
 uint32_t get_call_active_elapsed_ms(const ko_call_ctx* ctx);
 uint32_t get_connected_lonely_elapsed_ms(const ko_call_ctx* ctx);
@@ -16,5 +18,5 @@ uint32_t get_call_duration_ms(const ko_call_ctx* ctx);
 /// A new segment of statistics begins.
 void reset_call_timestamps(ko_call_ctx* ctx);
 
-/// The call as it is. With `full_query` a call must exist: else KO_ECALL_NOT_ACTIVE.
+/// The call as it is. With `full_query` a call must exist: else KO_ECALL_NOT_ACTIVE. Takes the stream mutex first.
 pj_status_t ko_call_get_call_info_internal(ko_call_info* info, bool full_query);

@@ -23,7 +23,7 @@ bool is_call_id_text(std::string_view text);
 /// The call takes the identity that a message of the server brought. Under the stream mutex.
 pj_status_t copy_call_id_and_creator_jid_to_ctx(ko_call_ctx* ctx, const call_message_header& message);
 
-/// Users that were removed are left out. The JIDs are copied.
+/// Users that the service reports an error for are left out. The JIDs are copied.
 pj_status_t group_info_to_participant_list(pj_pool_t* pool, ko_participant_list* list, const call_group_info& group);
 /// The group information of a message; none for kinds without it.
 const call_group_info* message_group_info(const call_message_header* message);
