@@ -1,8 +1,11 @@
+#include <memory>
 #include <numeric>
 
 #include <gtest/gtest.h>
 
 #include <pj/time.h>
+#include <pjmedia/bwe.h>
+#include <pjmedia/transport_feedback_util.h>
 
 #include "rtcp_peer.h"
 
@@ -147,4 +150,46 @@ TEST(RtcpAccounting, ReceiveRateComesFromTheLastWholeInterval)
     }
     EXPECT_NEAR(pjmedia_rtcp_get_rx_bitrate(&peer.session), 8000, 100);
     EXPECT_NEAR(peer.session.stat.rx.bitrate_filter.value, 8000, 100);
+}
+
+TEST(RtcpAccounting, FeedbackTellsLossesOfSentPackets)
+{
+    const auto history = std::make_unique<tfb_send_buffer>();
+    const auto enter = [&](uint32_t index, uint16_t seq, bool arrived) {
+        history->packets[index].seq = seq;
+        history->packets[index].arrival_time_ms = arrived ? 1000 : 0;
+    };
+    enter(3398, 65535, true);
+    enter(3399, 0, false);
+    enter(0, 1, true);
+    enter(1, 2, true);
+    pjmedia_feedback_stat stat;
+    pjmedia_rtcp_stats_from_tf(history.get(), 3398, 1, &stat);
+    EXPECT_FLOAT_EQ(stat.loss_ratio, 0.25f);
+    EXPECT_EQ(stat.last_acked_seq, 2);
+
+    // Nothing was told of 3 and 4.
+    enter(4, 5, true);
+    enter(5, 6, true);
+    pjmedia_rtcp_stats_from_tf(history.get(), 4, 5, &stat);
+    EXPECT_FLOAT_EQ(stat.loss_ratio, 0.5f);
+    EXPECT_EQ(stat.acked, 5u);
+}
+
+TEST(RtcpAccounting, EstimatorsLearnWhenAPacketWasReallySent)
+{
+    const pjmedia_rtp_header header{0x90, 111, {1, 2}, {0xFF, 0xFF, 0xFF, 0xFF}, {0, 0, 0, 7}};
+    pjmedia_rtp_ext_info ext_info;
+    ext_info.time_offset = 90'001;
+    ext_info.short_offset = -5;
+    rbwe_packet_info info;
+    pjmedia_rtp_fill_rx_pkt_info(&header, &ext_info, 90'000, 1200, 5'999'999, &info);
+    EXPECT_EQ(info.seq, 0x102);
+    EXPECT_EQ(info.ssrc, 7u);
+    EXPECT_EQ(info.send_time_ms, 0xFFFFFFFFll / 90);
+    EXPECT_EQ(info.arrival_time_ms, 5999);
+
+    ext_info.flags = PJMEDIA_RTP_HAS_OFFSET;
+    pjmedia_rtp_fill_rx_pkt_info(&header, &ext_info, 90'000, 1200, 0, &info);
+    EXPECT_EQ(info.send_time_ms, 1000 - 5);
 }

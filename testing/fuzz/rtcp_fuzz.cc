@@ -1,5 +1,6 @@
 #include <vector>
 
+#include <pj/log.h>
 #include <pjmedia/rtcp.h>
 
 /// Received RTCP as audio, video and relay streams read it. The first byte chooses among them.
@@ -7,6 +8,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     if (size == 0)
         return 0;
+    pj_log_set_log_func([](int, const char*, int) {});
     const uint8_t choice = data[0];
     const bool is_video = choice & 1;
     std::vector<uint8_t> packet(data + 1, data + size);

@@ -15,6 +15,8 @@
 #include <pjmedia/utils/ema_filter.h>
 #include <pjmedia/utils/sliding_window.h>
 
+struct tfb_send_buffer;
+
 /// The kinds of packets in a compound, as pjmedia_get_rtcp_flags() finds them and as streams ask for them.
 enum pjmedia_rtcp_flags : uint32_t {
     PJMEDIA_RTCP_SR = 0x1,
@@ -532,6 +534,10 @@ void pjmedia_rtcp_update_rx_rtp(pjmedia_rtcp_session* session, const pjmedia_rtc
 void pjmedia_rtcp_update_rx_bytes(pjmedia_rtcp_session* session, uint32_t bytes, const pj_timestamp* now);
 void pjmedia_rtcp_update_tx_rtp(pjmedia_rtcp_session* session, const pj_timestamp* now, uint32_t rtp_ts,
                                 uint32_t payload_size);
+/// Counts the losses among the packets that the last feedback told of: `first` and `last` are their places in the
+/// list, whose mutex the caller holds.
+void pjmedia_rtcp_stats_from_tf(const tfb_send_buffer* history, uint32_t first, uint32_t last,
+                                pjmedia_feedback_stat* stat);
 /// Counts a packet that the transport refused.
 void pjmedia_rtcp_inc_sender_count(pjmedia_rtcp_session* session);
 

@@ -6,11 +6,14 @@
 #include <optional>
 
 #include <ko/system_context.h>
+#include <pj/log.h>
+#include <pjmedia/transport_feedback_util.h>
 
 #include "pjmedia/transport/rtcp_packets.h"
 
 namespace {
 
+constexpr char SENDER[] = "rtcp.c";
 constexpr int32_t MAX_RING_DISTANCE = PJMEDIA_RTCP_LOSS_RING - 1;
 /// Extended numbers begin here, so that those before the first one are above 0 too.
 constexpr uint32_t FIRST_CYCLE = 0x10000;
@@ -313,6 +316,35 @@ void pjmedia_rtcp_update_tx_rtp(pjmedia_rtcp_session* session, const pj_timestam
     rtcp_get_ntp(sender, *now, &sender->last_ntp_time);
     sliding_window_meter_add(&sender->sent.meter, payload_size * 8, now);
     sender->sent.peak_rate = std::max(sender->sent.peak_rate, sliding_window_meter_get_rate(&sender->sent.meter, now));
+}
+
+void pjmedia_rtcp_stats_from_tf(const tfb_send_buffer* history, uint32_t first, uint32_t last,
+                                pjmedia_feedback_stat* stat)
+{
+    uint32_t expected = 0;
+    uint32_t lost = 0;
+    // Feedback about the packets in between never came. Before the first feedback there are none.
+    constexpr uint16_t MAX_GAP = 65236;
+    const auto gap = static_cast<uint16_t>(history->packets[first].seq - stat->last_acked_seq);
+    if (stat->acked != 0 && gap >= 1 && gap <= MAX_GAP)
+        expected = lost = gap - 1u;
+
+    for (uint32_t i = first;; i = (i + 1) % TFB_MAX_SENT_PACKETS) {
+        const tfb_sent_packet& packet = history->packets[i];
+        expected++;
+        if (packet.arrival_time_ms > 0) {
+            stat->acked++;
+            stat->last_acked_seq = packet.seq;
+        } else {
+            lost++;
+        }
+        if (i == last)
+            break;
+    }
+    stat->loss_ratio = static_cast<float>(lost) / static_cast<float>(expected);
+    rtcp_ema_float(&stat->loss_ratio_average, stat->loss_ratio, 0);
+    PJ_LOG(3, SENDER, "Stats from transport feedback msg, LAST_SEQ: %d, RTT: %dus, PLR: %.2f%%", stat->last_acked_seq,
+           stat->rtt.last, stat->loss_ratio * 100.0);
 }
 
 void pjmedia_rtcp_inc_sender_count(pjmedia_rtcp_session* session)
