@@ -147,6 +147,28 @@ TEST_F(BareCall, MediaFailuresAreEventsOrSetupErrors)
     EXPECT_EQ(events()[1].id, KO_EVENT_CALL_FATAL);
 }
 
+TEST_F(BareCall, InformationSplitsItsTimeBySoundAndPictures)
+{
+    const auto info = std::make_unique<ko_call_info>();
+    EXPECT_EQ(ko_call_get_call_info(info.get()), KO_ECALL_NOT_ACTIVE);
+
+    ctx()->identities.peer_user = call_get_self(ctx())->user_jid;
+    ctx()->media.video_active_time = 2000;
+    change_call_state(ctx(), kCallStateCallActive);
+    age(&ctx()->times.active, 9000);
+    ASSERT_EQ(ko_call_get_call_info(info.get()), PJ_SUCCESS);
+    EXPECT_EQ(info->call_duration / 1000, 9U);
+    EXPECT_EQ(info->video_duration, 2000U);
+    EXPECT_EQ(info->audio_duration / 1000, 7U);
+    EXPECT_EQ(without_user_domain(info->peer_raw_jid), "100@@");
+
+    // A link that has not led into its call has no peer yet.
+    ctx()->state = kCallStateLink;
+    ASSERT_EQ(ko_call_get_call_info(info.get()), PJ_SUCCESS);
+    EXPECT_STREQ(info->peer_raw_jid, "");
+    EXPECT_EQ(info->video_duration, 0xFFFFFFFF);
+}
+
 TEST_F(BareCall, TellsItsIdWhenThereIsRoom)
 {
     char id[5];

@@ -116,7 +116,7 @@ void release_engine(ko_engine& engine)
             ko_mutex_destroy(std::exchange(*mutex, nullptr));
 
     engine.ctx = nullptr;
-    engine.callbacks.engine_pool = nullptr;
+    pj_pool_safe_release(&engine.callbacks.engine_pool);
     if (std::exchange(engine.pool_factory, nullptr))
         pj_caching_pool_destroy(&pool_factory);
 }

@@ -164,8 +164,11 @@ template <class Message>
 call_message_header* clone_record(pj_pool_t* pool, const call_message_header* message, size_t length)
 {
     if constexpr (!std::is_void_v<Message>) {
-        auto* copy =
-            length == sizeof(Message) ? pj_pool_new<Message>(pool, *static_cast<const Message*>(message)) : nullptr;
+        if (length != sizeof(Message)) {
+            pj_invalid_arg();
+            return nullptr;
+        }
+        auto* copy = pj_pool_new<Message>(pool, *static_cast<const Message*>(message));
         if (!copy)
             return nullptr;
         reference_copier references(pool);
@@ -305,11 +308,16 @@ pj_status_t ko_call_send_signaling_message(ko_call_ctx* ctx, const call_message_
 {
     if (!ctx || !message || length == 0)
         return pj_invalid_arg(PJ_EBUG);
-    if (offer_nack_blocks_sending(ctx->outcome.offer_nack_code) && message->type != kCallMessageTerminate) {
+    uint32_t nack_code;
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        nack_code = ctx->outcome.offer_nack_code;
+    }
+    if (offer_nack_blocks_sending(nack_code) && message->type != kCallMessageTerminate) {
         PJ_LOG(1, SENDER,
                "do not send any call stanza (except terminate) after complete call offer nack is received with error "
                "code %u",
-               ctx->outcome.offer_nack_code);
+               nack_code);
         return PJ_SUCCESS;
     }
     return send_signaling_message(ko_call_engine().callbacks, message, length);
