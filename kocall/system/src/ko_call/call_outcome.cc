@@ -203,7 +203,7 @@ void call_result_from_reject_reason(ko_call_ctx* ctx, std::string_view reason)
 void terminate_reason_apply(ko_call_ctx* ctx, std::string_view reason)
 {
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-    // Relays that the peer can't reach spoil only a call that it was to answer, or was told of its answer.
+    // The peer reached no relay. The set-up failed only for a caller, and for a callee whose accept is sent.
     const bool keeps_result = reason == "relay_bind_failed" && !ctx->is_caller && ctx->state != kCallStateAcceptSent;
 #define KO_CALL_END_REASON(value, constant, text, result, setup_error) \
     if (!reason.empty() && reason == text) {                           \
