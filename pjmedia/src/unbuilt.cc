@@ -5,6 +5,7 @@
 #include <pjmedia/endpoint.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
+#include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/stream.h>
@@ -18,7 +19,6 @@
 #include <pjmedia/media_context.h>
 #include <pjmedia/transport_srtp.h>
 #include <pjmedia/ts_logger.h>
-#include "pjmedia/transport/rtcp_packets.h"
 
 // clang-format off
 
@@ -232,3 +232,6 @@ void ko_global_media_context_update_last_probing_info(ko_system_context*, const 
 pj_status_t pjmedia_event_mgr_create(pj_pool_t*, uint32_t, pjmedia_event_mgr**) { return PJ_SUCCESS; }
 void pjmedia_event_mgr_destroy(pjmedia_event_mgr*) {}
 pjmedia_event_mgr* pjmedia_event_mgr_instance() { return nullptr; }
+
+// Counters that streams of a participant hand on
+void pjmedia_rtcp_history_clear(participant_media*) {}

@@ -89,3 +89,7 @@ struct participant_media {
     size_t peers_video_disabled = 0;  ///< self only: peers that don't take the own video
     int32_t srtp_option = 0;
 };
+
+/// Clears what the participant's streams counted, once a report of statistics has taken it. The sequence numbers from
+/// which new streams go on stay.
+void pjmedia_rtcp_history_clear(participant_media* media);

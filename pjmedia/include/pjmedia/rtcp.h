@@ -223,8 +223,8 @@ struct pjmedia_rtcp_interval {
 /// How this side receives what the peer sends.
 struct pjmedia_rtcp_rx_stat {
     uint32_t packets = 0;
-    uint32_t bad_packets = 0;  ///< could not be read
-    pj_timestamp last_packet;
+    uint32_t bad_packets = 0;  ///< could not be read; the stream counts them
+    pj_timestamp last_packet;  ///< the stream stamps it
     uint32_t packets_at_interval_start = 0;
     uint32_t packets_in_initial_window = 0;
     uint32_t bytes = 0;

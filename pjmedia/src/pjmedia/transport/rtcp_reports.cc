@@ -388,12 +388,13 @@ void parse_rtcp_report(pjmedia_rtcp_session* session, std::span<uint8_t> packet,
         return;
 
     read_reception(session, block.data(), ignore_peer_estimate);
-    session->stat.peer.vsce_bitmap = 0;
     if (block.size() >= BLOCK_SIZE_WITH_FLOW_CONTROL &&
         (is_video || session->params.fix_audio_low_data_mode_receiver_device))
         read_flow_control(session, &block[32], is_video);
     if (block.size() >= BLOCK_SIZE_WITH_VSCE)
         read_vsce(session, read_be32(&block[40]));
+    else
+        session->stat.peer.vsce_bitmap = 0;
     if (block.size() >= BLOCK_SIZE_WITH_BITRATE)
         read_peer_bitrate(session, read_be32(&block[44]));
     log_report(session, is_video, block.size() >= BLOCK_SIZE_WITH_BITRATE);
