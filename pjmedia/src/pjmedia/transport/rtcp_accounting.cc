@@ -105,7 +105,7 @@ void start(pjmedia_rtcp_session* session, const pjmedia_rtcp_rx_packet& packet, 
     session->stat.rx.interval_b.start = now;
 }
 
-/// The sender began anew, and so does what is measured between its packets and between reports.
+/// The sender began anew: nothing is measured from its old packets to the new ones. The verdicts on the old ones stay.
 void restart(pjmedia_rtcp_session* session)
 {
     session->received = 0;
