@@ -44,6 +44,7 @@ void pjmedia_vid_port_set_enable_av_sync_dtx_check(pjmedia_vid_port*, bool) {}
 void pjmedia_vid_port_set_enable_av_sync_dtx_check_paused(pjmedia_vid_port*, bool) {}
 void pjmedia_vid_port_set_start_clock_on_connect(pjmedia_vid_port*, bool) {}
 void pjmedia_vid_port_set_capture_locking(pjmedia_vid_port*, bool) {}
+pj_status_t pjmedia_vid_port_get_camera(const pjmedia_vid_port*, pjmedia_vid_camera*) { return PJ_SUCCESS; }
 void pjmedia_vid_stream_update_codec_masks(pjmedia_vid_stream*, uint32_t, uint32_t) {}
 void pjmedia_vid_stream_update_codec_params(pjmedia_vid_stream*, const ko_vid_rc_params&, bool) {}
 void pjmedia_vid_stream_update_stream_params(pjmedia_vid_stream*, const ko_vid_rc_params::stream_params&) {}

@@ -1,5 +1,9 @@
 #include <ko/names.h>
 
+#include <cstdint>
+
+#include <pj/string.h>
+
 const char* ko_video_state_name(int32_t state)
 {
     switch (state) {
@@ -26,5 +30,38 @@ const char* ko_audio_route_name(int32_t route)
             return "HEADSET";
         default:
             return "UNKNOWN";
+    }
+}
+
+uint32_t vid_codec_name_parse(std::string_view name)
+{
+    static constexpr struct {
+        const char* name;
+        uint32_t bit;
+    } CODECS[] = {
+        {"H264", 1}, {"1", 1}, {"H.264", 1}, {"AVC", 1}, {"VP8", 2},   {"2", 2},
+        {"VP9", 4},  {"4", 4}, {"H265", 8},  {"8", 8},   {"H.265", 8}, {"HEVC", 8},
+    };
+    const pj_str_t text = pj_str_of(name);
+    for (const auto& codec : CODECS) {
+        if (pj_strnicmp2(&text, codec.name, INT64_MAX) == 0)
+            return codec.bit;
+    }
+    return 0;
+}
+
+const char* vid_codec_bit_to_name(uint32_t bit)
+{
+    switch (bit) {
+        case 1:
+            return "H264";
+        case 2:
+            return "VP8";
+        case 4:
+            return "VP9";
+        case 8:
+            return "H265";
+        default:
+            return nullptr;
     }
 }

@@ -124,18 +124,6 @@ pj_status_t schedule_lobby_timer(ko_call_ctx*) { return PJ_SUCCESS; }
 // Participants
 
 // Duties around a group call
-void call_update_call_log_item(ko_call_ctx*, const ko_call_participant*) {}
-int32_t call_get_group_call_logs(ko_call_ctx*, ko_group_call_log*, int32_t) { return 0; }
-pj_status_t call_check_can_invite_participant(const ko_call_ctx*, const ko_call_participant*) { return PJ_SUCCESS; }
-void call_check_unanswered_offers_if_group(ko_call_ctx*) {}
-void call_check_for_unanswered_mute_requests(ko_call_ctx*) {}
-void call_expire_second_mute_deadline(ko_call_ctx*) {}
-bool call_all_peers_interrupted(const ko_call_ctx*) { return false; }
-pj_status_t broadcast_call_status(ko_call_ctx*) { return PJ_SUCCESS; }
-bool call_check_group_segment_change(ko_call_ctx*, const group_update_message&) { return false; }
-pj_status_t call_connect_port_to_participants(ko_call_ctx*, uint32_t, int32_t, int32_t) { return PJ_SUCCESS; }
-pj_status_t call_disconnect_port_from_participants(ko_call_ctx*, uint32_t, int32_t) { return PJ_SUCCESS; }
-pj_status_t participant_remove_stream_port(ko_call_ctx*, uint32_t) { return PJ_SUCCESS; }
 
 // Group information
 pj_status_t call_update_participants(ko_call_ctx*, const call_group_info&, call_message_type, const ko_voip_params*, const signaling_relay_info*, group_info_changes*) { return PJ_SUCCESS; }
@@ -165,17 +153,6 @@ void maybe_switch_to_alternative_network(ko_call_ctx*, int32_t) {}
 pj_status_t get_and_check_stream_stats(ko_call_ctx*) { return PJ_SUCCESS; }
 
 // Devices of participants
-pj_status_t call_generate_device_ssrc(device_info*, const char*, bool) { return PJ_SUCCESS; }
-pj_status_t call_generate_device_ssrcs_for_participant(ko_call_participant*, const char*) { return PJ_SUCCESS; }
-pj_status_t call_fill_participant_from_device(ko_call_participant*, const group_device_info&, bool, const char*) { return PJ_SUCCESS; }
-pj_status_t call_determine_group_call_connected_device(ko_call_participant*, const group_participant_info&) { return PJ_SUCCESS; }
-void call_update_participant_device_capabilities(bool, device_info*, const voip_capability&) {}
-void set_vid_dec_capability_str(device_info*, std::string_view) {}
-pj_status_t call_update_participant_keys(ko_call_ctx*, const uint8_t*, size_t, int32_t) { return PJ_SUCCESS; }
-pj_status_t call_generate_keys(ko_call_ctx*, ko_call_participant*) { return PJ_SUCCESS; }
-void call_apply_delayed_self_srtp_tx_update(ko_call_ctx*) {}
-device_info* find_device_by_ssrc(const ko_call_ctx*, uint32_t) { return nullptr; }
-bool device_owns_ssrc(const device_info&, uint32_t) { return false; }
 
 // The waiting call
 bool pending_call_exists() { return false; }
@@ -204,12 +181,6 @@ void tone_playback_manager_check_expired(tone_playback_manager*) {}
 pj_status_t tone_playback_manager_destroy_ringback_port(tone_playback_manager*) { return PJ_SUCCESS; }
 
 // Video codecs
-pj_status_t vid_codec_list_parse(std::string_view, vid_codec_caps*) { return PJ_SUCCESS; }
-pj_status_t vid_codec_list_to_text(const vid_codec_caps&, bool, char*, size_t) { return PJ_SUCCESS; }
-void merge_vid_codec_caps(vid_codec_caps*, const vid_codec_caps&) {}
-void fill_platform_feature_masks(ko_call_ctx*) {}
-void group_codec_nego_log(const ko_call_ctx*) {}
-pj_status_t refresh_capture_video_orientation(ko_call_ctx*) { return PJ_SUCCESS; }
 
 // The end of a call
 pj_status_t end_current_call(ko_call_ctx*) { return PJ_SUCCESS; }

@@ -22,3 +22,11 @@ int32_t pjmedia_vid_port_get_codec_active_time(pjmedia_vid_port* port, ko_video_
 void pjmedia_vid_port_set_start_clock_on_connect(pjmedia_vid_port* port, bool on);
 /// The port stays locked while it converts a captured frame.
 void pjmedia_vid_port_set_capture_locking(pjmedia_vid_port* port, bool on);
+
+/// How a camera is mounted.
+struct pjmedia_vid_camera {
+    int32_t rotation = 1;  ///< of its pictures: 1 none, then a quarter turn each up to 4
+    bool is_front_facing = false;
+};
+/// Of a capture port's device; without a port, of the default one.
+pj_status_t pjmedia_vid_port_get_camera(const pjmedia_vid_port* port, pjmedia_vid_camera* out);

@@ -21,3 +21,10 @@ enum ko_audio_route : int32_t {
 /// Both take any value: states also come from peers.
 const char* ko_video_state_name(int32_t state);
 const char* ko_audio_route_name(int32_t route);
+
+// ---- video codecs, by the bits that stand for them: 1 H.264, 2 VP8, 4 VP9, 8 H.265 ----
+
+/// Reads a name in any case, or the number of a bit; 0 for anything else.
+uint32_t vid_codec_name_parse(std::string_view name);
+/// None for what is not a codec's bit.
+const char* vid_codec_bit_to_name(uint32_t bit);

@@ -74,6 +74,7 @@ inline bool participant_in_use(const ko_call_participant* participant)
 }
 
 struct ko_call_log_item : pj_list {
+    const ko_jid* user = nullptr;  ///< in the call's pool
     ko_group_call_log log;
 };
 

@@ -4,14 +4,14 @@
 
 #include <ko/call_ctx.h>
 
-pj_status_t call_generate_device_ssrc(device_info* device, const char* call_id, bool is_self);
+pj_status_t call_generate_device_ssrc(device_info* device, const char* call_id);
 /// For every device of the participant.
 pj_status_t call_generate_device_ssrcs_for_participant(ko_call_participant* participant, const char* call_id);
 
 /// Takes what group information tells of a device. PJ_EIGNORED when the participant has no such device. A participant
 /// with one device takes the new one in its place when `may_replace_device` is set.
-pj_status_t call_fill_participant_from_device(ko_call_participant* participant, const group_device_info& device,
-                                              bool may_replace_device, const char* call_id);
+pj_status_t call_fill_participant_from_device(ko_call_ctx* ctx, ko_call_participant* participant,
+                                              const group_device_info& update, bool may_replace_device);
 /// A peer is connected: makes the device through which it takes part the participant's own.
 pj_status_t call_determine_group_call_connected_device(ko_call_participant* participant,
                                                        const group_participant_info& info);

@@ -292,7 +292,7 @@ pj_status_t ko_system_context_generate_device_ssrc(ko_system_context* context,
         return PJ_EINVAL;
     if (!participant.valid)
         return pj_invalid_arg();
-    return call_generate_device_ssrc(&participant.participant->device, ctx->identities.call_id, participant.is_self);
+    return call_generate_device_ssrc(&participant.participant->device, ctx->identities.call_id);
 }
 
 pj_status_t ko_system_context_create_tone_playback_manager(ko_system_context* context)

@@ -49,7 +49,7 @@ pj_status_t add_videos(ko_call_ctx* ctx, ko_call_participant* self, offer_messag
         {kVideoCodecSchemeVPX, KO_VIDEO_CODEC_VP8 | KO_VIDEO_CODEC_VP9},
     };
     for (const auto& [scheme, members] : schemes) {
-        if (!(codecs & members))
+        if (!(codecs & members) || (scheme == kVideoCodecSchemeH26X && !ctx->media.h264_allowed))
             continue;
         signaling_video_info& video = offer->video[offer->video_count++];
         if (const pj_status_t status = fill_video_description(ctx, *self, &video); status != PJ_SUCCESS)

@@ -2,6 +2,7 @@
 #include <ranges>
 #include <span>
 
+#include <ko/names.h>
 #include <ko/parse.h>
 #include <ko/voip_params.h>
 #include <pj/log.h>
@@ -96,10 +97,6 @@ struct named_code {
     int32_t code;
 };
 
-constexpr named_code CODEC_TYPES[] = {
-    {"H264", 1}, {"1", 1}, {"H.264", 1}, {"AVC", 1}, {"VP8", 2},   {"2", 2},
-    {"VP9", 4},  {"4", 4}, {"H265", 8},  {"8", 8},   {"H.265", 8}, {"HEVC", 8},
-};
 constexpr named_code CODEC_IMPLS[] = {
     {"SW", 1}, {"1", 1}, {"HW", 2}, {"2", 2}, {"PT", 4}, {"4", 4}, {"SW2", 8}, {"8", 8},
 };
@@ -121,13 +118,23 @@ bool convert_name(std::span<const named_code> codes, const std::string& text, vo
     return found;
 }
 
-bool convert_codec_name(std::span<const named_code> codes, const std::string& text, void* field, const char* name,
-                        const char* what)
+bool convert_codec_type(const std::string& text, void* field, const char* name)
 {
-    if (convert_name(codes, text, field))
+    if (const uint32_t codec = vid_codec_name_parse(text)) {
+        *static_cast<uint32_t*>(field) = codec;
+        return true;
+    }
+    if (name)
+        PJ_LOG(1, NAMES_SENDER, "Can't convert to codec type from %s", name);
+    return false;
+}
+
+bool convert_codec_impl(const std::string& text, void* field, const char* name)
+{
+    if (convert_name(CODEC_IMPLS, text, field))
         return true;
     if (name)
-        PJ_LOG(1, NAMES_SENDER, "Can't convert to %s from %s", what, name);
+        PJ_LOG(1, NAMES_SENDER, "Can't convert to codec impl from %s", name);
     return false;
 }
 
@@ -146,8 +153,7 @@ bool convert_codec_list(std::string_view text, void* field)
     uint32_t codecs = 0;
     for (const auto item : std::views::split(text, ',')) {
         const std::string_view entry(item.begin(), item.end());
-        if (const named_code* codec = find_code(CODEC_TYPES, entry.substr(0, entry.find(':'))))
-            codecs |= codec->code;
+        codecs |= vid_codec_name_parse(entry.substr(0, entry.find(':')));
     }
     *static_cast<uint32_t*>(field) = codecs;
     return true;
@@ -199,11 +205,11 @@ bool convert_voip_param(voip_param_kind kind, const voip_param_node& value, void
             return convert_list<uint32_t, 4>(ko_parse_uint32, text, field, name);
 
         case CODEC_TYPE:
-            return convert_codec_name(CODEC_TYPES, text, field, name, "codec type");
+            return convert_codec_type(text, field, name);
         case CODEC_LIST:
             return convert_codec_list(text, field);
         case CODEC_IMPL:
-            return convert_codec_name(CODEC_IMPLS, text, field, name, "codec impl");
+            return convert_codec_impl(text, field, name);
         case VIDEO_BWA:
             return convert_video_bwa(text, field, name);
     }
