@@ -162,7 +162,11 @@ TEST_F(GroupCall, EveryParticipantGetsKeysOfItsOwn)
     EXPECT_EQ(peer->keys.e2e_key_length, 30);
     EXPECT_NE(std::memcmp(peer->keys.e2e_key, self->keys.e2e_key, 30), 0);
 
+    const auto offer = std::make_unique<offer_message>();
+    offer->destinations[0].e2e_key[0] = 1;
+    peer->sent_offer = offer.get();
     ko_call_group_destroy_participant(ctx(), peer, true);
+    EXPECT_EQ(offer->destinations[0].e2e_key[0], 0);
     EXPECT_TRUE(participant_in_use(peer));
     EXPECT_EQ(peer->keys.e2e_key_length, 0);
     EXPECT_EQ(std::ranges::count(peer->keys.e2e_key, 0), 256);

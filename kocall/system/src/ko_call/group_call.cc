@@ -9,6 +9,7 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/time.h>
+#include <pjlib-util/wipe.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/rate_control.h>
@@ -70,11 +71,11 @@ uint32_t next_order_id(const ko_group_call* group)
 
 // ---- parts of a new participant ----
 
-bool set_devices(ko_group_call* group, ko_call_participant* participant, const ko_jid* device,
-                 const ko_call_participant_jid* jid)
+bool set_devices(ko_group_call* group, ko_call_participant* participant, const ko_call_participant_jid* jid)
 {
     if (!jid)
-        return ko_jid_clone(group->pool, &participant->device.jid, device) == PJ_SUCCESS;
+        return ko_jid_create_device_from_raw(group->pool, &participant->device.jid, participant->info.device_raw_jid) ==
+               PJ_SUCCESS;
 
     if (jid->device_count == 0 || jid->device_count > KO_MAX_PARTICIPANT_DEVICES) {
         pj_invalid_arg();
@@ -180,7 +181,7 @@ bool fill_participant(ko_call_ctx* ctx, ko_call_participant* participant, const 
         if (!update_peer_of_call_to_oneself(ctx, participant))
             return false;
     }
-    if (!set_devices(ctx->group_call, participant, device, jid))
+    if (!set_devices(ctx->group_call, participant, jid))
         return false;
     if (call_generate_device_ssrcs_for_participant(participant, ctx->identities.call_id) != PJ_SUCCESS) {
         PJ_LOG(1, SENDER, "Error generating multi-device ssrcs for participant %s", participant->log_text);
@@ -321,6 +322,9 @@ pj_status_t ko_call_group_destroy_participant(ko_call_ctx* ctx, ko_call_particip
     }
 
     participant->keys = {};
+    if (participant->sent_offer)
+        pj_wipe(participant->sent_offer, sizeof *participant->sent_offer);
+    participant->sent_offer = nullptr;
     if (!keep_record) {
         if (ctx->group_call->self == participant)
             ctx->group_call->self = nullptr;

@@ -262,6 +262,18 @@ void call_update_participant_device_capabilities(bool is_self, device_info* devi
     device->capability.emplace();
 }
 
+void call_fill_group_device_codec_info(const ko_call_participant& participant, bool with_capability, bool with_decoders,
+                                       group_device_info* out)
+{
+    const device_info& device = participant.device;
+    if (with_decoders && device.vid_dec[0]) {
+        std::ranges::copy(device.vid_dec, out->vid_dec);
+        PJ_LOG(4, SENDER, "Gcall_codec_nego: Filling participant's vid_dec as %s", out->vid_dec);
+    }
+    if (with_capability && device.capability)
+        out->capability = voip_capabilities_serialize(*device.capability);
+}
+
 void set_vid_dec_capability_str(device_info* device, std::string_view text)
 {
     if (device->vid_dec[0] && text == device->vid_dec)

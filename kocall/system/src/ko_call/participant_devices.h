@@ -17,6 +17,10 @@ pj_status_t call_determine_group_call_connected_device(ko_call_participant* part
                                                        const group_participant_info& info);
 void call_update_participant_device_capabilities(bool is_self, device_info* device, const voip_capability& capability);
 
+/// The other way: what others are to be told of the participant's own device.
+void call_fill_group_device_codec_info(const ko_call_participant& participant, bool with_capability, bool with_decoders,
+                                       group_device_info* out);
+
 /// Takes the codecs that a device can decode; an empty text means VP8.
 void set_vid_dec_capability_str(device_info* device, std::string_view text);
 
