@@ -373,7 +373,6 @@ struct pjmedia_rtcp_feedback {
     uint16_t video_pause_state = 0;
     pjmedia_told_value peer_sender_bwe;
     pjmedia_told_value peer_freeze_state;
-    pjmedia_told_value peer_aqs;
     bool cc = false;
     uint16_t cc_seq = 0;
     uint16_t cc_flags = 0;
@@ -550,7 +549,6 @@ uint32_t pjmedia_rtcp_get_rx_bitrate(const pjmedia_rtcp_session* session);
 /// Each value is told once; -1 when there is none.
 int32_t pjmedia_rtcp_get_peer_sender_bwe(pjmedia_rtcp_session* session);
 int32_t pjmedia_rtcp_get_peer_freeze_state(pjmedia_rtcp_session* session);
-int32_t pjmedia_rtcp_get_peer_aqs(pjmedia_rtcp_session* session);
 /// True when the last NACK asked for that packet. `seq_flags` (pjmedia_rtp_seq_flags) tell its place in the order: only
 /// a late one can be an answer.
 bool pjmedia_rtcp_is_nacked_seq(const pjmedia_rtcp_session* session, uint16_t seq_flags, uint16_t seq);

@@ -140,11 +140,6 @@ int32_t pjmedia_rtcp_get_peer_freeze_state(pjmedia_rtcp_session* session)
     return session ? take(&session->feedback.peer_freeze_state) : -1;
 }
 
-int32_t pjmedia_rtcp_get_peer_aqs(pjmedia_rtcp_session* session)
-{
-    return session ? take(&session->feedback.peer_aqs) : -1;
-}
-
 bool pjmedia_rtcp_is_nacked_seq(const pjmedia_rtcp_session* session, uint16_t seq_flags, uint16_t seq)
 {
     if (!(seq_flags & PJMEDIA_RTP_SEQ_OUT_OF_ORDER))
