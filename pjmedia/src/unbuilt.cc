@@ -8,6 +8,7 @@
 #include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/sfu_bitrate_controller.h>
+#include <pjmedia/snd_port.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/vid_port.h>
@@ -236,3 +237,13 @@ pjmedia_event_mgr* pjmedia_event_mgr_instance() { return nullptr; }
 
 // Counters that streams of a participant hand on
 void pjmedia_rtcp_history_clear(participant_media*) {}
+
+bool ko_transport_has_server_relay_election(transport_p2p*) { return false; }
+void ko_transport_add_anomaly(transport_p2p*, ko_transport_anomaly) {}
+void ko_transport_set_webrtc_markers(transport_p2p*, uint32_t) {}
+pj_status_t pjmedia_snd_port_disconnect(pjmedia_snd_port*) { return PJ_SUCCESS; }
+pj_status_t pjmedia_snd_port_destroy(pjmedia_snd_port*) { return PJ_SUCCESS; }
+void ko_ts_logger_finish(ko_ts_logger*, uint32_t, char*, size_t) {}
+ko_network_medium ko_global_media_context_get_network_medium() { return kNetworkMediumNone; }
+int32_t ko_global_media_context_get_mtu() { return 1480; }
+bool ko_transport_uses_xpop_relay(transport_p2p*) { return false; }

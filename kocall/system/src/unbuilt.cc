@@ -109,13 +109,6 @@ void clear_pip_info(ko_call_ctx*) {}
 // Questions
 
 // Timers
-pj_status_t init_call_timers(ko_call_ctx*) { return PJ_SUCCESS; }
-void destroy_call_timer_worker(ko_call_ctx*) {}
-pj_status_t schedule_call_timer_entry(ko_call_ctx*, pj_timer_entry*, uint32_t) { return PJ_SUCCESS; }
-pj_status_t cancel_call_timer_entry(pj_timer_entry*) { return PJ_SUCCESS; }
-pj_status_t reschedule_call_timer_entry(ko_call_ctx*, pj_timer_entry*, uint32_t) { return PJ_SUCCESS; }
-pj_status_t schedule_group_call_timer(ko_call_ctx*, uint32_t) { return PJ_SUCCESS; }
-pj_status_t schedule_lobby_timer(ko_call_ctx*) { return PJ_SUCCESS; }
 
 // Times
 
@@ -155,15 +148,6 @@ pj_status_t get_and_check_stream_stats(ko_call_ctx*) { return PJ_SUCCESS; }
 // Devices of participants
 
 // The waiting call
-bool pending_call_exists() { return false; }
-bool pending_call_matches(const char*) { return false; }
-bool pending_call_is_video() { return false; }
-bool pending_call_should_handle(const ko_call_ctx*, const offer_message&) { return false; }
-pj_status_t handle_pending_call_message(ko_call_ctx*, const call_message_header*, size_t) { return PJ_SUCCESS; }
-pj_status_t maybe_process_pending_call_messages(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t reject_pending_call(ko_call_ctx*, const char*) { return PJ_SUCCESS; }
-void maybe_reject_pending_call(ko_call_ctx*) {}
-void pending_call_fill_info(const ko_call_ctx*, ko_call_waiting_info*) {}
 
 // Shared screens
 pj_status_t start_peer_screen_share_and_notify(ko_call_ctx*, ko_call_participant*, int32_t, int32_t) { return PJ_SUCCESS; }
@@ -183,13 +167,8 @@ pj_status_t tone_playback_manager_destroy_ringback_port(tone_playback_manager*) 
 // Video codecs
 
 // The end of a call
-pj_status_t end_current_call(ko_call_ctx*) { return PJ_SUCCESS; }
-void end_call_no_msg(ko_call_ctx*, ko_end_action) {}
 
 // The beginning of a call
-pj_status_t init_call_ctx(ko_call_ctx*, const char*, bool) { return PJ_SUCCESS; }
-bool is_p2p_disabled(const ko_call_ctx*) { return false; }
-void enable_webrtc_compatibility_markers(ko_call_ctx*) {}
 
 // Earlier calls
 pj_status_t maybe_process_history_based_bwe(ko_call_ctx*) { return PJ_SUCCESS; }
@@ -208,10 +187,6 @@ pj_status_t handle_callee_accept(ko_call_ctx*, const accept_message&) { return P
 pj_status_t handle_callee_reject(ko_call_ctx*, const reject_message&) { return PJ_SUCCESS; }
 pj_status_t handle_accept_receipt(ko_call_ctx*) { return PJ_SUCCESS; }
 pj_status_t handle_accept_ack(ko_call_ctx*, const accept_ack_message&) { return PJ_SUCCESS; }
-pj_status_t handle_terminate(ko_call_ctx*, const terminate_message&) { return PJ_SUCCESS; }
-pj_status_t handle_transport(ko_call_ctx*, const transport_message&) { return PJ_SUCCESS; }
-pj_status_t handle_relay_latency(ko_call_ctx*, const relay_latency_message&) { return PJ_SUCCESS; }
-pj_status_t handle_call_relay(ko_call_ctx*, const call_relay_message&) { return PJ_SUCCESS; }
 pj_status_t handle_group_update(ko_call_ctx*, const group_update_message&) { return PJ_SUCCESS; }
 pj_status_t handle_enc_rekey(ko_call_ctx*, const rekey_message&) { return PJ_SUCCESS; }
 pj_status_t handle_flow_control(ko_call_ctx*, const flow_control_message&) { return PJ_SUCCESS; }
@@ -236,11 +211,6 @@ void set_call_joinable(ko_call_ctx*, bool, bool, const call_group_info*) {}
 void create_or_update_ts_logger(ko_call_ctx*, const ts_log_identity&, bool, bool) {}
 
 // Relays
-pj_status_t setup_relays_and_start_binds(ko_call_ctx*, const signaling_relay_info&) { return PJ_SUCCESS; }
-void handle_relay_binds_failed(ko_call_ctx*) {}
-pj_status_t handle_ip_version_change_event(ko_call_ctx*, uint16_t, bool) { return PJ_SUCCESS; }
-void handle_no_usable_socket_event(ko_call_ctx*) {}
-void handle_transport_restart_event(ko_call_ctx*) {}
 
 // The network transport
 pj_status_t create_p2p_transport(ko_call_ctx*) { return PJ_SUCCESS; }
@@ -252,19 +222,6 @@ pj_status_t set_remote_candidates(ko_call_ctx*, const signaling_candidate_list&)
 pj_status_t set_transport_p2p_keys(ko_call_ctx*) { return PJ_SUCCESS; }
 
 // The operations of the application
-pj_status_t ko_call_start(const ko_call_start_request*) { return PJ_SUCCESS; }
-pj_status_t ko_call_accept() { return PJ_SUCCESS; }
-pj_status_t ko_call_accept_asymmetric_2(bool, bool) { return PJ_SUCCESS; }
-pj_status_t ko_call_reject(const char*) { return PJ_SUCCESS; }
-pj_status_t ko_call_reject_without_call_ctx(const char*, bool, const ko_jid*, const ko_jid*, const char*, const ko_offer_retry&) { return PJ_SUCCESS; }
-pj_status_t ko_call_reject_without_call_ctx_from_raw_jids(const char*, bool, const char*, const char*, const char*, const ko_offer_retry&) { return PJ_SUCCESS; }
-pj_status_t ko_call_resend_offer_on_decryption_failure(const ko_jid*, const char*) { return PJ_SUCCESS; }
-pj_status_t ko_call_end(int32_t) { return PJ_SUCCESS; }
-pj_status_t ko_call_handle_incoming_xmpp_offer(const ko_xmpp_msg_args*, const ko_xmpp_offer_extra*) { return PJ_SUCCESS; }
-pj_status_t ko_call_handle_incoming_xmpp_msg(const ko_xmpp_msg_args*) { return PJ_SUCCESS; }
-pj_status_t ko_call_handle_incoming_xmpp_receipt(const ko_xmpp_msg_args*) { return PJ_SUCCESS; }
-pj_status_t ko_call_handle_incoming_xmpp_ack(const ko_xmpp_ack_args*) { return PJ_SUCCESS; }
-pj_status_t ko_call_parse_xmpp_offer(pj_pool_t*, const ko_xmpp_msg_args*, ko_offer_summary*) { return PJ_SUCCESS; }
 pj_status_t ko_call_mute(bool) { return PJ_SUCCESS; }
 pj_status_t ko_call_invite_to_group_call(const ko_call_participant_jid*) { return PJ_SUCCESS; }
 pj_status_t ko_call_peer_call_interrupted(const char*, bool, int32_t) { return PJ_SUCCESS; }

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -51,6 +52,7 @@ protected:
         set_text(settings.self_alternative_device_raw_jid, "900:1@lid");
         const std::lock_guard lock(recorder().mutex);
         recorder().settings = &settings;
+        recorder().on_event = nullptr;
         recorder().sampling_rates = {16000};
         recorder().events.clear();
         recorder().stanzas.clear();
@@ -88,6 +90,13 @@ protected:
         std::unique_lock lock(recorder().mutex);
         return recorder().changed.wait_for(lock, std::chrono::seconds(10),
                                            [id] { return std::ranges::count(recorder().events, id, &event::id) > 0; });
+    }
+
+    /// Runs on the engine's thread that raises the event, after it was recorded.
+    static void set_on_event(std::function<void(ko_call_event_id)> on_event)
+    {
+        const std::lock_guard lock(recorder().mutex);
+        recorder().on_event = std::move(on_event);
     }
 
     static std::vector<stanza> sent()
@@ -197,6 +206,7 @@ private:
         std::mutex mutex;  ///< guards the rest
         std::condition_variable changed;
         std::vector<event> events;
+        std::function<void(ko_call_event_id)> on_event;
         std::vector<stanza> stanzas;
         const ko_app_settings* settings = nullptr;  ///< the running test's
         std::vector<int32_t> sampling_rates;
@@ -217,7 +227,7 @@ private:
 
     static pj_status_t start_engine()
     {
-        ko_call_register_event_callback(on_event, nullptr);
+        ko_call_register_event_callback(record_event, nullptr);
         ko_call_register_signaling_callback(on_stanza, false, nullptr);
         ko_call_register_app_settings_callback(fill_settings, nullptr);
         ko_call_register_sampling_rates_callback(fill_sampling_rates);
@@ -226,7 +236,7 @@ private:
         return voip_init();
     }
 
-    static int on_event(ko_call_event_id id, void*, const void* data)
+    static int record_event(ko_call_event_id id, void*, const void* data)
     {
         event event{id};
         if (id == KO_EVENT_CALL_STATE_CHANGED)
@@ -236,9 +246,15 @@ private:
         else if (id == KO_EVENT_SELF_VIDEO_STATE_CHANGED || id == KO_EVENT_PEER_VIDEO_STATE_CHANGED ||
                  id == KO_EVENT_CALL_WAITING_STATE_CHANGED)
             event.number = ko_call_event_get_number(data);
-        const std::lock_guard lock(recorder().mutex);
-        recorder().events.push_back(event);
-        recorder().changed.notify_all();
+        std::function<void(ko_call_event_id)> on_event;
+        {
+            const std::lock_guard lock(recorder().mutex);
+            recorder().events.push_back(event);
+            recorder().changed.notify_all();
+            on_event = recorder().on_event;
+        }
+        if (on_event)
+            on_event(id);
         return 0;
     }
     static int on_stanza(pj_pool_t*, const char*, const ko_jid* target, ko_xmpp_element* element, void*)
@@ -267,10 +283,9 @@ private:
 
     static uint32_t digest(std::string_view data, uint32_t seed = 0)
     {
-        uint32_t value = 2166136261U + seed;
-        for (const char byte : data)
-            value = (value ^ static_cast<uint8_t>(byte)) * 16777619U;
-        return value;
+        std::string whole(data);
+        whole.append(reinterpret_cast<const char*>(&seed), sizeof seed);
+        return static_cast<uint32_t>(std::hash<std::string>()(whole));
     }
     static void fill(void* out, size_t length, uint32_t value)
     {

@@ -12,6 +12,8 @@ void ko_global_media_context_reset();
 
 void ko_global_media_context_set_network_medium(ko_network_medium medium);
 void ko_global_media_context_set_mtu(int32_t mtu);
+ko_network_medium ko_global_media_context_get_network_medium();
+int32_t ko_global_media_context_get_mtu();
 /// This side's network changed.
 void ko_global_media_context_inc_network_changes();
 

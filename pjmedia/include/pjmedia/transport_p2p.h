@@ -81,6 +81,8 @@ struct transport_p2p_options {
 };
 void ko_transport_p2p_apply_options(transport_p2p* transport, const transport_p2p_options& options);
 
+/// Datagrams of peers that speak WebRTC begin with one of these four bytes.
+void ko_transport_set_webrtc_markers(transport_p2p* transport, uint32_t markers);
 /// Packets that waited for the streams are let through.
 void ko_transport_set_media_pipeline_ready(transport_p2p* transport);
 
@@ -106,6 +108,18 @@ pj_status_t ko_transport_unbind_relays(transport_p2p* transport);
 /// True when the family changed.
 bool ko_transport_set_relay_address_family(transport_p2p* transport, uint16_t family);
 pj_status_t ko_transport_p2p_handle_server_elected_relay(transport_p2p* transport, const pj_sockaddr& relay);
+/// The service, not the two sides, elects the relay.
+bool ko_transport_has_server_relay_election(transport_p2p* transport);
+bool ko_transport_uses_xpop_relay(transport_p2p* transport);
+
+/// Messages about relays that should not have come; any combination.
+enum ko_transport_anomaly : uint32_t {
+    KO_ANOMALY_LATENCY_WITH_XPOP = 1,
+    KO_ANOMALY_RELAY_WITHOUT_GROUP = 8,
+    KO_ANOMALY_RELAY_OF_OTHER_UPDATE = 16,
+};
+/// For the statistics.
+void ko_transport_add_anomaly(transport_p2p* transport, ko_transport_anomaly anomaly);
 
 /// A relay with how long packets take to it.
 struct transport_relay_latency {

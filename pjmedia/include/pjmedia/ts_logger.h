@@ -27,3 +27,5 @@ pj_status_t ko_ts_logger_log_event(ko_ts_logger* logger, ko_ts_event event, int3
                                    int32_t value, bool ignore_duplicate);
 /// Gives the register back.
 void ko_ts_logger_flush_event(ko_ts_logger* logger, ko_ts_event event, int32_t register_id);
+/// At the end of a call: writes what is kept, waiting for at most `msec`, and tells the directory of the log.
+void ko_ts_logger_finish(ko_ts_logger* logger, uint32_t msec, char* directory, size_t size);

@@ -28,7 +28,6 @@ enum ko_call_timer_id : int32_t {
     kCallTimerCallerLonely = 9,
     kCallTimerHeartbeat = 10,
     kCallTimerLobby = 11,
-    kCallTimerRxSubscription = 13,
     kCallTimerConnectedLonely = 14,
     kCallTimerSrtpDelay = 15,
 };
@@ -40,7 +39,6 @@ struct ko_call_timers {
     pj_timer_entry caller_lonely;
     pj_timer_entry heartbeat;
     pj_timer_entry lobby;
-    pj_timer_entry rx_subscription;
     pj_timer_entry connected_lonely;
     pj_timer_entry srtp_delay;
     size_t lonely_interval_index = 0;        ///< into `connected_lonely_state_timer_intervals_ms`

@@ -10,7 +10,6 @@
 #include <pj/string.h>
 #include <pj/time.h>
 #include <pjlib-util/wipe.h>
-#include <pjmedia/endpoint.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/stream.h>
@@ -19,6 +18,7 @@
 #include "ko_call/call_outcome.h"
 #include "ko_call/engine_state.h"
 #include "ko_call/group_housekeeping.h"
+#include "ko_call/media_workers.h"
 #include "ko_call/message_records.h"
 #include "ko_call/participant_devices.h"
 
@@ -190,32 +190,6 @@ bool fill_participant(ko_call_ctx* ctx, ko_call_participant* participant, const 
     return true;
 }
 
-// ---- destroying ----
-
-/// Keeps the workers of the media endpoint out of their callbacks, if the application wants that.
-class media_workers_pause {
-public:
-    explicit media_workers_pause(const ko_call_ctx* ctx)
-        : endpoint_(ctx->app_settings.option_bits & KO_APP_PAUSE_MEDIA_WORKERS ? ko_global_media_context_get_endpt()
-                                                                               : nullptr)
-    {
-        if (!endpoint_)
-            return;
-        const ko_engine_mutexes_release released;  // a worker that waits for one of them would never come to rest
-        pjmedia_endpt_pause_threads(endpoint_);
-    }
-    ~media_workers_pause()
-    {
-        if (endpoint_)
-            pjmedia_endpt_resume_threads(endpoint_);
-    }
-    media_workers_pause(const media_workers_pause&) = delete;
-    media_workers_pause& operator=(const media_workers_pause&) = delete;
-
-private:
-    pjmedia_endpt* endpoint_;
-};
-
 // ---- finding ----
 
 /// The first one in the order of the slots for which the condition holds, or none.
@@ -309,8 +283,8 @@ pj_status_t ko_call_group_destroy_participant(ko_call_ctx* ctx, ko_call_particip
         const std::string call_id = ctx->identities.call_id;
         const ko_jid* user = participant->user_jid;
         const media_workers_pause pause(ctx);
-        // The pause gave the mutexes up: the call may have ended, or the participant gone.
-        if (ctx->identities.call_id != call_id || participant->user_jid != user)
+        // The pause gave the mutexes up: the call may have ended, or the participant gone. Its end keeps the records.
+        if (ctx->identities.call_id != call_id || participant->user_jid != user || (ctx->is_ending && !keep_record))
             return KO_ECALL_NOT_ACTIVE;
 
         if (ctx->media.transport_srtp && !keep_record)
