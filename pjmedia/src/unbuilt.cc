@@ -18,7 +18,6 @@
 #include <pjmedia/event.h>
 #include <pjmedia/hbh_srtp_relay.h>
 #include <pjmedia/media_context.h>
-#include <pjmedia/transport_srtp.h>
 #include <pjmedia/ts_logger.h>
 
 // clang-format off
@@ -87,25 +86,6 @@ pj_status_t ko_ts_logger_register_event(ko_ts_logger*, ko_ts_event, int32_t, int
 pj_status_t ko_ts_logger_log_event(ko_ts_logger*, ko_ts_event, int32_t, pj_timestamp, int32_t, bool) { return PJ_SUCCESS; }
 const char* ko_ts_logger_get_uuid(const ko_ts_logger*) { return ""; }
 void ko_ts_logger_flush_event(ko_ts_logger*, ko_ts_event, int32_t) {}
-// The SRTP transport
-pj_status_t pjmedia_transport_srtp_create(pjmedia_endpt*, pjmedia_transport* member, const pjmedia_srtp_setting*, const ko_transport_srtp_params&, pjmedia_transport** out, void*) { *out = member; return PJ_SUCCESS; }
-pj_status_t pjmedia_transport_srtp_start(pjmedia_transport*, std::span<const srtp_crypto>) { return PJ_SUCCESS; }
-pj_status_t pjmedia_transport_srtp_stop(pjmedia_transport*) { return PJ_SUCCESS; }
-pj_status_t pjmedia_transport_srtp_add(pjmedia_transport*, const srtp_crypto&) { return PJ_SUCCESS; }
-pj_status_t pjmedia_transport_srtp_remove(pjmedia_transport*, std::string_view) { return PJ_SUCCESS; }
-void srtp_release_old_contexts(pjmedia_transport*) {}
-pj_status_t pjmedia_transport_srtp_add_contexts_for_hbh_srtcp(pjmedia_transport*, const srtp_crypto&) { return PJ_SUCCESS; }
-pj_status_t pjmedia_transport_srtp_delete_contexts_for_hbh_srtcp(pjmedia_transport*, bool, bool) { return PJ_SUCCESS; }
-pj_status_t pjmedia_transport_srtp_reset_contexts_for_hbh_srtcp(pjmedia_transport*, const srtp_crypto&, bool, bool) { return PJ_SUCCESS; }
-pj_status_t pjmedia_transport_srtp_get_roc(pjmedia_transport*, uint32_t, uint32_t* roc) { *roc = 0; return PJ_SUCCESS; }
-pj_status_t pjmedia_transport_srtp_set_roc(pjmedia_transport*, uint32_t, uint32_t) { return PJ_SUCCESS; }
-pj_status_t pjmedia_transport_srtp_update_trov_roc(pjmedia_transport*, uint32_t, uint32_t) { return PJ_SUCCESS; }
-void pjmedia_transport_srtp_get_stats(pjmedia_transport*, transport_srtp_stats* out) { *out = {}; }
-void pjmedia_transport_srtp_get_srtcp_counters(pjmedia_transport*, srtcp_counters* out) { *out = {}; }
-void pjmedia_transport_srtp_reset_stats(pjmedia_transport*) {}
-pj_status_t pjmedia_transport_srtp_set_ts_logger(pjmedia_transport*, ko_ts_logger*) { return PJ_SUCCESS; }
-void pjmedia_transport_srtp_log_event(pjmedia_transport*, transport_srtp_event, pj_timestamp, int32_t, bool) {}
-void pjmedia_transport_srtp_flush_ts_logger(pjmedia_transport*) {}
 // RTCP with the relay
 pj_status_t hbh_srtp_relay_init(pj_pool_t*, hbh_srtp_relay_state*) { return PJ_SUCCESS; }
 void hbh_srtp_relay_cleanup(hbh_srtp_relay_state*) {}
@@ -247,3 +227,4 @@ void ko_ts_logger_finish(ko_ts_logger*, uint32_t, char*, size_t) {}
 ko_network_medium ko_global_media_context_get_network_medium() { return kNetworkMediumNone; }
 int32_t ko_global_media_context_get_mtu() { return 1480; }
 bool ko_transport_uses_xpop_relay(transport_p2p*) { return false; }
+

@@ -5,8 +5,11 @@
 /// A call has a chain of them: the network transport, the SRTP transport over it, and the splitter that all streams
 /// share. A stream knows only this table.
 
+#include <type_traits>
+
 #include <ko/media_terms.h>
 #include <pj/sockaddr.h>
+#include <pj/status.h>
 
 struct pjmedia_transport;
 struct ko_packet_cache;
@@ -79,3 +82,14 @@ struct pjmedia_transport {
     const pjmedia_transport_op* op = nullptr;
     void* user_data = nullptr;  ///< the maker's; the network transport has the call's system context here
 };
+
+/// Calls an operation that the transport may lack: pjmedia_transport_call(transport,
+/// &pjmedia_transport_op::media_stop).
+template <class... Args>
+pj_status_t pjmedia_transport_call(pjmedia_transport* transport,
+                                   pj_status_t (*pjmedia_transport_op::*operation)(pjmedia_transport*, Args...),
+                                   std::type_identity_t<Args>... args)
+{
+    const auto call = transport->op->*operation;
+    return call ? call(transport, args...) : PJ_EINVALIDOP;
+}
