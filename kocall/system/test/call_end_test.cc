@@ -5,6 +5,7 @@
 #include "engine_fixture.h"
 #include "ko_call/call_timers.h"
 #include "ko_call_signaling/call_end.h"
+#include "ko_call_signaling/message_handlers.h"
 
 namespace {
 
@@ -58,6 +59,12 @@ TEST_F(CallEnd, OnTheTimerThread)
 
 TEST_F(CallEnd, FromSeveralThreadsWhileOthersStart)
 {
+    const auto used_memory = [] {
+        size_t total = 0;
+        ko_call_engine().pool_factory->get_used_capacity(ko_call_engine().pool_factory, &total);
+        return total;
+    };
+    const size_t memory_before = used_memory();
     constexpr int CALLS = 1000;
     std::vector<std::thread> threads;
     std::atomic<int> started = 0;
@@ -74,6 +81,39 @@ TEST_F(CallEnd, FromSeveralThreadsWhileOthersStart)
     EXPECT_EQ(count_events(KO_EVENT_CALL_IS_ENDING), static_cast<size_t>(started));
     EXPECT_EQ(ctx()->pool, nullptr);
     EXPECT_EQ(pj_timer_heap_count(ko_call_engine().call_timer_heap), 0U);
+    EXPECT_EQ(used_memory(), memory_before);
+}
+
+/// What a peer's Terminate does, by who sends it and why.
+TEST_F(CallEnd, ByAPeersTerminate)
+{
+    const struct {
+        const char* sender;
+        const char* reason;
+        const char* link_token;
+        bool ends;
+    } cases[] = {
+        {"200@@", "", "", true},
+        {"200.0:3@@", "", "", false},  // only the primary device speaks for the user that is called
+        {"200@@", "user_removed", "TOKEN", false},
+        {"200@@", "user_removed", "", true},
+    };
+    settings.enable_removal = true;
+    for (const auto& [sender, reason, link_token, ends] : cases) {
+        SCOPED_TRACE(std::string(sender) + reason + link_token);
+        clear();
+        ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+        const ko_stream_mutex_guard lock;
+        set_text(ctx()->link.token, link_token);
+        test_pool pool;
+        terminate_message terminate;
+        terminate.target_jid = terminate.target_device_jid = device_of(pool, sender);
+        set_text(terminate.reason, reason);
+        EXPECT_EQ(handle_terminate(ctx(), terminate), PJ_SUCCESS);
+        EXPECT_EQ(ctx()->state == kCallStateNone, ends);
+        EXPECT_EQ(count_events(KO_EVENT_USER_REMOVED), link_token[0] ? 1U : 0U);
+        end_current_call(ctx());
+    }
 }
 
 }  // namespace

@@ -46,8 +46,7 @@ protected:
 
     engine_fixture()
     {
-        static const pj_status_t status = start_engine();
-        EXPECT_EQ(status, PJ_SUCCESS);
+        EXPECT_EQ(start_engine(), PJ_SUCCESS);
         set_text(settings.self_device_raw_jid, SELF);
         set_text(settings.self_alternative_device_raw_jid, "900:1@lid");
         const std::lock_guard lock(recorder().mutex);
@@ -75,21 +74,24 @@ protected:
         return recorder().events;
     }
     static size_t count_events(ko_call_event_id id) { return std::ranges::count(events(), id, &event::id); }
-    /// The states that the application was told, in order.
-    static std::vector<int32_t> told_states()
+    /// What the events of that kind carried, in order.
+    static std::vector<int32_t> numbers_of(ko_call_event_id id)
     {
-        std::vector<int32_t> states;
+        std::vector<int32_t> numbers;
         for (const event& event : events())
-            if (event.id == KO_EVENT_CALL_STATE_CHANGED)
-                states.push_back(event.number);
-        return states;
+            if (event.id == id)
+                numbers.push_back(event.number);
+        return numbers;
     }
-    /// For events of other threads. False when it has not come after 10 seconds.
-    static bool wait_for_event(ko_call_event_id id)
+    /// The states that the application was told, in order.
+    static std::vector<int32_t> told_states() { return numbers_of(KO_EVENT_CALL_STATE_CHANGED); }
+    /// For events of other threads. False when so many have not come after 10 seconds.
+    static bool wait_for_event(ko_call_event_id id, int count = 1)
     {
         std::unique_lock lock(recorder().mutex);
-        return recorder().changed.wait_for(lock, std::chrono::seconds(10),
-                                           [id] { return std::ranges::count(recorder().events, id, &event::id) > 0; });
+        return recorder().changed.wait_for(lock, std::chrono::seconds(10), [id, count] {
+            return std::ranges::count(recorder().events, id, &event::id) >= count;
+        });
     }
 
     /// Runs on the engine's thread that raises the event, after it was recorded.
@@ -246,6 +248,8 @@ private:
         else if (id == KO_EVENT_SELF_VIDEO_STATE_CHANGED || id == KO_EVENT_PEER_VIDEO_STATE_CHANGED ||
                  id == KO_EVENT_CALL_WAITING_STATE_CHANGED)
             event.number = ko_call_event_get_number(data);
+        else if (id == KO_EVENT_LONELY_STATE_TIMEOUT)
+            event.number = *static_cast<const int32_t*>(data);
         std::function<void(ko_call_event_id)> on_event;
         {
             const std::lock_guard lock(recorder().mutex);
