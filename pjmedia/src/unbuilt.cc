@@ -16,7 +16,6 @@
 
 #include <pj/pool.h>
 #include <pjmedia/event.h>
-#include <pjmedia/hbh_srtp_relay.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/ts_logger.h>
 
@@ -86,18 +85,6 @@ pj_status_t ko_ts_logger_register_event(ko_ts_logger*, ko_ts_event, int32_t, int
 pj_status_t ko_ts_logger_log_event(ko_ts_logger*, ko_ts_event, int32_t, pj_timestamp, int32_t, bool) { return PJ_SUCCESS; }
 const char* ko_ts_logger_get_uuid(const ko_ts_logger*) { return ""; }
 void ko_ts_logger_flush_event(ko_ts_logger*, ko_ts_event, int32_t) {}
-// RTCP with the relay
-pj_status_t hbh_srtp_relay_init(pj_pool_t*, hbh_srtp_relay_state*) { return PJ_SUCCESS; }
-void hbh_srtp_relay_cleanup(hbh_srtp_relay_state*) {}
-pj_status_t derive_hbh_srtp_key(ko_hbh_keys*) { return PJ_SUCCESS; }
-pj_status_t create_srtp_context_for_hbh_srtcp(pjmedia_transport*, ko_hbh_keys*) { return PJ_SUCCESS; }
-pj_status_t create_and_attach_hbh_srtp_rtcp_session(pjmedia_transport*, hbh_srtp_relay_state*) { return PJ_SUCCESS; }
-void detach_hbh_srtp_from_transport(pjmedia_transport*, hbh_srtp_relay_state*) {}
-pj_status_t hbh_srtp_fb_subscribe(uint32_t, void*) { return PJ_SUCCESS; }
-pj_status_t hbh_srtp_fb_unsubscribe(uint32_t) { return PJ_SUCCESS; }
-pj_status_t hbh_srtp_get_remb(const pjmedia_rtcp_session*, uint32_t* bitrate) { *bitrate = 0; return PJ_SUCCESS; }
-pjmedia_stream_pause_list* hbh_srtp_get_stream_pause_stats(pjmedia_rtcp_session*) { return nullptr; }
-pj_status_t hbh_srtp_prepare_rtcp_header(uint8_t*, size_t) { return PJ_SUCCESS; }
 
 // The network transport: its life, relays and peers
 pj_status_t ko_transport_p2p_create(const transport_p2p_setting&, transport_p2p**) { return PJ_SUCCESS; }
@@ -214,10 +201,25 @@ void ko_global_media_context_update_last_probing_info(ko_system_context*, const 
 pj_status_t pjmedia_event_mgr_create(pj_pool_t*, uint32_t, pjmedia_event_mgr**) { return PJ_SUCCESS; }
 void pjmedia_event_mgr_destroy(pjmedia_event_mgr*) {}
 pjmedia_event_mgr* pjmedia_event_mgr_instance() { return nullptr; }
+void pjmedia_event_init(pjmedia_event* event, uint32_t type, const pj_timestamp*, void* source) { *event = {}; event->type = type; event->source = event->publisher = source; }
+static pjmedia_event_cb event_subscriber;
+static void* event_subscriber_data;
+pj_status_t pjmedia_event_subscribe(pjmedia_event_mgr*, pjmedia_event_cb cb, void* user_data, void*)
+{
+    event_subscriber = cb;
+    event_subscriber_data = user_data;
+    return PJ_SUCCESS;
+}
+pj_status_t pjmedia_event_unsubscribe(pjmedia_event_mgr*, pjmedia_event_cb, void*, void*) { event_subscriber = nullptr; return PJ_SUCCESS; }
+pj_status_t pjmedia_event_publish(pjmedia_event_mgr*, void*, pjmedia_event* event, uint32_t)
+{
+    return event_subscriber ? event_subscriber(event, event_subscriber_data) : PJ_SUCCESS;
+}
 
 // Counters that streams of a participant hand on
 void pjmedia_rtcp_history_clear(participant_media*) {}
 
+int64_t ko_transport_get_pkt_rx_timestamp_usec(const void*) { return -1'000'000; }
 bool ko_transport_has_server_relay_election(transport_p2p*) { return false; }
 void ko_transport_add_anomaly(transport_p2p*, ko_transport_anomaly) {}
 void ko_transport_set_webrtc_markers(transport_p2p*, uint32_t) {}

@@ -11,6 +11,7 @@ struct ko_hbh_keys;
 struct pjmedia_rtcp_session;
 struct pjmedia_stream_pause_list;
 struct pjmedia_transport;
+struct srtp_crypto;
 
 /// The channel of one call.
 struct hbh_srtp_relay_state {
@@ -28,6 +29,8 @@ void hbh_srtp_relay_cleanup(hbh_srtp_relay_state* state);
 
 /// Makes the SRTCP key from the master key and salt. Without those its length is 0, and that is no error.
 pj_status_t derive_hbh_srtp_key(ko_hbh_keys* keys);
+/// For the SRTP transport; refers to the keys.
+srtp_crypto hbh_srtp_crypto_setting_init(const ko_hbh_keys& keys);
 /// Makes the key and gives it to the SRTP transport; nothing without a transport.
 pj_status_t create_srtp_context_for_hbh_srtcp(pjmedia_transport* transport_srtp, ko_hbh_keys* keys);
 /// `transport` is the one that streams attach to.

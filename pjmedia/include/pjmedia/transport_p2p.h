@@ -234,6 +234,9 @@ void ko_transport_configure_initial_bwe(transport_p2p* transport, const ko_media
 void ko_transport_configure_one_side_bwe(transport_p2p* transport, const ko_media_params& params,
                                          const ko_initial_bwe_switches& switches);
 
+/// When a packet that is being delivered reached the socket, in microseconds since 1970; negative: not known.
+int64_t ko_transport_get_pkt_rx_timestamp_usec(const void* packet);
+
 // ---- address families ----
 
 /// Values of `ip_config`. Others are IPv4.
