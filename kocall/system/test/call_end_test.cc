@@ -57,7 +57,7 @@ TEST_F(CallEnd, OnTheTimerThread)
     EXPECT_EQ(start_call("B"), PJ_SUCCESS);
 }
 
-TEST_F(CallEnd, FromSeveralThreadsWhileOthersStart)
+TEST_F(CallEnd, FromSeveralThreadsWhileOthersUseTheEngine)
 {
     const auto used_memory = [] {
         size_t total = 0;
@@ -76,6 +76,14 @@ TEST_F(CallEnd, FromSeveralThreadsWhileOthersStart)
             }
         });
     }
+    threads.emplace_back([&started] {
+        while (started < CALLS) {
+            ko_call_info info;
+            ko_call_get_call_info(&info);
+            ko_call_accept();
+            receive_message("<mute call-id='A' call-creator='100@@' mute='1'/>");
+        }
+    });
     for (std::thread& thread : threads)
         thread.join();
     EXPECT_EQ(count_events(KO_EVENT_CALL_IS_ENDING), static_cast<size_t>(started));

@@ -140,7 +140,7 @@ void on_srtp_delay(ko_call_ctx* ctx)
 }
 
 /// 0: the timer runs once.
-uint32_t period_of(const ko_call_ctx* ctx, int32_t id)
+uint32_t period_of(const ko_call_ctx* ctx, ko_call_timer_id id)
 {
     switch (id) {
         case kCallTimerPeriodic:
@@ -180,11 +180,12 @@ private:
     bool with_api_;
 };
 
-template <void (*work)(ko_call_ctx*)>
+/// Looks at the entry only once it has the mutex: the thread of a call that ended itself may find a timer of the next
+/// one.
+template <ko_call_timer_id id, void (*work)(ko_call_ctx*)>
 void on_timer(pj_timer_heap_t*, pj_timer_entry* entry)
 {
     ko_call_ctx* ctx = ko_call_engine().ctx;
-    const int32_t id = entry->id;
     const timer_mutexes lock(id == kCallTimerGroupCallBuffer);
     if (!is_call_ongoing(ctx)) {
         PJ_LOG(4, SENDER, "call timer %d: exit, call is not active", id);
@@ -211,21 +212,27 @@ void cancel_all_timers(ko_call_timers& timers)
         cancel_call_timer_entry(entry);
 }
 
+template <ko_call_timer_id id, void (*work)(ko_call_ctx*)>
+void init_timer(pj_timer_entry* entry)
+{
+    pj_timer_entry_init(entry, id, nullptr, on_timer<id, work>);
+}
+
 void init_timers(ko_call_ctx* ctx)
 {
     ko_call_timers& timers = ctx->timers;
-    pj_timer_entry_init(&timers.periodic, kCallTimerPeriodic, ctx, on_timer<on_periodic>);
-    pj_timer_entry_init(&timers.speaker_status, kCallTimerSpeakerStatus, ctx, on_timer<on_speaker_status>);
-    pj_timer_entry_init(&timers.caller_lonely, kCallTimerCallerLonely, ctx, on_timer<on_caller_lonely>);
-    pj_timer_entry_init(&timers.connected_lonely, kCallTimerConnectedLonely, ctx, on_timer<on_connected_lonely>);
-    pj_timer_entry_init(&timers.srtp_delay, kCallTimerSrtpDelay, ctx, on_timer<on_srtp_delay>);
+    init_timer<kCallTimerPeriodic, on_periodic>(&timers.periodic);
+    init_timer<kCallTimerSpeakerStatus, on_speaker_status>(&timers.speaker_status);
+    init_timer<kCallTimerCallerLonely, on_caller_lonely>(&timers.caller_lonely);
+    init_timer<kCallTimerConnectedLonely, on_connected_lonely>(&timers.connected_lonely);
+    init_timer<kCallTimerSrtpDelay, on_srtp_delay>(&timers.srtp_delay);
     // Those without a callback can't be scheduled.
     if (ctx->app_settings.enable_group_call_buffer)
-        pj_timer_entry_init(&timers.group_call_buffer, kCallTimerGroupCallBuffer, ctx, on_timer<on_group_call_buffer>);
+        init_timer<kCallTimerGroupCallBuffer, on_group_call_buffer>(&timers.group_call_buffer);
     if (ctx->app_settings.heartbeat_interval_sec > 0)
-        pj_timer_entry_init(&timers.heartbeat, kCallTimerHeartbeat, ctx, on_timer<on_heartbeat>);
+        init_timer<kCallTimerHeartbeat, on_heartbeat>(&timers.heartbeat);
     if (ctx->app_settings.lobby_timeout_min > 0)
-        pj_timer_entry_init(&timers.lobby, kCallTimerLobby, ctx, on_timer<on_lobby>);
+        init_timer<kCallTimerLobby, on_lobby>(&timers.lobby);
 }
 
 // ---- the thread ----

@@ -139,12 +139,12 @@ void log_failure(const char* what, pj_status_t status)
 void close_sound(ko_call_ctx* ctx)
 {
     call_media_state& media = ctx->media;
-    const ko_mutex_guard lock(ko_call_engine().conf_mutex);
-    if (media.conf_bridge) {
+    if (media.conf_bridge)
         participant_remove_stream_port(ctx, KO_PORTS_SELF | KO_PORTS_PEERS);
-        if (media.snd_port)
-            log_failure("removing sound port", pjmedia_snd_port_disconnect(media.snd_port));
-    }
+
+    const ko_mutex_guard lock(ko_call_engine().conf_mutex);
+    if (media.conf_bridge && media.snd_port)
+        log_failure("removing sound port", pjmedia_snd_port_disconnect(media.snd_port));
     if (ctx->tones)
         log_failure("tone_playback_manager_cleanup",
                     tone_playback_manager_destroy_ringback_port(std::exchange(ctx->tones, nullptr)));

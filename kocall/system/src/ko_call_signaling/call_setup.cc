@@ -120,10 +120,13 @@ pj_status_t init_call_ctx(ko_call_ctx* ctx, const char* call_id, bool use_altern
     if (!call_id)
         return pj_invalid_arg();
 
-    new (ctx) ko_call_ctx{};
-    pj_strncpy_status(ctx->identities.call_id, sizeof ctx->identities.call_id, call_id);
-    pj_create_random_string(ctx->identities.random_id, sizeof ctx->identities.random_id - 1);
-    ctx->identities.use_alternative_identity = use_alternative_identity;
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        new (ctx) ko_call_ctx{};
+        pj_strncpy_status(ctx->identities.call_id, sizeof ctx->identities.call_id, call_id);
+        pj_create_random_string(ctx->identities.random_id, sizeof ctx->identities.random_id - 1);
+        ctx->identities.use_alternative_identity = use_alternative_identity;
+    }
 
     for (const auto step : {create_records, load_app_settings, set_self, start_media_support, start_timers})
         if (const pj_status_t status = step(ctx))

@@ -5,7 +5,7 @@
 #include <ko/call_ctx.h>
 
 /// Empties the context and makes what every call needs. After a failure the call is to be ended like any other. Under
-/// the stream and the call-info mutex.
+/// the stream mutex only, without a call.
 pj_status_t init_call_ctx(ko_call_ctx* ctx, const char* call_id, bool use_alternative_identity);
 
 /// No direct path to the peers is allowed.
