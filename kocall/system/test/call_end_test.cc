@@ -39,6 +39,19 @@ TEST_F(CallEnd, FollowsASetUpThatFails)
     EXPECT_EQ(start_call("A"), PJ_SUCCESS);
 }
 
+/// By the application, as soon as it is told.
+TEST_F(CallEnd, WhileItStarts)
+{
+    for (const ko_call_event_id moment : {KO_EVENT_CALL_STATE_CHANGED, KO_EVENT_CALL_OFFER_SENT}) {
+        set_on_event([moment](ko_call_event_id id) {
+            if (id == moment)
+                ko_call_end(0);
+        });
+        EXPECT_EQ(start_call("A"), KO_ECALL_NOT_ACTIVE);
+        EXPECT_EQ(ctx()->pool, nullptr);
+    }
+}
+
 /// The thread that polls the timers can't wait for itself.
 TEST_F(CallEnd, OnTheTimerThread)
 {

@@ -176,6 +176,8 @@ pj_status_t start_call(ko_call_ctx* ctx, const ko_call_start_request& request, c
     pj_status_t status = is_scheduled ? PJ_SUCCESS : start_precall(ctx, request);
     if (status == PJ_SUCCESS) {
         enter_first_state(ctx, request, is_scheduled ? kCallStateConnectedLonely : kCallStateCalling);
+        if (!is_call_ongoing(ctx))
+            return KO_ECALL_NOT_ACTIVE;  // the application ended it when it was told
         status = send_offer(ctx, request, is_scheduled ? kSilenceReasonScheduled : kSilenceReasonNone);
     }
     if (status != PJ_SUCCESS) {
@@ -183,6 +185,8 @@ pj_status_t start_call(ko_call_ctx* ctx, const ko_call_start_request& request, c
         end_current_call(ctx);
         return status;
     }
+    if (!is_call_ongoing(ctx))
+        return KO_ECALL_NOT_ACTIVE;
 
     const ko_network_medium medium = ko_global_media_context_get_network_medium();
     PJ_LOG(3, SENDER, "In call_start_done setting network medium %d", medium);
@@ -264,10 +268,14 @@ pj_status_t send_accept(ko_call_ctx* ctx, ko_video_state video_state)
     else
         change_call_state(ctx, kCallStateAcceptSent);
 
+    if (!is_call_ongoing(ctx))
+        return KO_ECALL_NOT_ACTIVE;  // the application ended it when it was told
     if (const pj_status_t status = start_transport_media_and_stream(ctx)) {
         PJ_LOG(1, SENDER, "Failed to start transport media or streams before sending Accept.");
         return status;
     }
+    if (!is_call_ongoing(ctx))
+        return KO_ECALL_NOT_ACTIVE;
     pj_get_timestamp(&ctx->times.accept_sent);
     const pj_status_t status = make_and_send_accept_msg(ctx);
     if (status == PJ_SUCCESS) {

@@ -119,7 +119,7 @@ void on_connected_lonely(ko_call_ctx* ctx)
     size_t& index = ctx->timers.lonely_interval_index;
     const auto remaining_ms = static_cast<int32_t>(intervals[std::size(intervals) - 1] - intervals[index]);
     ko_call_send_event(ctx, KO_EVENT_LONELY_STATE_TIMEOUT, &remaining_ms);
-    if (remaining_ms == 0 || index + 1 == std::size(intervals))
+    if (remaining_ms == 0 || index + 1 == std::size(intervals) || !is_call_ongoing(ctx))
         return;
 
     index++;
