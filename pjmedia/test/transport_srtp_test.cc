@@ -126,8 +126,8 @@ class srtp_side {
 public:
     explicit srtp_side(ko_transport_srtp_params params = {})
     {
-        EXPECT_EQ(pjmedia_endpt_create(pool_.factory(), nullptr, 0, &endpoint_), PJ_SUCCESS);
-        EXPECT_EQ(pjmedia_transport_srtp_create(endpoint_, &network, nullptr, params, &transport, nullptr), PJ_SUCCESS);
+        EXPECT_EQ(pjmedia_endpt_create(pool_.factory(), nullptr, 0, &endpoint), PJ_SUCCESS);
+        EXPECT_EQ(pjmedia_transport_srtp_create(endpoint, &network, nullptr, params, &transport, nullptr), PJ_SUCCESS);
         EXPECT_EQ(pjmedia_transport_srtp_start(transport, {}), PJ_SUCCESS);
         const pjmedia_transport_user user = {
             .user_data = this,
@@ -200,13 +200,13 @@ public:
         return false;
     }
 
+    pjmedia_endpt* endpoint = nullptr;
     fake_network network;
     pjmedia_transport* transport = nullptr;
     bytes received;
 
 private:
     test_pool pool_;
-    pjmedia_endpt* endpoint_ = nullptr;
 };
 
 }  // namespace
@@ -413,6 +413,16 @@ TEST(TransportSrtp, RefusesKeysThatItCannotUse)
     };
     for (const auto& [crypto, status] : cases)
         EXPECT_EQ(pjmedia_transport_srtp_add(side.transport, crypto), status) << crypto.suite;
+
+    // Nor is a transport made that is to have such keys, or must have some and gets none.
+    pjmedia_transport* transport = nullptr;
+    pjmedia_srtp_setting setting;
+    setting.use = PJMEDIA_SRTP_MANDATORY;
+    EXPECT_EQ(pjmedia_transport_srtp_create(side.endpoint, &side.network, &setting, {}, &transport, nullptr),
+              PJMEDIA_SRTP_ESDPREQCRYPTO);
+    setting.cryptos = {&cases[2].crypto, 1};
+    EXPECT_EQ(pjmedia_transport_srtp_create(side.endpoint, &side.network, &setting, {}, &transport, nullptr),
+              PJMEDIA_SRTP_EINKEYLEN);
 }
 
 TEST(TransportSrtp, FirstOfTwoUsersGetsThePacketsUntilBothAreGone)
