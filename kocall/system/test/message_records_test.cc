@@ -68,6 +68,7 @@ TEST_F(MessageRecords, ARefusedCallOnlySendsItsEnd)
     terminate_message terminate;
     set_text(terminate.target_jid_text, PEER);
     set_text(terminate.call_id, "CALL");
+    set_text(call->identities.call_id, "CALL");
     test_pool pool;
     terminate.call_creator = device_of(pool, SELF);
     interruption_message interruption;
@@ -81,6 +82,10 @@ TEST_F(MessageRecords, ARefusedCallOnlySendsItsEnd)
         EXPECT_EQ(ko_call_send_signaling_message(call.get(), terminate), PJ_SUCCESS);
     }
     EXPECT_EQ(sent_tags(), (std::vector<std::string>{"interruption", "terminate", "terminate"}));
+
+    set_text(interruption.call_id, "OTHER");
+    EXPECT_EQ(ko_call_send_signaling_message(call.get(), interruption), PJ_SUCCESS);
+    EXPECT_EQ(sent_tags().back(), "interruption");
 }
 
 }  // namespace

@@ -308,10 +308,12 @@ pj_status_t ko_call_send_signaling_message(ko_call_ctx* ctx, const call_message_
 {
     if (!ctx || !message || length == 0)
         return pj_invalid_arg(PJ_EBUG);
-    uint32_t nack_code;
+    uint32_t nack_code = 0;
     {
+        // Other calls are still answered.
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        nack_code = ctx->outcome.offer_nack_code;
+        if (std::string_view(message->call_id) == ctx->identities.call_id)
+            nack_code = ctx->outcome.offer_nack_code;
     }
     if (offer_nack_blocks_sending(nack_code) && message->type != kCallMessageTerminate) {
         PJ_LOG(1, SENDER,
