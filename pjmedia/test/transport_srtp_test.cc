@@ -23,7 +23,6 @@ namespace {
 using bytes = std::vector<uint8_t>;
 
 constexpr uint32_t SSRC = 0xCAFEBABE;
-constexpr pj_status_t REFUSED_BY_LIBRARY = PJMEDIA_SRTP_ERRNO_START;
 
 bytes key_of(uint8_t first)
 {
@@ -341,27 +340,30 @@ TEST(TransportSrtp, NewSsrcsOfTheSameKeysKeepTheSession)
     EXPECT_EQ(side.stats().rx_duplicates, 1u) << "a new session would not know the packet";
 }
 
-TEST(TransportSrtp, RelayTellsTheRolloverCounterAfterALongGap)
+TEST(TransportSrtp, RelayTellsTheRolloverCounterOfStreamsThatItHeldBack)
 {
-    srtp_side side;
-    side.add(SRTP_OUTGOING, key_of(1), "self");
-    side.add(SRTP_INCOMING, key_of(1), "peer");
-    uint32_t roc = 0;
-    EXPECT_EQ(pjmedia_transport_srtp_get_roc(side.transport, SSRC + 1, &roc), PJ_ENOTFOUND);
-    EXPECT_GT(pjmedia_transport_srtp_update_trov_roc(side.transport, SSRC, 1), REFUSED_BY_LIBRARY) << "no packet yet";
+    for (const bool is_first : {false, true}) {
+        srtp_side side;
+        side.add(SRTP_OUTGOING, key_of(1), "self");
+        side.add(SRTP_INCOMING, key_of(1), "peer");
+        const bytes early = side.protect(rtp_packet(1));
+        if (!is_first)
+            side.receive(early);
+        for (const uint16_t seq : {30'000, 60'000, 20'000, 50'000, 10'000})  // two turns
+            side.protect(rtp_packet(seq));
+        const bytes late = rtp_packet(10'001);
+        const bytes protected_late = side.protect(late);
+        EXPECT_TRUE(side.receive(protected_late).empty()) << is_first;
 
-    side.receive(side.protect(rtp_packet(1)));
-    for (const uint16_t seq : {30'000, 60'000, 20'000, 50'000, 10'000})  // two turns
-        side.protect(rtp_packet(seq));
-    const bytes late = rtp_packet(10'001);
-    const bytes protected_late = side.protect(late);
-    EXPECT_TRUE(side.receive(protected_late).empty());
-    EXPECT_EQ(pjmedia_transport_srtp_update_trov_roc(side.transport, SSRC, 2), PJ_SUCCESS);
-    EXPECT_EQ(side.receive(protected_late), late);
-    EXPECT_EQ(pjmedia_transport_srtp_get_roc(side.transport, SSRC, &roc), PJ_SUCCESS);
-    EXPECT_EQ(roc, 2u);
-    EXPECT_EQ(pjmedia_transport_srtp_update_trov_roc(side.transport, SSRC, 1), PJ_ETOOSMALL);
-    EXPECT_FALSE(side.receive(side.protect(rtp_packet(10'002))).empty());
+        EXPECT_EQ(pjmedia_transport_srtp_update_trov_roc(side.transport, SSRC, 2), PJ_SUCCESS) << is_first;
+        EXPECT_EQ(side.receive(protected_late), late) << is_first;
+        uint32_t roc = 0;
+        EXPECT_EQ(pjmedia_transport_srtp_get_roc(side.transport, SSRC, &roc), PJ_SUCCESS);
+        EXPECT_EQ(roc, 2u);
+        EXPECT_EQ(pjmedia_transport_srtp_update_trov_roc(side.transport, SSRC, 1), PJ_ETOOSMALL);
+        EXPECT_EQ(pjmedia_transport_srtp_update_trov_roc(side.transport, SSRC + 1, 1), PJ_ENOTFOUND);
+        EXPECT_FALSE(side.receive(side.protect(rtp_packet(10'002))).empty()) << is_first;
+    }
 }
 
 TEST(TransportSrtp, RtcpWithTheRelayHasItsOwnKeys)

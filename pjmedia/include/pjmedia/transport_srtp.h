@@ -95,7 +95,7 @@ pj_status_t pjmedia_transport_srtp_reset_contexts_for_hbh_srtcp(pjmedia_transpor
 pj_status_t pjmedia_transport_srtp_get_roc(pjmedia_transport* transport, uint32_t ssrc, uint32_t* roc);
 /// Holds for the next packet of that SSRC.
 pj_status_t pjmedia_transport_srtp_set_roc(pjmedia_transport* transport, uint32_t ssrc, uint32_t roc);
-/// Takes the counter that the relay told for the next packet. PJ_ETOOSMALL when it is behind.
+/// Takes the counter that the relay told for the next packet, which may be the first. PJ_ETOOSMALL when it is behind.
 pj_status_t pjmedia_transport_srtp_update_trov_roc(pjmedia_transport* transport, uint32_t ssrc, uint32_t roc);
 
 // ---- statistics ----

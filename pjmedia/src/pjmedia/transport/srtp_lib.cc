@@ -29,6 +29,15 @@ static_assert(PJMEDIA_SRTP_KEY_LENGTH == SRTP_AES_ICM_128_KEY_LEN_WSALT);
 std::mutex start_mutex;
 bool is_started = false;  ///< guarded by it
 
+srtp_policy_t make_policy(int suite, const uint8_t* key)
+{
+    srtp_policy_t policy = {};
+    SUITES[suite].set_rtp_policy(&policy.rtp);
+    srtp_crypto_policy_set_rtcp_default(&policy.rtcp);
+    policy.key = const_cast<uint8_t*>(key);  // only read
+    return policy;
+}
+
 void forward_log(srtp_log_level_t level, const char* message, void*)
 {
     if (level == srtp_log_level_error)
@@ -71,13 +80,17 @@ int srtp_lib_find_suite(std::string_view name)
 srtp_err_status_t srtp_lib_create_session(srtp_t* session, int suite, srtp_direction direction, const uint8_t* key,
                                           bool allow_repeated_tx)
 {
-    srtp_policy_t policy = {};
+    srtp_policy_t policy = make_policy(suite, key);
     policy.ssrc.type = direction == SRTP_OUTGOING ? ssrc_any_outbound : ssrc_any_inbound;
-    SUITES[suite].set_rtp_policy(&policy.rtp);
-    srtp_crypto_policy_set_rtcp_default(&policy.rtcp);
-    policy.key = const_cast<uint8_t*>(key);  // only read
     policy.allow_repeat_tx = allow_repeated_tx;
     return srtp_create(session, &policy);
+}
+
+srtp_err_status_t srtp_lib_add_stream(srtp_t session, int suite, const uint8_t* key, uint32_t ssrc)
+{
+    srtp_policy_t policy = make_policy(suite, key);
+    policy.ssrc = {ssrc_specific, ssrc};
+    return srtp_add_stream(session, &policy);
 }
 
 const char* pjmedia_srtp_strerror(int srtp_status)

@@ -19,3 +19,5 @@ int srtp_lib_find_suite(std::string_view name);
 /// `key` has PJMEDIA_SRTP_KEY_LENGTH bytes.
 srtp_err_status_t srtp_lib_create_session(srtp_t* session, int suite, srtp_direction direction, const uint8_t* key,
                                           bool allow_repeated_tx);
+/// Makes an incoming stream known before its first packet, with the suite and key of the session.
+srtp_err_status_t srtp_lib_add_stream(srtp_t session, int suite, const uint8_t* key, uint32_t ssrc);

@@ -822,8 +822,14 @@ pj_status_t pjmedia_transport_srtp_set_roc(pjmedia_transport* transport, uint32_
 
 pj_status_t pjmedia_transport_srtp_update_trov_roc(pjmedia_transport* transport, uint32_t ssrc, uint32_t roc)
 {
-    const pj_mutex_guard lock(srtp_of(transport)->lock);
+    transport_srtp* srtp = srtp_of(transport);
+    const pj_mutex_guard lock(srtp->lock);
     uint32_t present = 0;
+    // A stream may be late: the relay holds it back until this side wants it. The library knows none before its first
+    // packet, which could not be unprotected without the counter.
+    const srtp_context* context = srtp_context_find(srtp->contexts, ssrc, SRTP_INCOMING);
+    if (context && roc > 0 && srtp_get_stream_roc(context->session, ssrc, &present) == srtp_err_status_bad_param)
+        srtp_lib_add_stream(context->session, context->suite, context->key, ssrc);
     if (const pj_status_t status = pjmedia_transport_srtp_get_roc(transport, ssrc, &present); status != PJ_SUCCESS)
         return status;
     if (roc < present) {
