@@ -46,7 +46,6 @@
 // The engine
 
 // Messages
-pj_status_t dispatch_incoming_message(ko_call_ctx*, const call_message_header*, size_t) { return PJ_SUCCESS; }
 
 // Sound
 pj_status_t configure_audio_pipeline_sampling_rates(ko_call_ctx*) { return PJ_SUCCESS; }
