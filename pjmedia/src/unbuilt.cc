@@ -230,3 +230,10 @@ ko_network_medium ko_global_media_context_get_network_medium() { return kNetwork
 int32_t ko_global_media_context_get_mtu() { return 1480; }
 bool ko_transport_uses_xpop_relay(transport_p2p*) { return false; }
 
+// What group updates ask of media
+void vqm_pause_video_dl(ko_vid_quality_manager*) {}
+void vqm_pause_video_ul(ko_vid_quality_manager*) {}
+void vqm_clear_streams(ko_vid_quality_manager*) {}
+void pjmedia_vid_port_set_orientation(pjmedia_vid_port*, int32_t) {}
+void ko_transport_enable_one_side_bwe(transport_p2p*, bool) {}
+bool ko_transport_is_one_side_bwe_enabled(transport_p2p*) { return false; }

@@ -118,13 +118,6 @@ void clear_pip_info(ko_call_ctx*) {}
 // Duties around a group call
 
 // Group information
-pj_status_t call_update_participants(ko_call_ctx*, const call_group_info&, call_message_type, const ko_voip_params*, const signaling_relay_info*, group_info_changes*) { return PJ_SUCCESS; }
-pj_status_t call_update_critical_group_info(ko_call_ctx*, const call_group_info&, const ko_voip_params*, const signaling_relay_info*, call_message_type, const critical_group_changes&) { return PJ_SUCCESS; }
-pj_status_t call_update_participants_state_in_1_to_1_call(ko_call_ctx*) { return PJ_SUCCESS; }
-void call_get_group_info(ko_call_ctx*, const group_info_request&, call_group_info*) {}
-void ko_call_get_group_info(ko_call_ctx*, ko_call_info*) {}
-pj_status_t call_remove_participant(ko_call_ctx*, const ko_call_participant*) { return PJ_SUCCESS; }
-void update_pid_for_device_info(device_info*, uint16_t) {}
 
 // The message buffer
 pj_status_t message_buffer_create(pj_pool_factory*, ko_message_buffer**) { return PJ_SUCCESS; }
@@ -252,3 +245,5 @@ pj_status_t ko_call_set_screen_size(uint32_t, uint32_t) { return PJ_SUCCESS; }
 
 // Events
 
+pj_status_t call_update_video_rate_control_for_group(ko_call_ctx*) { return PJ_SUCCESS; }
+void apply_flow_control_to_video_streams(ko_call_ctx*) {}

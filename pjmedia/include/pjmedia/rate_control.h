@@ -32,3 +32,9 @@ void vrc_copy_config(ko_vid_rate_control* rate_control, const ko_vid_rc_params& 
 /// and of audio in trouble.
 void vrc_apply_params(ko_vid_rate_control* rate_control, pj_pool_t* pool, const ko_media_params& params);
 void vqm_apply_params(ko_vid_quality_manager* manager, const ko_media_params& params);
+/// Somebody joined: what comes in may have to pause. Without a manager nothing happens, here and in the next two.
+void vqm_pause_video_dl(ko_vid_quality_manager* manager);
+/// Only one peer is left: what goes out may have to pause.
+void vqm_pause_video_ul(ko_vid_quality_manager* manager);
+/// Forgets what it found out about the streams so far.
+void vqm_clear_streams(ko_vid_quality_manager* manager);

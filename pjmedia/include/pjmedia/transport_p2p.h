@@ -200,6 +200,10 @@ pj_status_t pj_initial_bwe_stop(pj_initial_bwe* bwe);
 void pj_initial_bwe_set_init_bitrate(pj_initial_bwe* bwe, int32_t bitrate);
 void pj_initial_bwe_clear_group_update(pj_initial_bwe* bwe);
 
+/// Group video calls that begin with relays use the estimator that needs only the relay. The offer or its
+/// acknowledgement decides.
+void ko_transport_enable_one_side_bwe(transport_p2p* transport, bool on);
+bool ko_transport_is_one_side_bwe_enabled(transport_p2p* transport);
 ko_one_side_bwe* ko_transport_get_one_side_bwe(transport_p2p* transport);
 pj_status_t ko_one_side_bwe_start_probing(ko_one_side_bwe* bwe, transport_p2p* transport);
 pj_status_t ko_one_side_bwe_stop_probing(ko_one_side_bwe* bwe, transport_p2p* transport);

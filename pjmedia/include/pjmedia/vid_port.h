@@ -23,6 +23,9 @@ void pjmedia_vid_port_set_start_clock_on_connect(pjmedia_vid_port* port, bool on
 /// The port stays locked while it converts a captured frame.
 void pjmedia_vid_port_set_capture_locking(pjmedia_vid_port* port, bool on);
 
+/// Capture ports only: quarter turns by which the peers rotate the pictures, 0 to 3.
+void pjmedia_vid_port_set_orientation(pjmedia_vid_port* port, int32_t orientation);
+
 /// How a camera is mounted.
 struct pjmedia_vid_camera {
     int32_t rotation = 1;  ///< of its pictures: 1 none, then a quarter turn each up to 4

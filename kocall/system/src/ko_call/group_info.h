@@ -10,7 +10,8 @@ struct group_info_changes {
 };
 
 /// `source` is the kind of message that brought the information; none for a change of this side. The settings, the
-/// relays and `changes` may be none. May end the call.
+/// relays and `changes` may be none. KO_ECALL_NOT_ACTIVE when the call ended, because nobody else is left or because
+/// the application wanted it: the context may be another call's then, and the caller returns at once.
 pj_status_t call_update_participants(ko_call_ctx* ctx, const call_group_info& group, call_message_type source,
                                      const ko_voip_params* voip_params, const signaling_relay_info* relay_info,
                                      group_info_changes* changes = nullptr);
@@ -25,6 +26,9 @@ struct critical_group_changes {
 pj_status_t call_update_critical_group_info(ko_call_ctx* ctx, const call_group_info& group,
                                             const ko_voip_params* voip_params, const signaling_relay_info* relay_info,
                                             call_message_type source, const critical_group_changes& changes);
+
+/// Only the relays of an update; there may be none.
+pj_status_t apply_group_relay_info(ko_call_ctx* ctx, const signaling_relay_info* relay_info);
 
 /// In a call between two, its state says it all.
 pj_status_t call_update_participants_state_in_1_to_1_call(ko_call_ctx* ctx);
@@ -41,7 +45,8 @@ void call_get_group_info(ko_call_ctx* ctx, const group_info_request& request, ca
 /// The participants as the application sees them, at most 32.
 void ko_call_get_group_info(ko_call_ctx* ctx, ko_call_info* info);
 
-/// Takes back an offer of this user's that still rings.
+/// Takes back an offer of this user's that still rings. Results as for call_update_participants(); PJ_ENOTFOUND when
+/// the participant is not in the call.
 pj_status_t call_remove_participant(ko_call_ctx* ctx, const ko_call_participant* participant);
 
 void update_pid_for_device_info(device_info* device, uint16_t pid);
