@@ -18,11 +18,12 @@
 #include <pjmedia/event.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/ts_logger.h>
+#include <pjmedia/transport_splitter.h>
+#include "pjmedia/transport/transport_p2p_state.h"
 
 // clang-format off
 
 // The media endpoint
-pjmedia_endpt* ko_global_media_context_get_endpt() { return nullptr; }
 void pjmedia_endpt_create_exit_events(pjmedia_endpt*) {}
 void pjmedia_endpt_set_poll_timeout(pjmedia_endpt*, uint32_t) {}
 
@@ -49,13 +50,9 @@ void pjmedia_vid_stream_update_codec_params(pjmedia_vid_stream*, const ko_vid_rc
 void pjmedia_vid_stream_update_stream_params(pjmedia_vid_stream*, const ko_vid_rc_params::stream_params&) {}
 
 // The network transport
-bool ko_transport_has_network_activity(transport_p2p*) { return false; }
-void ko_transport_set_rte_address(transport_p2p*, const pj_sockaddr&) {}
-void ko_transport_enable_rx_subscription(transport_p2p*, bool) {}
 void ko_transport_allow_alt_network(transport_p2p*, bool) {}
 void ko_transport_configure_initial_bwe(transport_p2p*, const ko_media_params&, const ko_initial_bwe_switches&) {}
 void ko_transport_configure_one_side_bwe(transport_p2p*, const ko_media_params&, const ko_initial_bwe_switches&) {}
-uint16_t ko_addr_family_for_ip_version(int32_t, const pj_sockaddr&) { return PJ_AF_INET; }
 
 // Bandwidth and rates
 void apply_delay_based_bwe_switches(const ko_bwe_params&) {}
@@ -87,11 +84,6 @@ const char* ko_ts_logger_get_uuid(const ko_ts_logger*) { return ""; }
 void ko_ts_logger_flush_event(ko_ts_logger*, ko_ts_event, int32_t) {}
 
 // The network transport: its life, relays and peers
-pj_status_t ko_transport_p2p_create(const transport_p2p_setting&, transport_p2p**) { return PJ_SUCCESS; }
-pj_status_t ko_transport_p2p_destroy(transport_p2p*) { return PJ_SUCCESS; }
-pjmedia_transport* ko_transport_p2p_base(transport_p2p*) { return nullptr; }
-void ko_transport_p2p_apply_options(transport_p2p*, const transport_p2p_options&) {}
-void ko_transport_set_media_pipeline_ready(transport_p2p*) {}
 pj_status_t ko_transport_set_relay_info(transport_p2p*, const transport_relay_info&) { return PJ_SUCCESS; }
 void ko_transport_set_connected_peers(transport_p2p*, const char* const*, size_t, bool) {}
 pj_status_t ko_transport_p2p_start_relay_binds(transport_p2p*) { return PJ_SUCCESS; }
@@ -106,38 +98,26 @@ size_t ko_transport_p2p_get_local_candidates(transport_p2p*, ko_candidate*, size
 pj_status_t ko_transport_p2p_gather_local_candidates(transport_p2p*) { return PJ_SUCCESS; }
 void ko_transport_p2p_clear_local_candidates(transport_p2p*) {}
 pj_status_t ko_transport_p2p_add_remote_candidates(transport_p2p*, const ko_candidate*, size_t) { return PJ_SUCCESS; }
-bool ko_transport_has_selected_pair(transport_p2p*) { return false; }
 void ko_transport_reset_p2p(transport_p2p*) {}
-void ko_transport_set_p2p_key(transport_p2p*, const uint8_t*, size_t) {}
-void ko_transport_set_p2p_peer_key(transport_p2p*, const uint8_t*, size_t) {}
 void ko_transport_set_network_medium(transport_p2p*, ko_network_medium, int32_t) {}
 void ko_transport_handle_network_change(transport_p2p*) {}
 void ko_transport_handle_peer_network_medium_event(transport_p2p*, const char*, int32_t) {}
 void ko_transport_handle_peer_transport_protocol_event(transport_p2p*, const char*, int32_t) {}
-int32_t ko_transport_get_protocol(transport_p2p*) { return -1; }
 void ko_transport_handle_stream_pause_event(transport_p2p*, const char*, bool) {}
 void ko_transport_reset_rx_traffic_state(transport_p2p*) {}
 bool ko_transport_is_on_alt_network(transport_p2p*) { return false; }
-uint64_t ko_transport_get_tx_total_bytes(transport_p2p*) { return 0; }
-pj_sockaddr ko_transport_get_last_tx_addr(transport_p2p*) { return {}; }
-pj_sockaddr ko_transport_get_last_rx_addr(transport_p2p*) { return {}; }
 int32_t ko_transport_get_tx_transport_type(transport_p2p*, bool) { return 0; }
 int32_t ko_transport_get_rx_transport_type(transport_p2p*, bool) { return 0; }
-uint64_t ko_transport_get_rx_total_bytes(transport_p2p*) { return 0; }
-pj_initial_bwe* ko_transport_get_initial_bwe(transport_p2p*) { return nullptr; }
 void ko_transport_restart_initial_bwe(transport_p2p*) {}
 pj_status_t pj_initial_bwe_restart(pj_initial_bwe*, transport_p2p*) { return PJ_SUCCESS; }
 pj_status_t pj_initial_bwe_stop(pj_initial_bwe*) { return PJ_SUCCESS; }
 void pj_initial_bwe_set_init_bitrate(pj_initial_bwe*, int32_t) {}
 void pj_initial_bwe_clear_group_update(pj_initial_bwe*) {}
-ko_one_side_bwe* ko_transport_get_one_side_bwe(transport_p2p*) { return nullptr; }
 pj_status_t ko_one_side_bwe_start_probing(ko_one_side_bwe*, transport_p2p*) { return PJ_SUCCESS; }
 pj_status_t ko_one_side_bwe_stop_probing(ko_one_side_bwe*, transport_p2p*) { return PJ_SUCCESS; }
 pj_status_t ko_one_side_bwe_set_active_peer(ko_one_side_bwe*, const char*) { return PJ_SUCCESS; }
 pj_status_t ko_one_side_bwe_set_peer_initial_bandwidth(ko_one_side_bwe*, const char*, uint32_t, uint32_t, bool) { return PJ_SUCCESS; }
 bool ko_one_side_bwe_get_result(ko_one_side_bwe*, transport_relay_latency*) { return false; }
-uint16_t ko_other_addr_family(uint16_t) { return {}; }
-bool ko_addr_family_is_available(uint16_t) { return false; }
 
 // The media of a call
 pj_status_t init_video_codecs() { return PJ_SUCCESS; }
@@ -190,7 +170,6 @@ pj_status_t ko_vid_rate_control_create(pj_pool_t*, int32_t, ko_vid_rate_control*
 pj_status_t ko_vid_quality_manager_create(pj_pool_t*, const ko_media_params&, ko_vid_quality_manager**) { return PJ_SUCCESS; }
 ko_vid_rate_control* ko_vid_quality_manager_get_rate_control(ko_vid_quality_manager*, int32_t) { return nullptr; }
 
-pj_status_t setup_media_endpt(pj_pool_factory*) { return PJ_SUCCESS; }
 void ko_global_media_context_reset() {}
 void ko_global_media_context_set_network_medium(ko_network_medium) {}
 void ko_global_media_context_set_mtu(int32_t) {}
@@ -222,7 +201,6 @@ void pjmedia_rtcp_history_clear(participant_media*) {}
 int64_t ko_transport_get_pkt_rx_timestamp_usec(const void*) { return -1'000'000; }
 bool ko_transport_has_server_relay_election(transport_p2p*) { return false; }
 void ko_transport_add_anomaly(transport_p2p*, ko_transport_anomaly) {}
-void ko_transport_set_webrtc_markers(transport_p2p*, uint32_t) {}
 pj_status_t pjmedia_snd_port_disconnect(pjmedia_snd_port*) { return PJ_SUCCESS; }
 pj_status_t pjmedia_snd_port_destroy(pjmedia_snd_port*) { return PJ_SUCCESS; }
 void ko_ts_logger_finish(ko_ts_logger*, uint32_t, char*, size_t) {}
@@ -237,3 +215,17 @@ void vqm_clear_streams(ko_vid_quality_manager*) {}
 void pjmedia_vid_port_set_orientation(pjmedia_vid_port*, int32_t) {}
 void ko_transport_enable_one_side_bwe(transport_p2p*, bool) {}
 bool ko_transport_is_one_side_bwe_enabled(transport_p2p*) { return false; }
+
+static pjmedia_endpt* global_endpoint;
+pjmedia_endpt* ko_global_media_context_get_endpt() { return global_endpoint; }
+pj_status_t setup_media_endpt(pj_pool_factory* factory) { return pjmedia_endpt_create(factory, nullptr, 1, &global_endpoint); }
+// What the network transport is made of
+const pjmedia_transport_op TRANSPORT_P2P_OPERATIONS = {};
+pj_status_t pj_initial_bwe_create(transport_p2p*, pj_initial_bwe**) { return PJ_SUCCESS; }
+void pj_initial_bwe_destroy(pj_initial_bwe*) {}
+pj_status_t ko_one_side_bwe_create(transport_p2p*, ko_one_side_bwe**) { return PJ_SUCCESS; }
+void ko_one_side_bwe_destroy(ko_one_side_bwe*) {}
+pj_status_t ko_packet_cache_create(pj_pool_t*, ko_packet_cache**) { return PJ_SUCCESS; }
+void ko_packet_cache_destroy(ko_packet_cache*) {}
+void ko_packet_cache_configure(ko_packet_cache*, const ko_transport_params&) {}
+pj_status_t pjmedia_transport_splitter_update_config(pjmedia_transport*, const ko_transport_splitter_params&) { return PJ_SUCCESS; }

@@ -204,15 +204,6 @@ void create_or_update_ts_logger(ko_call_ctx*, const ts_log_identity&, bool, bool
 
 // Relays
 
-// The network transport
-pj_status_t create_p2p_transport(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t update_transport_relay_info(ko_call_ctx*) { return PJ_SUCCESS; }
-void apply_transport_options(ko_call_ctx*) {}
-pj_status_t switch_call_ip_version(ko_call_ctx*, bool) { return PJ_SUCCESS; }
-pj_status_t set_peer_relay_latencies(ko_call_ctx*, const char*, const relay_latency_report&) { return PJ_SUCCESS; }
-pj_status_t set_remote_candidates(ko_call_ctx*, const signaling_candidate_list&) { return PJ_SUCCESS; }
-pj_status_t set_transport_p2p_keys(ko_call_ctx*) { return PJ_SUCCESS; }
-
 // The operations of the application
 pj_status_t ko_call_mute(bool) { return PJ_SUCCESS; }
 pj_status_t ko_call_invite_to_group_call(const ko_call_participant_jid*) { return PJ_SUCCESS; }
@@ -247,3 +238,8 @@ pj_status_t ko_call_set_screen_size(uint32_t, uint32_t) { return PJ_SUCCESS; }
 
 pj_status_t call_update_video_rate_control_for_group(ko_call_ctx*) { return PJ_SUCCESS; }
 void apply_flow_control_to_video_streams(ko_call_ctx*) {}
+
+// Events of the network transport
+int transport_p2p_cb(transport_p2p_event, const void*, void*) { return 0; }
+void ko_init_bwe_cb(pj_initial_bwe*, int32_t, void*) {}
+void ko_one_side_init_bwe_cb(ko_one_side_bwe*, int32_t, void*) {}

@@ -12,6 +12,8 @@
 #include <ko/jid.h>
 #include <pj/status.h>
 #include <pj/string.h>
+#include <pjmedia/endpoint.h>
+#include <pjmedia/transport_p2p.h>
 #include <testing/test_pool.h>
 
 namespace {
@@ -27,7 +29,9 @@ protected:
         ctx_->pool = pool_;
         ctx_->voip_settings = &store_;
         ctx_->group_call = &group_;
-        ctx_->media.transport = reinterpret_cast<transport_p2p*>(this);  // nothing looks inside
+        pjmedia_endpt* endpoint = nullptr;
+        pjmedia_endpt_create(pool_.factory(), nullptr, 0, &endpoint);
+        EXPECT_EQ(ko_transport_p2p_create({.endpoint = endpoint}, &ctx_->media.transport), PJ_SUCCESS);
         group_.slot_count = 2;
         for (int i = 0; i < 2; i++) {
             group_.slots[i] = &participants_[i];
@@ -36,7 +40,11 @@ protected:
         }
         group_.self = &participants_[0];
     }
-    ~VoipSettings() override { field_stats_manager_destroy(&ctx_->field_stats); }
+    ~VoipSettings() override
+    {
+        ko_transport_p2p_destroy(ctx_->media.transport);
+        field_stats_manager_destroy(&ctx_->field_stats);
+    }
 
     /// Stores the settings of the test for that kind of call and puts them into use.
     pj_status_t activate(bool video, bool* recreate_audio = nullptr, bool* recreate_video = nullptr)

@@ -7,9 +7,11 @@
 #include <ko/participant_snapshot.h>
 #include <ko/voip_params.h>
 #include <pjmedia/relay_list.h>
+#include <pjmedia/ts_logger.h>
 
 struct ko_one_side_bwe;
 struct ko_system_context;
+struct ko_traffic_shaper;
 struct pj_initial_bwe;
 struct pjmedia_endpt;
 struct pjmedia_transport;
@@ -57,14 +59,13 @@ struct transport_p2p_setting {
     void (*initial_bwe_callback)(pj_initial_bwe* bwe, int32_t bitrate, void* user_data) = nullptr;
     void (*one_side_bwe_callback)(ko_one_side_bwe* bwe, int32_t estimate, void* user_data) = nullptr;
     ko_system_context* system_context = nullptr;  ///< lives as long as the transport
-    bool has_explicit_payload_types = false;
-    uint32_t payload_types = 0;  ///< audio in the low byte, then three of video
-    uint8_t rtcp_first_byte = 0;
+    uint32_t payload_types = 0;                   ///< see ko_transport_set_payload_types()
     bool is_caller = false;
-    pj_timestamp call_start;
+    pj_timestamp call_start = {};
 };
 pj_status_t ko_transport_p2p_create(const transport_p2p_setting& setting, transport_p2p** out);
-/// Its media are stopped before. None may be inside one of its operations.
+/// Its media are stopped before, and nobody uses it any more. It waits for callbacks of its sockets, so none of the
+/// engine's mutexes may be held.
 pj_status_t ko_transport_p2p_destroy(transport_p2p* transport);
 /// The same object, as streams and the transports above it see it.
 pjmedia_transport* ko_transport_p2p_base(transport_p2p* transport);
@@ -74,17 +75,23 @@ struct transport_p2p_options {
     ko_relay_election_params re;
     ko_scrambler_params xor_cipher;
     ko_sfu_params sfu;
-    int32_t path_mode = 2;
-    bool replays_early_rtcp = false;
-    bool is_group_call = false;
-    bool is_callee_device_known = false;
 };
+/// Whenever the parameters in use change.
 void ko_transport_p2p_apply_options(transport_p2p* transport, const transport_p2p_options& options);
 
-/// Datagrams of peers that speak WebRTC begin with one of these four bytes.
-void ko_transport_set_webrtc_markers(transport_p2p* transport, uint32_t markers);
+/// Tells audio from video by these RTP payload types: one of audio in the low byte, then three of video. 0: by the
+/// engine's own ones.
+void ko_transport_set_payload_types(transport_p2p* transport, uint32_t payload_types);
 /// Packets that waited for the streams are let through.
 void ko_transport_set_media_pipeline_ready(transport_p2p* transport);
+/// Packets that are sent again count there too. None: no longer.
+void ko_transport_set_traffic_shaper(transport_p2p* transport, ko_traffic_shaper* shaper);
+
+/// From now on the transport logs there how it fares.
+void ko_transport_set_ts_logger(transport_p2p* transport, ko_ts_logger* logger);
+void ko_transport_log_ts_event(transport_p2p* transport, ko_ts_event event, pj_timestamp time, int32_t value);
+/// Before the log is finished: gives its registers back.
+void ko_transport_flush_ts_logger(transport_p2p* transport);
 
 // ---- relays and peers ----
 
@@ -174,6 +181,10 @@ void ko_transport_handle_network_change(transport_p2p* transport);
 void ko_transport_handle_peer_network_medium_event(transport_p2p* transport, const char* jid_text, int32_t medium);
 void ko_transport_handle_peer_transport_protocol_event(transport_p2p* transport, const char* jid_text,
                                                        int32_t protocol);
+/// Of the peer; without a JID of all of them, the slowest first. None when nobody told.
+ko_network_medium ko_transport_get_peer_network_medium(transport_p2p* transport, const char* jid_text);
+/// How that peer is reached: 1 directly, 2 a relay over UDP, 3 a relay over TCP, 0 not known.
+int32_t ko_transport_get_peer_transport_type(transport_p2p* transport, const char* jid_text);
 /// -1 without a transport.
 int32_t ko_transport_get_protocol(transport_p2p* transport);
 /// No peer: this side.
@@ -186,6 +197,10 @@ uint64_t ko_transport_get_rx_total_bytes(transport_p2p* transport);
 /// Where the last packet went to, and where one came from. Without a family: there was none.
 pj_sockaddr ko_transport_get_last_tx_addr(transport_p2p* transport);
 pj_sockaddr ko_transport_get_last_rx_addr(transport_p2p* transport);
+/// Under which the internet knows a side, by its candidates; a private address when there is no other. PJ_ENOTFOUND
+/// when there is none at all.
+pj_status_t ko_transport_get_self_public_addr(transport_p2p* transport, pj_sockaddr* out);
+pj_status_t ko_transport_get_peer_public_addr(transport_p2p* transport, pj_sockaddr* out);
 /// The way of most packets: 1 directly, 2 a relay over UDP, 3 a relay over TCP, 0 none yet. With `legacy` it is the
 /// path in use, whatever came before.
 int32_t ko_transport_get_tx_transport_type(transport_p2p* transport, bool legacy);

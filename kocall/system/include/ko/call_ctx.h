@@ -291,8 +291,7 @@ struct ko_call_network_state {
     bool is_restart_requested = false;
     uint32_t alt_network_switches = 0;
     bool is_hostile = false;            ///< the network blocks calls
-    bool is_webrtc_compatible = false;  ///< datagrams carry other markers
-    uint32_t webrtc_markers = 0;
+    uint32_t webrtc_payload_types = 0;  ///< packed; 0: packets have the engine's own ones
 };
 
 /// Packets from the peers as a whole.

@@ -262,6 +262,8 @@ pj_status_t end_current_call(ko_call_ctx* ctx)
         return PJ_SUCCESS;
     if (ctx->media.ts_logger) {
         ts_logger_unregister_call_streams(ctx);
+        if (ctx->media.transport)
+            ko_transport_flush_ts_logger(ctx->media.transport);
         if (ctx->media.transport_srtp)
             pjmedia_transport_srtp_flush_ts_logger(ctx->media.transport_srtp);
     }

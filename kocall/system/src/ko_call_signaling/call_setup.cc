@@ -25,8 +25,8 @@ namespace {
 constexpr char SENDER[] = "ko_call_signaling";
 constexpr size_t CALL_POOL_SIZE = 441104;
 constexpr uint32_t PERIODIC_TIMER_MS = 1000;
-/// First bytes of datagrams, the lowest one first.
-constexpr uint32_t WEBRTC_MARKERS = 0x6260666F;
+/// Audio, then three of video.
+constexpr uint32_t WEBRTC_PAYLOAD_TYPES = 0x6260666F;
 
 pj_status_t create_records(ko_call_ctx* ctx)
 {
@@ -158,11 +158,10 @@ void enable_webrtc_compatibility_markers(ko_call_ctx* ctx)
 {
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        ctx->network.is_webrtc_compatible = true;
-        ctx->network.webrtc_markers = WEBRTC_MARKERS;
+        ctx->network.webrtc_payload_types = WEBRTC_PAYLOAD_TYPES;
     }
     if (ctx->media.transport)
-        ko_transport_set_webrtc_markers(ctx->media.transport, WEBRTC_MARKERS);
+        ko_transport_set_payload_types(ctx->media.transport, WEBRTC_PAYLOAD_TYPES);
 }
 
 bool jid_list_contains_call_member(const ko_call_ctx* ctx, const offer_ack_error_list& list)

@@ -10,7 +10,7 @@ pj_status_t init_call_ctx(ko_call_ctx* ctx, const char* call_id, bool use_altern
 
 /// No direct path to the peers is allowed.
 bool is_p2p_disabled(const ko_call_ctx* ctx);
-/// Datagrams carry the markers of peers that speak WebRTC.
+/// Media packets carry the payload types of peers that speak WebRTC.
 void enable_webrtc_compatibility_markers(ko_call_ctx* ctx);
 /// The service refused somebody who is in the call, or this side.
 bool jid_list_contains_call_member(const ko_call_ctx* ctx, const offer_ack_error_list& list);

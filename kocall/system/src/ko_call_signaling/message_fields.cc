@@ -60,6 +60,17 @@ signaling_address signaling_address_of(const pj_sockaddr& address)
     return out;
 }
 
+pj_sockaddr sockaddr_of(const signaling_address& address)
+{
+    pj_sockaddr out;
+    out.family = address.ipv4 != 0 ? PJ_AF_INET : PJ_AF_INET6;
+    out.port = address.port;
+    out.ipv4 = address.ipv4;
+    if (out.family == PJ_AF_INET6)
+        std::ranges::copy(address.ipv6, out.ipv6);
+    return out;
+}
+
 void get_local_candidates(const ko_call_ctx* ctx, signaling_candidate_list* out)
 {
     out->count = 0;

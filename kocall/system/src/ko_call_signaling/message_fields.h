@@ -19,6 +19,7 @@ pj_status_t fill_video_description(const ko_call_ctx* ctx, const ko_call_partici
 /// None when direct paths are not allowed.
 void get_local_candidates(const ko_call_ctx* ctx, signaling_candidate_list* out);
 signaling_address signaling_address_of(const pj_sockaddr& address);
+pj_sockaddr sockaddr_of(const signaling_address& address);
 
 /// Devices of a participant that a message goes to, in place of one target.
 struct message_destinations {
