@@ -17,8 +17,8 @@
 #include <pj/pool.h>
 #include <pjmedia/event.h>
 #include <pjmedia/media_context.h>
-#include <pjmedia/ts_logger.h>
 #include <pjmedia/transport_splitter.h>
+#include <pjmedia/ts_logger.h>
 #include "pjmedia/transport/transport_p2p_state.h"
 
 // clang-format off
