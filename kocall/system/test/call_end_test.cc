@@ -66,7 +66,7 @@ TEST_F(CallEnd, OnTheTimerThread)
         ctx()->group.is_lonely_state_enabled = true;
         ASSERT_EQ(schedule_call_timer_entry(ctx(), &ctx()->timers.caller_lonely, 1), PJ_SUCCESS);
     }
-    ASSERT_TRUE(wait_for_event(KO_EVENT_CALL_IS_ENDING));
+    ASSERT_TRUE(wait_for_event(KO_EVENT_CALL_STATE_CHANGED, 2));  // calling, then none
     EXPECT_EQ(start_call("B"), PJ_SUCCESS);
 }
 
