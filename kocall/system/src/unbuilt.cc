@@ -171,7 +171,6 @@ void save_call_history(ko_call_ctx*) {}
 pj_status_t handle_offer(ko_call_ctx*, const offer_message&) { return PJ_SUCCESS; }
 pj_status_t handle_call_offer_in_active_call(ko_call_ctx*, const offer_message&) { return PJ_SUCCESS; }
 pj_status_t handle_call_offer_in_lobby(ko_call_ctx*, const offer_message&) { return PJ_SUCCESS; }
-pj_status_t handle_offer_ack(ko_call_ctx*, const offer_ack_message&) { return PJ_SUCCESS; }
 pj_status_t handle_preaccept(ko_call_ctx*, const preaccept_message&) { return PJ_SUCCESS; }
 pj_status_t handle_accept(ko_call_ctx*, const accept_message&) { return PJ_SUCCESS; }
 pj_status_t handle_reject(ko_call_ctx*, const reject_message&) { return PJ_SUCCESS; }
@@ -189,13 +188,6 @@ pj_status_t handle_interruption(ko_call_ctx*, const interruption_message&) { ret
 pj_status_t handle_video_state(ko_call_ctx*, const video_state_message&) { return PJ_SUCCESS; }
 pj_status_t handle_video_state_ack(ko_call_ctx*, const video_state_ack_message&) { return PJ_SUCCESS; }
 pj_status_t handle_screen_share(ko_call_ctx*, const screen_share_message&) { return PJ_SUCCESS; }
-pj_status_t handle_link_create_ack(ko_call_ctx*, const link_create_ack_message&) { return PJ_SUCCESS; }
-pj_status_t handle_link_query_ack(ko_call_ctx*, const link_query_ack_message&) { return PJ_SUCCESS; }
-pj_status_t handle_link_join_ack(ko_call_ctx*, const link_join_ack_message&) { return PJ_SUCCESS; }
-pj_status_t handle_lobby_ack(ko_call_ctx*, const lobby_ack_message&) { return PJ_SUCCESS; }
-pj_status_t handle_heartbeat_ack(ko_call_ctx*, const error_ack_message&) { return PJ_SUCCESS; }
-pj_status_t handle_remove_user_ack(ko_call_ctx*, const remove_user_ack_message&) { return PJ_SUCCESS; }
-pj_status_t handle_screen_share_ack(ko_call_ctx*, const error_ack_message&) { return PJ_SUCCESS; }
 pj_status_t handle_peer_voip_settings(ko_call_ctx*) { return PJ_SUCCESS; }
 pj_status_t caller_determine_callee_device_jid(ko_call_ctx*, const ko_jid*, call_message_type) { return PJ_SUCCESS; }
 void caller_determine_accepted_callee_id_by_ssrc(ko_call_ctx*, uint32_t) {}

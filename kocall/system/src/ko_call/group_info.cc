@@ -38,6 +38,7 @@ constexpr char SENDER[] = "ko_call";
 struct participants_update {
     ko_call_ctx* ctx;
     const call_group_info& group;
+    bool is_from_service;  ///< records of this side tell nothing new about devices
     ko_call_watch call;
     bool was_created_on_server;
     critical_group_changes changes;
@@ -216,7 +217,8 @@ pj_status_t apply_entry(participants_update& update, ko_call_participant* partic
     PJ_LOG(4, SENDER, "call_update_participants %s, state[%s->%s], is_invited_by_self %d, call state %s",
            participant->log_text, participant_state_name(old_state), participant_state_name(info.state),
            info.is_invited_by_self, call_state_name(ctx->state));
-    fill_devices(ctx, participant, entry);
+    if (update.is_from_service)
+        fill_devices(ctx, participant, entry);
     const bool has_changed = info.state != old_state;
     if (participant_is_connected(participant)) {
         if (const pj_status_t status = determine_device(participant, entry); status != PJ_SUCCESS)
@@ -508,7 +510,7 @@ bool play_tones(ko_call_ctx* ctx, const critical_group_changes& changes, uint32_
     return true;
 }
 
-bool makes_group_call(call_message_type source)
+bool is_from_service(call_message_type source)
 {
     return source == kCallMessageOffer || source == kCallMessageOfferAck || source == kCallMessageGroupUpdate ||
            source == kCallMessageLobbyAck || source == kCallMessageLinkJoinAck;
@@ -576,13 +578,14 @@ pj_status_t call_update_participants(ko_call_ctx* ctx, const call_group_info& gr
         return status;
     }
 
-    participants_update update{ctx, group, ko_call_watch(ctx), ctx->group.is_created_on_server, {}};
+    participants_update update{
+        ctx, group, is_from_service(source), ko_call_watch(ctx), ctx->group.is_created_on_server, {}};
     const uint32_t connected_before = call_count_connected_participants(ctx);
     if (source != kCallMessageOfferNack)
         update.changes.media = sync_server_audio_video_state(ctx, group);
     if (update.call.is_over())
         return KO_ECALL_NOT_ACTIVE;
-    if (group.participant_count > 0 && makes_group_call(source)) {
+    if (group.participant_count > 0 && update.is_from_service) {
         ctx->group.is_created_on_server = true;
         ctx->group_call->transaction_id = group.transaction_id;
         ctx->group_call->connected_limit = group.connected_limit;

@@ -164,18 +164,22 @@ void enable_webrtc_compatibility_markers(ko_call_ctx* ctx)
         ko_transport_set_payload_types(ctx->media.transport, WEBRTC_PAYLOAD_TYPES);
 }
 
+bool jid_list_contains(const offer_ack_error_list& list, const ko_jid* jid)
+{
+    for (uint32_t i = 0; jid && i < list.count; i++) {
+        if (pj_str_view(jid->raw_text) == list.entries[i].raw_jid)
+            return true;
+    }
+    return false;
+}
+
 bool jid_list_contains_call_member(const ko_call_ctx* ctx, const offer_ack_error_list& list)
 {
-    const auto contains = [&list](const ko_jid* user) {
-        for (uint32_t i = 0; user && i < list.count; i++)
-            if (pj_str_view(user->raw_text) == list.entries[i].raw_jid)
-                return true;
-        return false;
-    };
-    if (contains(ctx->identities.self_user))
+    if (jid_list_contains(list, ctx->identities.self_user))
         return true;
-    for (const ko_call_participant* participant : ko_participants(ctx->group_call))
-        if (participant_is_connected(participant) && contains(participant->user_jid))
+    for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {
+        if (participant_is_connected(participant) && jid_list_contains(list, participant->user_jid))
             return true;
+    }
     return false;
 }
