@@ -178,16 +178,6 @@ pj_status_t handle_callee_accept(ko_call_ctx*, const accept_message&) { return P
 pj_status_t handle_callee_reject(ko_call_ctx*, const reject_message&) { return PJ_SUCCESS; }
 pj_status_t handle_accept_receipt(ko_call_ctx*) { return PJ_SUCCESS; }
 pj_status_t handle_accept_ack(ko_call_ctx*, const accept_ack_message&) { return PJ_SUCCESS; }
-pj_status_t handle_group_update(ko_call_ctx*, const group_update_message&) { return PJ_SUCCESS; }
-pj_status_t handle_enc_rekey(ko_call_ctx*, const rekey_message&) { return PJ_SUCCESS; }
-pj_status_t handle_flow_control(ko_call_ctx*, const flow_control_message&) { return PJ_SUCCESS; }
-pj_status_t handle_mute(ko_call_ctx*, const mute_message&) { return PJ_SUCCESS; }
-pj_status_t handle_mute_v2(ko_call_ctx*, const mute_v2_message&) { return PJ_SUCCESS; }
-pj_status_t handle_notify(ko_call_ctx*, const notify_message&) { return PJ_SUCCESS; }
-pj_status_t handle_interruption(ko_call_ctx*, const interruption_message&) { return PJ_SUCCESS; }
-pj_status_t handle_video_state(ko_call_ctx*, const video_state_message&) { return PJ_SUCCESS; }
-pj_status_t handle_video_state_ack(ko_call_ctx*, const video_state_ack_message&) { return PJ_SUCCESS; }
-pj_status_t handle_screen_share(ko_call_ctx*, const screen_share_message&) { return PJ_SUCCESS; }
 pj_status_t handle_peer_voip_settings(ko_call_ctx*) { return PJ_SUCCESS; }
 pj_status_t caller_determine_callee_device_jid(ko_call_ctx*, const ko_jid*, call_message_type) { return PJ_SUCCESS; }
 void caller_determine_accepted_callee_id_by_ssrc(ko_call_ctx*, uint32_t) {}

@@ -248,8 +248,12 @@ private:
         else if (id == KO_EVENT_SELF_VIDEO_STATE_CHANGED || id == KO_EVENT_PEER_VIDEO_STATE_CHANGED ||
                  id == KO_EVENT_CALL_WAITING_STATE_CHANGED)
             event.number = ko_call_event_get_number(data);
-        else if (id == KO_EVENT_LONELY_STATE_TIMEOUT)
+        else if (id == KO_EVENT_LONELY_STATE_TIMEOUT || id == KO_EVENT_PLAY_CALL_TONE)
             event.number = *static_cast<const int32_t*>(data);
+        else if (id == KO_EVENT_GROUP_PARTICIPANT_LEFT)
+            event.number = static_cast<const ko_participant_left_event*>(data)->new_state;
+        else if (id == KO_EVENT_MUTE_STATE_CHANGED)
+            event.number = static_cast<const ko_participant_flag_event*>(data)->value;
         std::function<void(ko_call_event_id)> on_event;
         {
             const std::lock_guard lock(recorder().mutex);

@@ -447,7 +447,7 @@ void stop_self_screen_share_for_v1(ko_call_ctx* ctx)
     if (!call_is_group(ctx) || app_settings_group_screen_share_supported(ctx->app_settings) ||
         !call_get_self(ctx)->info.is_sharing_screen)
         return;
-    stop_self_screen_share_and_notify(ctx, 0, false);
+    stop_self_screen_share_and_notify(ctx, 0, true);
     make_and_send_screen_share_msg(ctx, 2);
     PJ_LOG(3, SENDER, "stop_self_screen_share_for_v1 call upgrade to group call");
 }
@@ -578,8 +578,8 @@ pj_status_t call_update_participants(ko_call_ctx* ctx, const call_group_info& gr
         return status;
     }
 
-    participants_update update{
-        ctx, group, is_from_service(source), ko_call_watch(ctx), ctx->group.is_created_on_server, {}};
+    participants_update update{ctx, group, is_from_service(source), ko_call_watch(ctx), ctx->group.is_created_on_server,
+                               {}};
     const uint32_t connected_before = call_count_connected_participants(ctx);
     if (source != kCallMessageOfferNack)
         update.changes.media = sync_server_audio_video_state(ctx, group);

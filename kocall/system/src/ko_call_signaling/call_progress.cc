@@ -137,10 +137,9 @@ pj_status_t follow_participants(ko_call_ctx* ctx)
 pj_status_t process_early_rekey(ko_call_ctx* ctx)
 {
     rekey_message* rekey = ctx->signaling.early_rekey;
-    if (!rekey || ctx->group_call->transaction_id < rekey->transaction_id)
+    if (!rekey || rekey->e2e_key_length == 0 || ctx->group_call->transaction_id < rekey->transaction_id)
         return PJ_SUCCESS;
 
-    ctx->signaling.early_rekey = nullptr;
     PJ_LOG(
         3, SENDER,
         "post_process_group_info: process cached enc_rekey after new group_update, current transaction id=%d, cached "

@@ -1,5 +1,5 @@
-/// The service has taken an offer: it names the relays, and the devices that the offer did not reach. The caller's sound
-/// and tones begin here.
+/// The service has taken an offer: it names the relays, and the devices that the offer did not reach. The caller's
+/// sound and tones begin here.
 
 #include <algorithm>
 #include <span>
@@ -261,12 +261,10 @@ pj_status_t take_acknowledgement(ko_call_ctx* ctx, const offer_ack_message& ack)
 
 pj_status_t handle_offer_ack(ko_call_ctx* ctx, const offer_ack_message& message)
 {
-    PJ_LOG(3, SENDER,
-           "Handle MESSAGE OfferAck call_id: %s with relay information (num_relays %d, transaction_id %d)",
+    PJ_LOG(3, SENDER, "Handle MESSAGE OfferAck call_id: %s with relay information (num_relays %d, transaction_id %d)",
            message.call_id, message.relay_info.relays.count, message.relay_info.transaction_id);
     if (!ctx->is_caller && !has_invited_others(ctx)) {
-        PJ_LOG(1, SENDER,
-               "handle_offer_ack: call offer ack for a non-group call is received on callee side, ignoring");
+        PJ_LOG(1, SENDER, "handle_offer_ack: call offer ack for a non-group call is received on callee side, ignoring");
         return PJ_EIGNORED;
     }
     send_sync_devices_event(ctx, message);

@@ -108,8 +108,7 @@ pj_status_t join_participants(ko_call_ctx* ctx, const link_join_ack_message& mes
     if (message.group_info.transaction_id <= ctx->group_call->transaction_id)
         return PJ_SUCCESS;
     ctx->group_call->transaction_id = message.group_info.transaction_id;
-    status =
-        call_update_participants(ctx, message.group_info, kCallMessageLinkJoinAck, &message.voip_params, nullptr);
+    status = call_update_participants(ctx, message.group_info, kCallMessageLinkJoinAck, &message.voip_params, nullptr);
     if (status == PJ_SUCCESS || status == KO_ECALL_NOT_ACTIVE)
         return status;
     PJ_LOG(1, SENDER, "handle_link_join_ack: failed to call_update_participants, error %d", status);

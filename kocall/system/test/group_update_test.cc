@@ -1,0 +1,208 @@
+#include "ko_call/group_info.h"
+
+#include <memory>
+
+#include <gmock/gmock.h>
+
+#include <pj/time.h>
+
+#include "engine_fixture.h"
+#include "ko_call/call_state.h"
+#include "ko_call/group_call.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+/// A group call to two users that ring.
+class GroupUpdate : public engine_fixture {
+protected:
+    struct user {
+        std::string name;
+        std::string state = "connected";
+    };
+
+    void begin() { ASSERT_EQ(start_call("A", {"200@@", "300@@"}), PJ_SUCCESS); }
+
+    static std::string group_info(int transaction_id, const std::vector<user>& users,
+                                  const std::string& attributes = "")
+    {
+        std::string text =
+            "<group_info media='audio' transaction-id='" + std::to_string(transaction_id) + "' " + attributes + ">";
+        for (const user& user : users)
+            text += "<user jid='" + user.name + "@@' state='" + user.state + "'><device jid='" + user.name +
+                    (user.name == "100" ? ".0:1" : "") + "@@'/></user>";
+        return text + "</group_info>";
+    }
+    pj_status_t update(int transaction_id, const std::vector<user>& users, const std::string& more = "",
+                       const std::string& attributes = "")
+    {
+        return receive_message(
+            "<group_update call-id='A'>" + group_info(transaction_id, users, attributes) + more + "</group_update>",
+            "A@call");
+    }
+    static std::vector<std::string> present()
+    {
+        const ko_stream_mutex_guard lock;
+        std::vector<std::string> names;
+        for (const ko_call_participant* participant : ko_participants(ctx()->group_call))
+            names.push_back(std::string(pj_str_view(participant->user_jid->user)) + " " +
+                            participant_state_name(participant->info.state));
+        return names;
+    }
+    static ko_call_participant* participant_of(const char* name)
+    {
+        test_pool pool;
+        const ko_jid* user = nullptr;
+        EXPECT_EQ(ko_jid_create_user(pool, &user, name), PJ_SUCCESS);
+        return call_find_participant(ctx(), user);
+    }
+};
+
+TEST_F(GroupUpdate, PeopleComeAndGo)
+{
+    begin();
+    EXPECT_EQ(update(1, {{"100"}, {"200"}, {"400"}}), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected", "300 outgoing", "400 connected"))
+        << "the service doesn't know of every offer yet";
+    EXPECT_TRUE(ctx()->group.is_group_call && ctx()->group.is_created_on_server);
+
+    EXPECT_EQ(update(1, {{"100"}, {"500"}}), PJ_EIGNORED) << "it is known already";
+    EXPECT_EQ(update(2, {{"100"}, {"200", "terminated"}, {"300", "rejected"}, {"400"}}), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 connected", "400 connected"));
+    EXPECT_FALSE(ctx()->group.is_group_call);
+    EXPECT_EQ(with_user_domain("400@@"), ctx()->identities.peer_jid_text);
+    EXPECT_THAT(numbers_of(KO_EVENT_GROUP_PARTICIPANT_LEFT),
+                ElementsAre(kParticipantStateTerminated, kParticipantStateRejected));
+    EXPECT_EQ(ctx()->group.max_connected, 3U);
+}
+
+TEST_F(GroupUpdate, EndsTheCallWhenNobodyElseIsLeft)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(2, {{"100"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->pool, nullptr);
+    EXPECT_EQ(count_events(KO_EVENT_CALL_TERMINATE_RECEIVED), 1U);
+    EXPECT_EQ(sent_tags().back(), "terminate");
+}
+
+TEST_F(GroupUpdate, TheApplicationMayEndTheCallWhenSomebodyLeaves)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    set_on_event([](ko_call_event_id id) {
+        if (id == KO_EVENT_GROUP_PARTICIPANT_LEFT)
+            ko_call_end(1);
+    });
+    EXPECT_EQ(update(2, {{"100"}, {"200", "terminated"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->pool, nullptr);
+}
+
+TEST_F(GroupUpdate, TooManyConnectedEndTheCall)
+{
+    std::vector<user> users = {{"100"}};
+    for (int i = 0; i < 31; i++)
+        users.push_back({std::to_string(200 + i)});
+    begin();
+    EXPECT_EQ(update(1, users), PJ_SUCCESS);
+    users.push_back({"900"});
+    EXPECT_EQ(update(2, users), PJ_EINVAL);
+    EXPECT_EQ(ctx()->pool, nullptr);
+    EXPECT_THAT(sent().back().text, testing::HasSubstr("group_size_exceed"));
+}
+
+TEST_F(GroupUpdate, WhoNeverCameTimedOutOrWasCalledOff)
+{
+    const struct {
+        uint32_t ringing_ms;
+        ko_participant_state state;
+    } cases[] = {{30000, kParticipantStateCancelOffer}, {50000, kParticipantStateTimedout}};
+    for (const auto& c : cases) {
+        begin();
+        pj_timestamp_sub_msec(&participant_of("300")->ring_start, c.ringing_ms);
+        EXPECT_EQ(update(1, {{"100"}, {"200"}, {"300", "terminated"}}), PJ_SUCCESS);
+        EXPECT_EQ(numbers_of(KO_EVENT_GROUP_PARTICIPANT_LEFT).back(), c.state);
+        ko_call_end(0);
+    }
+}
+
+TEST_F(GroupUpdate, ABrokenRecordChangesNothing)
+{
+    begin();
+    const ko_stream_mutex_guard lock;
+    const auto group = std::make_unique<call_group_info>();
+    group->transaction_id = 1;
+    group->participant_count = 2;
+    group->participants[0].jid = participant_of("200")->user_jid;
+    group->participants[0].device_count = 1;
+    group->participants[0].devices[0].jid = participant_of("200")->device.jid;
+    group->participants[1].jid = participant_of("300")->user_jid;  // without devices
+    EXPECT_EQ(call_update_participants(ctx(), *group, kCallMessageGroupUpdate, nullptr, nullptr), PJ_EBUG);
+    group->participant_count = KO_MAX_PARTICIPANTS + 1;
+    EXPECT_EQ(call_update_participants(ctx(), *group, kCallMessageGroupUpdate, nullptr, nullptr), PJ_EBUG);
+    EXPECT_THAT(present(), ElementsAre("100 creating", "200 outgoing", "300 outgoing"));
+}
+
+TEST_F(GroupUpdate, AKeyThatCameBeforeItsUpdateIsUsedThen)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    const auto rekey = [](int transaction_id, const char* key) {
+        return receive_message("<enc_rekey call-id='A' transaction-id='" + std::to_string(transaction_id) + "'><enc>" +
+                               key + "</enc></enc_rekey>");
+    };
+    EXPECT_EQ(rekey(1, "11"), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.key[0], 0x11);
+    EXPECT_EQ(rekey(1, "12"), PJ_EIGNORED) << "it is old";
+
+    EXPECT_EQ(rekey(3, "33"), PJ_SUCCESS);
+    EXPECT_EQ(rekey(2, "22"), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.key[0], 0x11);
+    EXPECT_EQ(update(3, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.key[0], 0x33);
+    EXPECT_EQ(rekey(4, "44"), PJ_SUCCESS);
+    EXPECT_EQ(update(4, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.transaction_id, 4);
+}
+
+TEST_F(GroupUpdate, ARefusedOfferMakesRoomForAnother)
+{
+    begin();
+    const std::string refused = "<error call-id='A' jid='300@@' code='404'/>";
+    const std::string ack = "<ack>" + group_info(1, {{"100", "creating"}, {"200", "receipt"}}, "call-id='A'") + refused;
+    EXPECT_EQ(receive_ack("offer", ack + "</ack>", 207, "A@call"), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 creating", "200 receipt"));
+    EXPECT_EQ(count_events(KO_EVENT_CALL_OFFER_NACK_RECEIVED), 1U);
+    EXPECT_EQ(count_events(KO_EVENT_CALL_OFFER_ACK_RECEIVED), 1U);
+    EXPECT_EQ(receive_ack("offer", "<ack>" + group_info(2, {{"100"}}, "call-id='A'") + "</ack>", 0, "A@call"),
+              PJ_EIGNORED)
+        << "no other offer went out";
+}
+
+TEST_F(GroupUpdate, ParticipantsTellAboutThemselves)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    const struct {
+        const char* message;
+        pj_status_t status;
+    } cases[] = {
+        {"<flowcontrol call-id='A' transaction-id='1' bitrate='500' width='65535' fps='15'/>", PJ_SUCCESS},
+        {"<flowcontrol call-id='A' transaction-id='1' bitrate='900'/>", PJ_EIGNORED},
+        {"<mute call-id='A' muted='1'/>", PJ_SUCCESS},
+        {"<mute_v2 call-id='A' mute-state='0'/>", PJ_SUCCESS},
+        {"<video call-id='A' state='10'/>", PJ_EBUG},
+        {"<screen_share call-id='A' screenshare_state='1' version='2'/>", KO_ECALL_NOT_ACTIVE},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(receive_message(c.message), c.status) << c.message;
+
+    const pjmedia_flow_control& limit = participant_of("200")->media.flow_control.limit;
+    EXPECT_EQ(limit.bitrate, 500U);
+    EXPECT_EQ(limit.max_width, 0U);
+    EXPECT_EQ(limit.frame_rate, 15U);
+    EXPECT_EQ(numbers_of(KO_EVENT_MUTE_STATE_CHANGED).size(), 2U);
+}
+
+}  // namespace
