@@ -70,10 +70,6 @@ pj_status_t handle_peer_video_stopped(ko_call_ctx*, ko_call_participant*) { retu
 pj_status_t update_video_info(ko_call_ctx*) { return PJ_SUCCESS; }
 pj_status_t refresh_self_video_orientation(ko_call_ctx*) { return PJ_SUCCESS; }
 
-// Controls
-pj_status_t ko_call_mute_self(ko_call_ctx*, bool, const ko_call_participant*) { return PJ_SUCCESS; }
-pj_status_t set_network_medium(ko_call_ctx*, ko_network_medium, int32_t, bool) { return PJ_SUCCESS; }
-
 // Media of the call
 // Stands for the first relay that answers: from then on the call counts as active.
 pj_status_t start_transport_media_and_stream(ko_call_ctx* ctx)
@@ -187,14 +183,11 @@ void create_or_update_ts_logger(ko_call_ctx*, const ts_log_identity&, bool, bool
 // Relays
 
 // The operations of the application
-pj_status_t ko_call_mute(bool) { return PJ_SUCCESS; }
 pj_status_t ko_call_invite_to_group_call(const ko_call_participant_jid*) { return PJ_SUCCESS; }
 pj_status_t ko_call_peer_call_interrupted(const char*, bool, int32_t) { return PJ_SUCCESS; }
 pj_status_t ko_call_send_rekey_request(const ko_jid*, uint32_t) { return PJ_SUCCESS; }
 pj_status_t ko_call_send_rekey_request_from_raw_jid(const char*, uint32_t) { return PJ_SUCCESS; }
 pj_status_t ko_call_notify_device_identity_changed(const ko_jid*) { return PJ_SUCCESS; }
-pj_status_t ko_call_update_network_medium_2(ko_network_medium, int32_t, bool) { return PJ_SUCCESS; }
-pj_status_t ko_call_process_pip_mode_change(bool) { return PJ_SUCCESS; }
 pj_status_t ko_call_video_request_upgrade() { return PJ_SUCCESS; }
 pj_status_t ko_call_video_cancel_upgrade(int32_t) { return PJ_SUCCESS; }
 pj_status_t ko_call_video_reject_upgrade(int32_t) { return PJ_SUCCESS; }
@@ -206,7 +199,6 @@ pj_status_t ko_call_video_stream_resume(uint32_t, int32_t) { return PJ_SUCCESS; 
 pj_status_t ko_call_video_set_render_hwnd_md(const ko_jid*, void*) { return PJ_SUCCESS; }
 pj_status_t ko_call_setup_video_preview(void*) { return PJ_SUCCESS; }
 pj_status_t ko_call_setup_video_preview_for_call(void*, const char*) { return PJ_SUCCESS; }
-pj_status_t ko_call_set_screen_size(uint32_t, uint32_t) { return PJ_SUCCESS; }
 
 // Participants for media code
 

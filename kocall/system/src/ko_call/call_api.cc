@@ -43,13 +43,6 @@ int32_t elapsed_ms(const pj_timestamp& start)
     return static_cast<int32_t>(pj_elapsed_msec(&start, &now));
 }
 
-/// For operations that start the engine when need be.
-pj_status_t enter_started_engine()
-{
-    const pj_status_t status = voip_init();
-    return status == PJ_SUCCESS ? ko_call_enter_api() : status;
-}
-
 bool is_call_ending()
 {
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
@@ -344,7 +337,7 @@ pj_status_t accept_with_video_state(ko_video_state video_state)
 template <class Handler>
 pj_status_t handle_stanza(const char* kind, Handler handler)
 {
-    if (const pj_status_t status = enter_started_engine())
+    if (const pj_status_t status = ko_call_start_and_enter_api())
         return status;
     const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
     if (is_call_ending()) {
@@ -378,7 +371,7 @@ pj_status_t ko_call_start(const ko_call_start_request* request)
 {
     if (!request || !are_participants_valid(*request))
         return pj_invalid_arg();
-    if (const pj_status_t status = enter_started_engine())
+    if (const pj_status_t status = ko_call_start_and_enter_api())
         return status;
     pj_timestamp start;
     pj_get_timestamp(&start);
@@ -573,7 +566,7 @@ pj_status_t ko_call_parse_xmpp_offer(pj_pool_t* pool, const ko_xmpp_msg_args* ar
 {
     if (!pool || !args || !out)
         return pj_invalid_arg();
-    if (const pj_status_t status = enter_started_engine())
+    if (const pj_status_t status = ko_call_start_and_enter_api())
         return status;
     *out = {};
     auto* offer = pj_pool_new<offer_message>(pool);

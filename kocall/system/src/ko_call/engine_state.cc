@@ -152,6 +152,12 @@ pj_status_t ko_call_enter_api()
     return ko_thread_register_if_needed();
 }
 
+pj_status_t ko_call_start_and_enter_api()
+{
+    const pj_status_t status = voip_init();
+    return status == PJ_SUCCESS ? ko_call_enter_api() : status;
+}
+
 bool is_call_ongoing(const ko_call_ctx* ctx)
 {
     return ctx->state != kCallStateNone && !ctx->is_ending;
@@ -162,9 +168,7 @@ pj_status_t ko_call_create_pool(pj_pool_t** pool, const char* name, size_t initi
     if (!pool)
         return pj_invalid_arg();
     *pool = nullptr;
-    if (const pj_status_t status = voip_init())
-        return status;
-    if (const pj_status_t status = ko_call_enter_api())
+    if (const pj_status_t status = ko_call_start_and_enter_api())
         return status;
     *pool = pj_pool_create(ko_call_engine().pool_factory, name, initial_size, increment_size);
     return *pool ? PJ_SUCCESS : PJ_ENOMEM;

@@ -38,6 +38,8 @@ ko_engine& ko_call_engine();
 
 /// What every public operation does first: registers the calling thread. KO_ECALL_NOT_INITIALIZED before voip_init().
 pj_status_t ko_call_enter_api();
+/// The same for operations that start the engine when need be.
+pj_status_t ko_call_start_and_enter_api();
 
 /// A call that is not being torn down.
 bool is_call_ongoing(const ko_call_ctx* ctx);
