@@ -324,6 +324,12 @@ TEST(TransportSrtp, KeepsNoKeyThatIsOutOfUse)
     EXPECT_TRUE(side.remembers(key_of(101)));
     pjmedia_transport_srtp_stop(side.transport);
     EXPECT_FALSE(side.remembers(key_of(101)));
+
+    // A start that fails leaves nothing either.
+    const bytes good = key_of(1), bad(16);
+    const srtp_crypto cryptos[] = {{.key = good, .participant = "peer"}, {.key = bad, .participant = "other"}};
+    EXPECT_EQ(pjmedia_transport_srtp_start(side.transport, cryptos), PJMEDIA_SRTP_EINKEYLEN);
+    EXPECT_FALSE(side.remembers(good));
 }
 
 TEST(TransportSrtp, NewSsrcsOfTheSameKeysKeepTheSession)

@@ -47,7 +47,8 @@ struct pjmedia_transport_op {
     /// `token` names the attachment when it is given; the user's record is copied.
     pj_status_t (*attach)(pjmedia_transport* transport, const pjmedia_transport_user* user, uint8_t payload_type,
                           uint32_t peer_ssrc, int* token) = nullptr;
-    /// No callback of that user runs any more when it returns. Not to be called from one.
+    /// No callback of that user runs any more when it returns; they may need the stream mutex, which is given up while
+    /// it waits for them. Not to be called from one.
     void (*detach)(pjmedia_transport* transport, void* user_data, uint8_t payload_type, int token) = nullptr;
 
     /// The caller keeps the packet; see tx_cb for what may change in it.

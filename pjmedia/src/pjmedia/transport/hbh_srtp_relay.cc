@@ -204,13 +204,17 @@ void detach_hbh_srtp_from_transport(pjmedia_transport* transport, hbh_srtp_relay
 {
     if (!transport || !state || !state->lock)
         return;
+    pjmedia_rtcp_session* session;
+    int token;
     {
         const pj_mutex_guard lock(state->lock);
         if (!std::exchange(state->is_attached, false))
             return;
+        session = state->session;
+        token = state->token;
     }
     // Waits for workers, and one may be setting up the channel again.
-    transport->op->detach(transport, state->session, PAYLOAD_TYPE, state->token);
+    transport->op->detach(transport, session, PAYLOAD_TYPE, token);
 }
 
 // ---- what the relay tells ----

@@ -697,8 +697,10 @@ pj_status_t pjmedia_transport_srtp_start(pjmedia_transport* transport, std::span
     if (srtp->is_started)
         stop(srtp);
     for (const srtp_crypto& crypto : cryptos) {
-        if (const pj_status_t status = create_context(srtp, crypto); status != PJ_SUCCESS)
+        if (const pj_status_t status = create_context(srtp, crypto); status != PJ_SUCCESS) {
+            stop(srtp);
             return status;
+        }
     }
     srtp->is_started = true;
     PJ_LOG(4, SENDER, "pjmedia_transport_srtp_start");
