@@ -6,10 +6,12 @@
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/port.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/snd_port.h>
 #include <pjmedia/stream.h>
+#include <pjmedia/tonegen.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/vid_port.h>
 #include <pjmedia/vid_stream.h>
@@ -229,3 +231,19 @@ pj_status_t ko_packet_cache_create(pj_pool_t*, ko_packet_cache**) { return PJ_SU
 void ko_packet_cache_destroy(ko_packet_cache*) {}
 void ko_packet_cache_configure(ko_packet_cache*, const ko_transport_params&) {}
 pj_status_t pjmedia_transport_splitter_update_config(pjmedia_transport*, const ko_transport_splitter_params&) { return PJ_SUCCESS; }
+
+// Tones
+pj_status_t pjmedia_port_destroy(pjmedia_port*) { return PJ_SUCCESS; }
+pj_status_t pjmedia_tonegen_create(pj_pool_t*, const pjmedia_tonegen_setting&, pjmedia_port**) { return PJ_SUCCESS; }
+pj_status_t pjmedia_tonegen_play(pjmedia_port*, const pjmedia_tone_desc*, size_t, uint32_t) { return PJ_SUCCESS; }
+pj_status_t pjmedia_tonegen_rewind(pjmedia_port*) { return PJ_SUCCESS; }
+const tonegen_ringback_entry& tonegen_ringback_lookup(std::string_view) { static const tonegen_ringback_entry entry; return entry; }
+
+// The beginning of media
+pj_status_t pjmedia_vid_port_start(pjmedia_vid_port*) { return PJ_SUCCESS; }
+pj_status_t pjmedia_vid_port_set_window(pjmedia_vid_port*, void*) { return PJ_SUCCESS; }
+void pjmedia_snd_port_reset_health(pjmedia_snd_port*) {}
+void pjmedia_conf_reset_mix_stats(pjmedia_conf*) {}
+pj_status_t pjmedia_stream_set_rtcp_interval(pjmedia_stream*, uint32_t) { return PJ_SUCCESS; }
+void ko_rate_control_init(call_media_state&, pjmedia_stream*, const ko_rc_params&, bool) {}
+void aud_bitrate_controller_set_ts_logger(call_media_state&, ko_ts_logger*) {}

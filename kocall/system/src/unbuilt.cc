@@ -48,7 +48,6 @@
 // Messages
 
 // Sound
-pj_status_t configure_audio_pipeline_sampling_rates(ko_call_ctx*) { return PJ_SUCCESS; }
 
 // Changes between audio and video
 pj_status_t check_call_for_media_op(const ko_call_ctx*) { return PJ_SUCCESS; }
@@ -79,17 +78,10 @@ pj_status_t start_transport_media_and_stream(ko_call_ctx* ctx)
     return PJ_SUCCESS;
 }
 pj_status_t start_stream(ko_call_ctx*) { return PJ_SUCCESS; }
-void mark_call_active(ko_call_ctx*) {}
 pj_status_t recreate_and_connect_audio_stream(ko_call_ctx*) { return PJ_SUCCESS; }
 pj_status_t stop_transport_media(ko_call_ctx*) { return PJ_SUCCESS; }
 pj_status_t destroy_traffic_shaper(ko_call_ctx*) { return PJ_SUCCESS; }
 void update_stream_info_after_network_change(ko_call_ctx*) {}
-pj_status_t init_audio_device_sampling_rates(ko_call_ctx*, int32_t) { return PJ_SUCCESS; }
-void set_call_video_enabled(ko_call_ctx*, bool) {}
-pj_status_t init_video_codecs_and_devices() { return PJ_SUCCESS; }
-pj_status_t call_setup_video_preview(ko_call_ctx*, void*, const char*) { return PJ_SUCCESS; }
-pj_status_t setup_video_preview(ko_call_ctx*, void*, int32_t, const char*) { return PJ_SUCCESS; }
-void minimize_video_preview(ko_call_ctx*) {}
 
 // The result of a call
 
@@ -143,14 +135,6 @@ pj_status_t stop_peer_screen_share_and_notify(ko_call_ctx*, ko_call_participant*
 pj_status_t stop_self_screen_share_and_notify(ko_call_ctx*, int32_t, bool) { return PJ_SUCCESS; }
 void handle_video_subscriptions_for_all_peers(ko_call_ctx*) {}
 void refresh_video_subscription_stats(ko_call_ctx*) {}
-
-// Tones
-pj_status_t tone_playback_manager_create(pj_pool_t*, const tone_playback_setting&, tone_playback_manager**) { return PJ_SUCCESS; }
-pj_status_t tone_playback_manager_start_tone(tone_playback_manager*, ko_tone_type) { return PJ_SUCCESS; }
-pj_status_t tone_playback_manager_stop_tone(tone_playback_manager*, ko_tone_type) { return PJ_SUCCESS; }
-bool tone_playback_manager_is_playing(const tone_playback_manager*, ko_tone_type) { return false; }
-void tone_playback_manager_check_expired(tone_playback_manager*) {}
-pj_status_t tone_playback_manager_destroy_ringback_port(tone_playback_manager*) { return PJ_SUCCESS; }
 
 // Video codecs
 

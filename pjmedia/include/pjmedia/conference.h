@@ -20,4 +20,6 @@ pj_status_t pjmedia_conf_remove_port(pjmedia_conf* conf, int32_t slot);
 /// The sink hears the source. `level` 0 leaves the source as loud as it is.
 pj_status_t pjmedia_conf_connect_port(pjmedia_conf* conf, int32_t source, int32_t sink, int32_t level);
 pj_status_t pjmedia_conf_disconnect_port(pjmedia_conf* conf, int32_t source, int32_t sink);
+/// Statistics of how long mixing takes.
+void pjmedia_conf_reset_mix_stats(pjmedia_conf* conf);
 pj_status_t pjmedia_conf_destroy(pjmedia_conf* conf);

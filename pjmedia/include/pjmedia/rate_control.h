@@ -7,12 +7,18 @@
 struct call_media_state;
 struct ko_media_params;
 struct ko_rc_params;
+struct ko_ts_logger;
 struct ko_vid_quality_manager;
 struct ko_vid_rate_control;
 struct ko_vid_rc_params;
+struct pjmedia_stream;
 
 // ---- audio; what it keeps is part of the call's media state ----
 
+/// The own stream starts with the codec settings that the parameters ask for. `for_webrtc`: the peers speak WebRTC.
+void ko_rate_control_init(call_media_state& media, pjmedia_stream* stream, const ko_rc_params& params, bool for_webrtc);
+/// Nothing happens when it has one.
+void aud_bitrate_controller_set_ts_logger(call_media_state& media, ko_ts_logger* logger);
 /// Copies the configuration that the rules start from.
 void aud_rc_copy_config(call_media_state& media, const ko_rc_params& config);
 /// Makes room for the states of so many rules, in the call's pool, and clears them.

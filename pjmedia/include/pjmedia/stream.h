@@ -32,4 +32,6 @@ pj_status_t pjmedia_stream_unmute(pjmedia_stream* stream);
 uint8_t pjmedia_stream_get_audio_level(const pjmedia_stream* stream);
 /// Sound may travel behind video packets.
 void pjmedia_stream_piggyback_set_video_enabled(pjmedia_stream* stream, bool enabled);
+/// 1 to 30,000 ms between reports.
+pj_status_t pjmedia_stream_set_rtcp_interval(pjmedia_stream* stream, uint32_t msec);
 pj_status_t pjmedia_stream_send_rtcp_bye(pjmedia_stream* stream, const char* reason);

@@ -26,6 +26,12 @@ void pjmedia_vid_port_set_capture_locking(pjmedia_vid_port* port, bool on);
 /// Capture ports only: quarter turns by which the peers rotate the pictures, 0 to 3.
 void pjmedia_vid_port_set_orientation(pjmedia_vid_port* port, int32_t orientation);
 
+/// Starts the device and the port's clock.
+pj_status_t pjmedia_vid_port_start(pjmedia_vid_port* port);
+/// The device shows its pictures in that window of the application. PJ_SUCCESS also when it never
+/// shows any.
+pj_status_t pjmedia_vid_port_set_window(pjmedia_vid_port* port, void* window);
+
 /// How a camera is mounted.
 struct pjmedia_vid_camera {
     int32_t rotation = 1;  ///< of its pictures: 1 none, then a quarter turn each up to 4

@@ -1,0 +1,97 @@
+#include "ko_call/call_media.h"
+
+#include <memory>
+
+#include "engine_fixture.h"
+#include "ko_call/tone_playback.h"
+
+namespace {
+
+class CallMedia : public engine_fixture {};
+
+TEST_F(CallMedia, SoundRunsAtRatesThatAllSidesKnow)
+{
+    struct {
+        std::vector<int32_t> device_rates;
+        uint32_t known_rates;
+        bool super_wideband;
+        uint32_t encoder_rate;
+        uint32_t device_rate;
+        uint32_t bridge_rate;
+        bool is_processed;  ///< by this engine's echo canceller and the like
+    } cases[] = {
+        {{8000, 16000, 48000}, 3, false, 0, 16000, 16000, true},
+        {{8000, 16000, 48000}, 15, false, 0, 48000, 32000, true},
+        {{44100}, 3, false, 0, 44100, 16000, true},
+        {{0, 16000, 24000, 48000, 2000000}, 3, true, 0, 24000, 24000, true},
+        {{16000}, 3, false, 48000, 48000, 48000, false},
+    };
+    for (const auto& c : cases) {
+        const auto call = std::make_unique<ko_call_ctx>();
+        ko_media_params& params = call->voip_params.media;
+        call->audio.rates = c.known_rates;
+        params.force_swb = c.super_wideband;
+        params.encode.sampling_rate = c.encoder_rate;
+        set_sampling_rates(c.device_rates);
+        ASSERT_EQ(init_audio_device_sampling_rates(call.get(), 0), PJ_SUCCESS);
+        ASSERT_EQ(configure_audio_pipeline_sampling_rates(call.get()), PJ_SUCCESS);
+        EXPECT_EQ(call->audio.device_clock_rate, c.device_rate) << &c - cases;
+        EXPECT_EQ(call->audio.conf_clock_rate, c.bridge_rate) << &c - cases;
+        EXPECT_EQ(call->audio.conf_samples_per_frame, c.bridge_rate / 50) << &c - cases;
+        EXPECT_EQ(params.ns.enable != 0, c.is_processed) << &c - cases;
+    }
+}
+
+TEST_F(CallMedia, ADeviceWithoutUsableRatesIsRefused)
+{
+    const auto call = std::make_unique<ko_call_ctx>();
+    set_sampling_rates({0, 2000000});
+    EXPECT_EQ(init_audio_device_sampling_rates(call.get(), 0), PJ_ENOTSUP);
+    EXPECT_EQ(configure_audio_pipeline_sampling_rates(call.get()), PJ_EBUG);
+}
+
+TEST_F(CallMedia, ACallBecomesActiveOnce)
+{
+    mark_call_active(ctx());
+    EXPECT_EQ(ctx()->state, kCallStateNone);
+
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    clear();
+    mark_call_active(ctx());
+    mark_call_active(ctx());
+    EXPECT_EQ(told_states(), std::vector<int32_t>{kCallStateCallActive});
+}
+
+/// Tones of five numbers each; a text that can't be read is refused, and the tone isn't played.
+TEST_F(CallMedia, TonesAreDescribedInTheParameters)
+{
+    const auto repeated = [](int count) {
+        std::string text;
+        for (int i = 0; i < count; i++)
+            text += "400,";
+        return text;
+    };
+    const struct {
+        std::string text;
+        pj_status_t status;
+    } cases[] = {
+        {"480, 0, 200, 200, 0", PJ_SUCCESS}, {"tone: 480/0/200/200/0", PJ_SUCCESS},
+        {repeated(160), PJ_SUCCESS},         {repeated(161), PJ_EINVAL},
+        {"480, 0, 200", PJ_EINVAL},          {"", PJ_EINVAL},
+        {"no numbers", PJ_EINVAL},           {"99999, 0, 200, 200, 0", PJ_EINVAL},
+    };
+    const ko_stream_mutex_guard lock;
+    for (const auto& c : cases) {
+        test_pool pool;
+        const auto params = std::make_unique<ko_voip_params>();
+        set_text(params->media.connecting_tone_desc, c.text);
+        int bridge = 0;  // nothing looks inside
+        tone_playback_manager* tones = nullptr;
+        ASSERT_EQ(tone_playback_manager_create(
+                      pool, {.bridge = reinterpret_cast<pjmedia_conf*>(&bridge), .params = params.get()}, &tones),
+                  PJ_SUCCESS);
+        EXPECT_EQ(tone_playback_manager_start_tone(tones, kToneTypeOfferSent), c.status) << c.text;
+    }
+}
+
+}  // namespace
