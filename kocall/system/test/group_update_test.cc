@@ -4,6 +4,7 @@
 
 #include <gmock/gmock.h>
 
+#include <pj/pool.h>
 #include <pj/time.h>
 
 #include "engine_fixture.h"
@@ -13,6 +14,11 @@
 namespace {
 
 using testing::ElementsAre;
+
+const std::string VOIP_SETTINGS = "<voip_settings uncompressed='1'>\"{}\"</voip_settings>";
+const std::string RELAY =
+    "<relay transaction-id='1'><token>AA</token><te2 relay_id='1' token_id='0'>0A000001 1F90</te2></relay>" +
+    VOIP_SETTINGS;
 
 /// A group call to two users that ring.
 class GroupUpdate : public engine_fixture {
@@ -75,6 +81,15 @@ TEST_F(GroupUpdate, PeopleComeAndGo)
     EXPECT_THAT(numbers_of(KO_EVENT_GROUP_PARTICIPANT_LEFT),
                 ElementsAre(kParticipantStateTerminated, kParticipantStateRejected));
     EXPECT_EQ(ctx()->group.max_connected, 3U);
+}
+
+TEST_F(GroupUpdate, SelfIsInTheCallOnceTheServiceSaysSo)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"200"}, {"400"}}), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 invalid", "200 connected", "300 outgoing", "400 connected"));
+    EXPECT_EQ(update(2, {{"100"}, {"200"}, {"300", "rejected"}}), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected"));
 }
 
 TEST_F(GroupUpdate, EndsTheCallWhenNobodyElseIsLeft)
@@ -144,6 +159,23 @@ TEST_F(GroupUpdate, ABrokenRecordChangesNothing)
     EXPECT_THAT(present(), ElementsAre("100 creating", "200 outgoing", "300 outgoing"));
 }
 
+TEST_F(GroupUpdate, MayAskForANewKey)
+{
+    begin();
+    clear();
+    EXPECT_EQ(update(1, {{"100"}, {"200"}, {"300"}}, RELAY, "rekey='1'"), PJ_SUCCESS);
+    EXPECT_EQ(std::ranges::count(sent_tags(), "enc_rekey"), 2);
+    EXPECT_EQ(ctx()->key.transaction_id, 1);
+    EXPECT_EQ(ctx()->relays.transaction_id, 1);
+
+    // An old update with relays that are not known yet
+    std::string newer = RELAY;
+    newer.replace(newer.find("id='1'"), 6, "id='2'");
+    EXPECT_EQ(update(1, {{"100"}, {"200"}}, newer), PJ_EIGNORED);
+    EXPECT_EQ(ctx()->relays.transaction_id, 2);
+    EXPECT_EQ(present().size(), 3U);
+}
+
 TEST_F(GroupUpdate, AKeyThatCameBeforeItsUpdateIsUsedThen)
 {
     begin();
@@ -180,6 +212,34 @@ TEST_F(GroupUpdate, ARefusedOfferMakesRoomForAnother)
         << "no other offer went out";
 }
 
+TEST_F(GroupUpdate, AnAcknowledgedOfferBringsTheRelaysOfACallBetweenTwo)
+{
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    std::string relay = RELAY;
+    relay.replace(relay.find("<te2"), 0, "<participant jid='200@@' pid='7'/>");
+    relay.replace(relay.find(" "), 1, " call-id='A' ");
+    const std::string ack = "<ack><user jid='200@@'><device jid='200@@'/></user>" + relay + "</ack>";
+    EXPECT_EQ(receive_ack("offer", ack), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->relays.transaction_id, 1);
+    EXPECT_EQ(participant_of("200")->device.pid, 7);
+    EXPECT_EQ(ctx()->outcome.result, kCallResultMissedNoReceipt);
+    EXPECT_EQ(receive_ack("offer", ack), PJ_EIGNORED) << "it was acknowledged already";
+    EXPECT_EQ(count_events(KO_EVENT_CALL_OFFER_ACK_RECEIVED), 1U);
+}
+
+TEST_F(GroupUpdate, AnOfferThatStillRingsCanBeTakenBack)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200", "receipt"}, {"400"}}), PJ_SUCCESS);
+    const ko_stream_mutex_guard lock;
+    ko_call_participant* invitee = participant_of("300");
+    EXPECT_EQ(call_remove_participant(ctx(), participant_of("200")), PJ_EBUG);
+    invitee->sent_offer = pj_pool_new<offer_message>(ctx()->pool);
+    pj_get_timestamp(&invitee->offer_resend_time);
+    EXPECT_EQ(call_remove_participant(ctx(), invitee), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 connected", "200 receipt", "400 connected"));
+}
+
 TEST_F(GroupUpdate, ParticipantsTellAboutThemselves)
 {
     begin();
@@ -203,6 +263,31 @@ TEST_F(GroupUpdate, ParticipantsTellAboutThemselves)
     EXPECT_EQ(limit.max_width, 0U);
     EXPECT_EQ(limit.frame_rate, 15U);
     EXPECT_EQ(numbers_of(KO_EVENT_MUTE_STATE_CHANGED).size(), 2U);
+}
+
+TEST_F(GroupUpdate, JoiningThroughALinkMayBeLonely)
+{
+    settings.group_lonely_wait = 1;
+    settings.heartbeat_interval_sec = 30;
+    begin();
+    {
+        const ko_stream_mutex_guard lock;
+        ctx()->state = kCallStateLink;
+        ctx()->link.state = kCallLinkStateJoinSent;
+        set_text(ctx()->link.token, "T");
+    }
+    const auto join = [](const std::string& token) {
+        return receive_ack("link_join",
+                           "<ack>" +
+                               group_info(1, {{"100"}}, "call-id='A' call-creator='200@@' link-token='" + token + "'") +
+                               VOIP_SETTINGS + "</ack>",
+                           0, "A@call");
+    };
+    join("U");
+    EXPECT_EQ(ctx()->link.state, kCallLinkStateJoinSent);
+    EXPECT_EQ(join("T"), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->state, kCallStateConnectedLonely);
+    EXPECT_TRUE(ctx()->group.joined_alone);
 }
 
 }  // namespace

@@ -48,7 +48,7 @@ ko_call_participant* take_free_slot(ko_call_ctx* ctx)
         ko_call_participant* participant = i < group->slot_count ? group->slots[i] : add_slot(group);
         if (!participant)
             break;
-        if (participant_is_in_call(participant))
+        if (participant_is_in_call(participant) || participant == group->self)
             continue;
         if (ko_call_group_destroy_participant(ctx, participant, false) != PJ_SUCCESS)
             return nullptr;

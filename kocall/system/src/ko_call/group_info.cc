@@ -88,6 +88,7 @@ bool sync_server_audio_video_state(ko_call_ctx* ctx, const call_group_info& grou
 {
     if (group.media_type == kMediaTypeNone)
         return false;
+    const ko_call_watch call(ctx);
     if (!ctx->group.is_group_call) {
         const bool are_two_connected = group.participant_count == 2 &&
                                        group.participants[0].state == kParticipantStateConnected &&
@@ -100,6 +101,8 @@ bool sync_server_audio_video_state(ko_call_ctx* ctx, const call_group_info& grou
             return false;
         }
         cancel_or_reject_video_upgrade(ctx);
+        if (call.is_over())
+            return false;
     }
 
     const bool is_video = group.media_type == kMediaTypeVideo;
@@ -107,7 +110,6 @@ bool sync_server_audio_video_state(ko_call_ctx* ctx, const call_group_info& grou
         return false;
     PJ_LOG(2, SENDER, "inconsistent media state is detected, local='%s', server='%s'", is_video ? "audio" : "video",
            is_video ? "video" : "audio");
-    const ko_call_watch call(ctx);
     ko_system_context context{ctx};
     disconnect_and_destroy_video_stream(&context, !is_video);
     disconnect_and_destroy_audio_stream(&context);
@@ -239,9 +241,10 @@ pj_status_t update_present_participants(participants_update& update)
 {
     const ko_call_ctx* ctx = update.ctx;
     for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
-        if (!participant_is_in_call(participant))
-            continue;
         ko_call_participant_info& info = participant->info;
+        // Self waits in the lobby while the record names only those who are in.
+        if (!participant_is_in_call(participant) && !info.is_self)
+            continue;
         const ko_participant_state old_state = info.state;
         // The service may not know of an offer yet that has just gone out.
         if (old_state != kParticipantStateOutgoing || !info.is_invited_by_self)

@@ -27,6 +27,13 @@ ko_call_participant* sender_of(const ko_call_ctx* ctx, const call_message_header
     return call_find_participant(ctx, message.target_user_jid);
 }
 
+/// The same, but for other devices of this user too.
+ko_call_participant* peer_of(const ko_call_ctx* ctx, const call_message_header& message)
+{
+    ko_call_participant* participant = sender_of(ctx, message);
+    return participant && !participant->info.is_self ? participant : nullptr;
+}
+
 /// For "%.*s".
 #define SHOWN(jid) static_cast<int>(ko_jid_get_redacted(jid).size()), ko_jid_get_redacted(jid).data()
 
@@ -137,7 +144,7 @@ pj_status_t handle_mute_v2(ko_call_ctx* ctx, const mute_v2_message& message)
 pj_status_t handle_notify(ko_call_ctx* ctx, const notify_message& message)
 {
     PJ_LOG(3, SENDER, "Handle MESSAGE Notify call_id: %s (battery: %d)", message.call_id, message.battery_state);
-    if (message.battery_state == 1)
+    if (message.battery_state == 1 && message.target_user_jid)
         ko_call_send_event(ctx, KO_EVENT_PEER_BATTERY_LEVEL_LOW, message.target_user_jid);
     return PJ_SUCCESS;
 }
@@ -157,7 +164,7 @@ pj_status_t handle_video_state(ko_call_ctx* ctx, const video_state_message& mess
            "peer_device_orientation: %d)",
            message.call_id, ko_video_state_name(message.state), message.video.codec_scheme, message.video.enc_supported,
            message.video.device_orientation);
-    ko_call_participant* participant = sender_of(ctx, message);
+    ko_call_participant* participant = peer_of(ctx, message);
     if (!participant) {
         PJ_LOG(1, SENDER, "handle_video_state: cannot find participant %.*s in video state stanza",
                SHOWN(message.target_user_jid));
@@ -194,7 +201,7 @@ pj_status_t handle_video_state(ko_call_ctx* ctx, const video_state_message& mess
 pj_status_t handle_video_state_ack(ko_call_ctx* ctx, const video_state_ack_message& message)
 {
     PJ_LOG(3, SENDER, "Handle MESSAGE VideoStateAck call_id: %s", message.call_id);
-    const ko_call_participant* peer = sender_of(ctx, message);
+    const ko_call_participant* peer = peer_of(ctx, message);
     const ko_call_participant* self = call_get_self(ctx);
     if (!peer || !self) {
         PJ_LOG(1, SENDER, "handle_video_state_ack: can not find participant %.*s in video state message",
@@ -225,8 +232,8 @@ pj_status_t handle_flow_control(ko_call_ctx* ctx, const flow_control_message& me
 {
     PJ_LOG(3, SENDER, "Handle MESSAGE FlowControl call_id: %s (transaction_id: %d)", message.call_id,
            message.transaction_id);
-    ko_call_participant* participant = sender_of(ctx, message);
-    if (!participant || participant->info.is_self)
+    ko_call_participant* participant = peer_of(ctx, message);
+    if (!participant)
         return PJ_ENOTFOUND;
     participant_flow_control& control = participant->media.flow_control;
     if (message.transaction_id <= control.transaction_id) {
@@ -260,11 +267,11 @@ pj_status_t handle_screen_share(ko_call_ctx* ctx, const screen_share_message& me
     }
     if (!app_settings_screen_share_supported(ctx->app_settings)) {
         PJ_LOG(3, SENDER, "handle_screen_share screenshare not supported");
-        if (message.state == START)
+        if (message.state == START && message.target_user_jid)
             send_screen_share_event(ctx, {message.target_user_jid, STOP, message.version, 1});
         return PJ_SUCCESS;
     }
-    ko_call_participant* sharer = sender_of(ctx, message);
+    ko_call_participant* sharer = peer_of(ctx, message);
     if (!sharer)
         return pj_invalid_arg(PJ_EIGNORED);
 
