@@ -18,6 +18,9 @@ endif()
 
 add_compile_options(-Wall -Wextra -Werror -Wshadow -Wnon-virtual-dtor -Wformat=2)
 
+if(SANITIZE OR FUZZ)
+    add_compile_definitions(_GLIBCXX_ASSERTIONS) # the sanitizers don't see a wrong index of a span
+endif()
 if(SANITIZE)
     add_compile_options(-fsanitize=${SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -O1)
     add_link_options(-fsanitize=${SANITIZE})

@@ -196,6 +196,10 @@ TEST(Rtcp, TextsTravelAsTheyAre)
     EXPECT_EQ(pj_str_view(b.session.peer_sdes.name), "");
     EXPECT_EQ(pj_str_view(b.session.peer_sdes.note), "n");
 
+    // An empty text at the very end.
+    b.read({0x81, 202, 0, 2, 0, 0, 0, 9, 2, 0, 1, 0});
+    EXPECT_EQ(pj_str_view(b.session.peer_sdes.cname), "");
+
     struct {
         std::string reason;
         size_t size;

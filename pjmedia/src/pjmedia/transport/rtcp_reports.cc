@@ -412,14 +412,15 @@ void parse_rtcp_sdes(pjmedia_rtcp_session* session, std::span<const uint8_t> pac
     while (items.size() >= 2 && items[0] != 0) {
         const size_t type = items[0];
         const size_t length = items[1];
-        if (length > items.size() - 2)
+        items = items.subspan(2);
+        if (length > items.size())
             return;
         if (type <= std::size(SDES_ITEMS) && length < room.size()) {
-            std::copy_n(&items[2], length, room.begin());
+            std::copy_n(items.begin(), length, room.begin());
             session->peer_sdes.*SDES_ITEMS[type - 1] = {room.data(), static_cast<int64_t>(length)};
             room = room.subspan(length);
         }
-        items = items.subspan(2 + length);
+        items = items.subspan(length);
     }
 }
 
