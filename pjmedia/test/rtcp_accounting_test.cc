@@ -159,6 +159,7 @@ TEST(RtcpAccounting, FeedbackTellsLossesOfSentPackets)
         history->packets[index].seq = seq;
         history->packets[index].arrival_time_ms = arrived ? 1000 : 0;
     };
+    history->first = 3398;
     enter(3398, 65535, true);
     enter(3399, 0, false);
     enter(0, 1, true);
@@ -168,9 +169,10 @@ TEST(RtcpAccounting, FeedbackTellsLossesOfSentPackets)
     EXPECT_FLOAT_EQ(stat.loss_ratio, 0.25f);
     EXPECT_EQ(stat.last_acked_seq, 2);
 
-    // Nothing was told of 3 and 4.
-    enter(4, 5, true);
-    enter(5, 6, true);
+    // Nothing was told of the next two. Behind them another stream begins, with numbers of its own.
+    history->first = 2;
+    enter(4, 40'000, true);
+    enter(5, 40'001, true);
     pjmedia_rtcp_stats_from_tf(history.get(), 4, 5, &stat);
     EXPECT_FLOAT_EQ(stat.loss_ratio, 0.5f);
     EXPECT_EQ(stat.acked, 5u);

@@ -68,7 +68,7 @@ TEST_F(TransportFeedbackUtil, SenderLearnsWhenItsPacketsCame)
     std::vector<int64_t> arrivals;
     for (uint32_t i = first; i <= last; i++)
         arrivals.push_back(sent_->packets[i].arrival_time_ms);
-    EXPECT_THAT(arrivals, ElementsAre(16752, 16762, 0, 16782, 16792, 16802));
+    EXPECT_THAT(arrivals, ElementsAre(33529, 33539, 0, 33559, 33569, 33579));
 
     EXPECT_EQ(tfb_set_base_seq(sent_, 6), PJ_EINVAL);
     EXPECT_EQ(tfb_set_base_seq(sent_, 4), PJ_SUCCESS);

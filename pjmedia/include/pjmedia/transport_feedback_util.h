@@ -35,7 +35,9 @@ struct tfb_send_buffer {
     uint16_t next_seq = 0;  ///< transport-wide
     bool has_feedback = false;
     int64_t last_feedback_time_us = 0;  ///< 24 bits
-    int64_t feedback_wraps_us = 0;      ///< what those 24 bits lost
+    /// What those 24 bits lost. It begins with one wrap: packets from before the first feedback's time may follow, and
+    /// no arrival is 0 or less.
+    int64_t feedback_wraps_us = 1 << 24;
 };
 
 /// The clocks of both sides, in 1/65536 s, for measuring the round trip.

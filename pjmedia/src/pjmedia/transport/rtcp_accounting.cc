@@ -321,13 +321,12 @@ void pjmedia_rtcp_update_tx_rtp(pjmedia_rtcp_session* session, const pj_timestam
 void pjmedia_rtcp_stats_from_tf(const tfb_send_buffer* history, uint32_t first, uint32_t last,
                                 pjmedia_feedback_stat* stat)
 {
-    uint32_t expected = 0;
+    // Nothing was told of the packets that still stand before these. Their sequence numbers don't tell how many they
+    // are: each stream has its own. Before the first feedback the peer may not have listened yet.
     uint32_t lost = 0;
-    // Feedback about the packets in between never came. Before the first feedback there are none.
-    constexpr uint16_t MAX_GAP = 65236;
-    const auto gap = static_cast<uint16_t>(history->packets[first].seq - stat->last_acked_seq);
-    if (stat->acked != 0 && gap >= 1 && gap <= MAX_GAP)
-        expected = lost = gap - 1u;
+    if (stat->acked != 0)
+        lost = (first + TFB_MAX_SENT_PACKETS - history->first) % TFB_MAX_SENT_PACKETS;
+    uint32_t expected = lost;
 
     for (uint32_t i = first;; i = (i + 1) % TFB_MAX_SENT_PACKETS) {
         const tfb_sent_packet& packet = history->packets[i];
