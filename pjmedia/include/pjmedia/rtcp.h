@@ -260,7 +260,7 @@ struct pjmedia_rtcp_packet_stat {
     pjmedia_rtcp_count pli;  ///< an RPSI sets its times too: both ask for a picture to go on from
     pjmedia_rtcp_count fir;
     pjmedia_rtcp_count rpsi;
-    pjmedia_rtcp_count nack;
+    pjmedia_rtcp_count nack;  ///< the stream counts: it knows which ones came twice
     pjmedia_rtcp_count npsi;
     pjmedia_rtcp_count remb;
 
@@ -269,9 +269,9 @@ struct pjmedia_rtcp_packet_stat {
     uint32_t transport_feedback_bytes_sent = 0;
     uint32_t transport_feedback_bytes_received = 0;
 
-    pjmedia_rtcp_nack_list last_nack_sent;  ///< the stream writes it before it sends, like `last_npsi_sent`
-    uint32_t last_nack_sent_type = 0;       ///< not 0: it goes through the relay
-    pjmedia_rtcp_nack_list last_nack_received;
+    pjmedia_rtcp_nack_list last_nack_sent;      ///< the stream writes it before it sends, like `last_npsi_sent`
+    uint32_t last_nack_sent_type = 0;           ///< not 0: it goes through the relay
+    pjmedia_rtcp_nack_list last_nack_received;  ///< the stream empties it when it has answered
     uint32_t last_nack_received_seq = PJMEDIA_RTCP_NO_SEQ;  ///< of the packet itself
     pjmedia_rtcp_npsi last_npsi_sent;
     pjmedia_rtcp_npsi last_npsi_received;
@@ -436,7 +436,7 @@ struct pjmedia_rtcp_session {
 
     // Transport-wide feedback.
 
-    pjmedia_feedback_packet feedback_packets[PJMEDIA_RTCP_MAX_FEEDBACK];
+    pjmedia_feedback_packet feedback_packets[PJMEDIA_RTCP_MAX_FEEDBACK];  ///< the stream empties the list
     uint32_t feedback_packet_count = 0;
     pjmedia_feedback_stat feedback_stat;
     float sent_feedback_loss_ratio = 0;

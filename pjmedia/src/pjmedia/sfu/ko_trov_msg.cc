@@ -89,6 +89,7 @@ pj_status_t read(byte_cursor* cursor, trov_bwe_config* config)
 template <class Report>
 pj_status_t read_report(byte_cursor* cursor, size_t length, Report* report)
 {
+    *report = {};
     byte_cursor body;
     const pj_status_t status = byte_cursor_split(cursor, &body, length);
     return status == PJ_SUCCESS ? read(&body, report) : status;

@@ -48,6 +48,7 @@ void pjmedia_rtcp_sender_init(pjmedia_rtcp_sender* sender, const pjmedia_rtcp_se
     sender->extended_reports = setting->extended_reports;
     pj_gettimeofday(&sender->time_base);
     pj_get_timestamp(&sender->ts_base);
+    sliding_window_meter_init(&sender->sent.meter, static_cast<uint32_t>(setting->params.cur_rx_bitrate_calc_win_sz));
     sender->is_initialised = true;
 }
 
@@ -84,9 +85,7 @@ void pjmedia_rtcp_session_reset_stats(pjmedia_rtcp_session* session)
         stat->rtt.filter.weight = weight;
         stat->tx.fast_rr_rtt.filter.weight = weight;
     }
-    const auto window_ms = static_cast<uint32_t>(params.cur_rx_bitrate_calc_win_sz);
-    sliding_window_meter_init(&stat->rx.meter, window_ms);
-    sliding_window_meter_init(&session->sender->sent.meter, window_ms);
+    sliding_window_meter_init(&stat->rx.meter, static_cast<uint32_t>(params.cur_rx_bitrate_calc_win_sz));
 
     pjmedia_told_losses* told = &stat->tx.told_losses;
     if (params.loss_period_slide_window_size <= std::size(told->longest_runs))
