@@ -141,8 +141,6 @@ pj_status_t set_render_scale_type_for_participant(ko_system_context*, const ko_p
 pj_status_t ko_media_pipeline_init_sfu(ko_system_context*) { return PJ_SUCCESS; }
 void send_stream_subscription_request(ko_system_context*) {}
 pj_status_t schedule_and_send_simulcast_stream_subscription(ko_system_context*) { return PJ_SUCCESS; }
-pj_status_t pause_video_stream(ko_system_context*, uint32_t, uint32_t) { return PJ_SUCCESS; }
-pj_status_t call_resume_video(ko_system_context*, uint32_t, uint32_t) { return PJ_SUCCESS; }
 void set_peer_video_render_paused(const ko_participant_snapshot&, bool) {}
 
 // The workers of the media endpoint
@@ -247,3 +245,11 @@ void pjmedia_conf_reset_mix_stats(pjmedia_conf*) {}
 pj_status_t pjmedia_stream_set_rtcp_interval(pjmedia_stream*, uint32_t) { return PJ_SUCCESS; }
 void ko_rate_control_init(call_media_state&, pjmedia_stream*, const ko_rc_params&, bool) {}
 void aud_bitrate_controller_set_ts_logger(call_media_state&, ko_ts_logger*) {}
+
+pj_status_t pause_video_stream(ko_system_context*, uint32_t, bool, ko_video_state) { return PJ_SUCCESS; }
+pj_status_t call_resume_video(ko_system_context*, uint32_t, bool, ko_video_state) { return PJ_SUCCESS; }
+void vqm_set_user_enabled(ko_vid_quality_manager*, bool) {}
+void ko_transport_reset_initial_bwe(transport_p2p*) {}
+void ko_one_side_bwe_reset(ko_one_side_bwe*) {}
+void update_video_stream_orientation(ko_system_context*) {}
+void pjmedia_vid_port_render_last_frame(pjmedia_vid_port*) {}

@@ -50,24 +50,6 @@
 // Sound
 
 // Changes between audio and video
-pj_status_t check_call_for_media_op(const ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t check_audio_video_switch(const ko_call_ctx*, const ko_call_participant*, bool) { return PJ_SUCCESS; }
-pj_status_t call_video_request_upgrade(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t call_video_accept_upgrade(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t call_video_reject_upgrade(ko_call_ctx*, int32_t) { return PJ_SUCCESS; }
-pj_status_t call_video_cancel_upgrade(ko_call_ctx*, int32_t) { return PJ_SUCCESS; }
-pj_status_t call_video_turn_camera_off(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t call_video_turn_camera_on(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t cancel_or_reject_video_upgrade(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t handle_peer_video_request_upgrade(ko_call_ctx*, ko_call_participant*, const video_state_message&) { return PJ_SUCCESS; }
-pj_status_t handle_peer_video_accept_upgrade(ko_call_ctx*, ko_call_participant*, const video_state_message&) { return PJ_SUCCESS; }
-pj_status_t handle_peer_video_reject_upgrade(ko_call_ctx*, ko_call_participant*, ko_video_state) { return PJ_SUCCESS; }
-pj_status_t handle_peer_video_downgrade(ko_call_ctx*, ko_call_participant*, const video_state_message&) { return PJ_SUCCESS; }
-pj_status_t call_video_enabled_for_participant(ko_call_ctx*, ko_call_participant*, const signaling_video_info&) { return PJ_SUCCESS; }
-pj_status_t handle_peer_video_paused(ko_call_ctx*, ko_call_participant*) { return PJ_SUCCESS; }
-pj_status_t handle_peer_video_stopped(ko_call_ctx*, ko_call_participant*) { return PJ_SUCCESS; }
-pj_status_t update_video_info(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t refresh_self_video_orientation(ko_call_ctx*) { return PJ_SUCCESS; }
 
 // Media of the call
 // Stands for the first relay that answers: from then on the call counts as active.
@@ -167,22 +149,6 @@ void create_or_update_ts_logger(ko_call_ctx*, const ts_log_identity&, bool, bool
 // Relays
 
 // The operations of the application
-pj_status_t ko_call_invite_to_group_call(const ko_call_participant_jid*) { return PJ_SUCCESS; }
-pj_status_t ko_call_peer_call_interrupted(const char*, bool, int32_t) { return PJ_SUCCESS; }
-pj_status_t ko_call_send_rekey_request(const ko_jid*, uint32_t) { return PJ_SUCCESS; }
-pj_status_t ko_call_send_rekey_request_from_raw_jid(const char*, uint32_t) { return PJ_SUCCESS; }
-pj_status_t ko_call_notify_device_identity_changed(const ko_jid*) { return PJ_SUCCESS; }
-pj_status_t ko_call_video_request_upgrade() { return PJ_SUCCESS; }
-pj_status_t ko_call_video_cancel_upgrade(int32_t) { return PJ_SUCCESS; }
-pj_status_t ko_call_video_reject_upgrade(int32_t) { return PJ_SUCCESS; }
-pj_status_t ko_call_video_upgrade_asymmetric(bool) { return PJ_SUCCESS; }
-pj_status_t ko_call_video_turn_camera_off() { return PJ_SUCCESS; }
-pj_status_t ko_call_video_turn_camera_on() { return PJ_SUCCESS; }
-pj_status_t ko_call_video_stream_pause(uint32_t, int32_t) { return PJ_SUCCESS; }
-pj_status_t ko_call_video_stream_resume(uint32_t, int32_t) { return PJ_SUCCESS; }
-pj_status_t ko_call_video_set_render_hwnd_md(const ko_jid*, void*) { return PJ_SUCCESS; }
-pj_status_t ko_call_setup_video_preview(void*) { return PJ_SUCCESS; }
-pj_status_t ko_call_setup_video_preview_for_call(void*, const char*) { return PJ_SUCCESS; }
 
 // Participants for media code
 
@@ -201,3 +167,5 @@ void apply_flow_control_to_video_streams(ko_call_ctx*) {}
 int transport_p2p_cb(transport_p2p_event, const void*, void*) { return 0; }
 void ko_init_bwe_cb(pj_initial_bwe*, int32_t, void*) {}
 void ko_one_side_init_bwe_cb(ko_one_side_bwe*, int32_t, void*) {}
+
+pj_status_t ko_call_save_field_stats_for_1_to_1_call(ko_call_ctx*, ko_call_participant*, bool) { return PJ_SUCCESS; }

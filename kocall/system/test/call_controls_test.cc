@@ -76,4 +76,41 @@ TEST_F(CallControls, OnlyTheTimeInTheSmallPictureCounts)
     EXPECT_NEAR(ctx()->pip.total_ms, 5000, 500);
 }
 
+TEST_F(CallControls, InvitationsMakeAGroupCall)
+{
+    test_pool pool;
+    ctx()->voip_params.enable_group_call = true;
+    EXPECT_EQ(ko_call_invite_to_group_call(participant(pool, PEER)), KO_ECALL_USER_NOT_INVITED) << "rings already";
+
+    EXPECT_EQ(ko_call_invite_to_group_call(participant(pool, "300@@")), PJ_SUCCESS);
+    EXPECT_THAT(sent_tags(), ElementsAre("offer"));
+    EXPECT_EQ(count_events(KO_EVENT_GROUP_INFO_CHANGED), 1U);
+    EXPECT_TRUE(ctx()->group.is_group_call);
+    EXPECT_EQ(ctx()->group_call->invitation_count, 1);
+
+    // Once more, after the user turned it down or somebody else has invited it.
+    for (const ko_participant_state state : {kParticipantStateRejected, kParticipantStateInvited}) {
+        const ko_stream_mutex_guard lock;
+        call_find_participant(ctx(), participant(pool, "300@@")->user)->info.state = state;
+        EXPECT_EQ(ko_call_invite_to_group_call(participant(pool, "300@@")), PJ_SUCCESS) << state;
+    }
+    EXPECT_EQ(ctx()->group_call->rering_count, 1);
+    EXPECT_EQ(ctx()->group_call->participant_count, 3);
+}
+
+TEST_F(CallControls, KeysGoToTheDeviceInUseOnly)
+{
+    const auto request = [](const char* device) {
+        return ko_call_send_rekey_request_from_raw_jid(with_user_domain(device).c_str(), 1);
+    };
+    call_get_peer_participant(ctx())->info.state = kParticipantStateConnected;
+    ctx()->key.length = KO_E2E_KEY_SIZE;
+    EXPECT_EQ(request(PEER), PJ_SUCCESS);
+    EXPECT_THAT(sent_tags(), ElementsAre("enc_rekey"));
+    EXPECT_EQ(request("200.0:7@@"), PJ_ENOTFOUND);
+    EXPECT_EQ(request("300@@"), PJ_ENOTFOUND);
+    ko_call_end(0);
+    EXPECT_EQ(request(PEER), KO_ECALL_INVALID_STATE);
+}
+
 }  // namespace

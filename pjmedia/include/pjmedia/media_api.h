@@ -61,3 +61,5 @@ pj_status_t create_and_setup_hbh_srtp(ko_system_context* context);
 pj_status_t set_render_scale_type_for_participant(ko_system_context* context,
                                                   const ko_participant_snapshot& participant,
                                                   ko_device_orientation orientation);
+/// A peer holds its device another way: running video streams follow.
+void update_video_stream_orientation(ko_system_context* context);

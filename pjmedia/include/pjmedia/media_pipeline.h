@@ -14,8 +14,10 @@ void send_stream_subscription_request(ko_system_context* context);
 /// Decides which of the two own video streams each peer gets, and tells the relay. Takes the stream mutex.
 pj_status_t schedule_and_send_simulcast_stream_subscription(ko_system_context* context);
 
-// ---- pausing; `parts` are ko_video_parts, `pause_type` is a vid_pause_type ----
+// ---- pausing; `parts` are ko_video_parts. These take the stream mutex ----
 
-pj_status_t pause_video_stream(ko_system_context* context, uint32_t parts, uint32_t pause_type);
-pj_status_t call_resume_video(ko_system_context* context, uint32_t parts, uint32_t pause_type);
+/// `stops_camera`: the device stops too. `state` is what the peers are told, paused or stopped.
+pj_status_t pause_video_stream(ko_system_context* context, uint32_t parts, bool stops_camera, ko_video_state state);
+/// The same arguments that it was paused with.
+pj_status_t call_resume_video(ko_system_context* context, uint32_t parts, bool starts_camera, ko_video_state state);
 void set_peer_video_render_paused(const ko_participant_snapshot& peer, bool paused);

@@ -44,3 +44,5 @@ void vqm_pause_video_dl(ko_vid_quality_manager* manager);
 void vqm_pause_video_ul(ko_vid_quality_manager* manager);
 /// Forgets what it found out about the streams so far.
 void vqm_clear_streams(ko_vid_quality_manager* manager);
+/// The user turned the camera on or off.
+void vqm_set_user_enabled(ko_vid_quality_manager* manager, bool enabled);

@@ -210,6 +210,8 @@ int32_t ko_transport_get_rx_transport_type(transport_p2p* transport, bool legacy
 
 pj_initial_bwe* ko_transport_get_initial_bwe(transport_p2p* transport);
 void ko_transport_restart_initial_bwe(transport_p2p* transport);
+/// Forgets what was measured.
+void ko_transport_reset_initial_bwe(transport_p2p* transport);
 pj_status_t pj_initial_bwe_restart(pj_initial_bwe* bwe, transport_p2p* transport);
 pj_status_t pj_initial_bwe_stop(pj_initial_bwe* bwe);
 void pj_initial_bwe_set_init_bitrate(pj_initial_bwe* bwe, int32_t bitrate);
@@ -222,6 +224,7 @@ bool ko_transport_is_one_side_bwe_enabled(transport_p2p* transport);
 ko_one_side_bwe* ko_transport_get_one_side_bwe(transport_p2p* transport);
 pj_status_t ko_one_side_bwe_start_probing(ko_one_side_bwe* bwe, transport_p2p* transport);
 pj_status_t ko_one_side_bwe_stop_probing(ko_one_side_bwe* bwe, transport_p2p* transport);
+void ko_one_side_bwe_reset(ko_one_side_bwe* bwe);
 pj_status_t ko_one_side_bwe_set_active_peer(ko_one_side_bwe* bwe, const char* jid_text);
 /// Both in steps of 8,000 bits per second.
 pj_status_t ko_one_side_bwe_set_peer_initial_bandwidth(ko_one_side_bwe* bwe, const char* jid_text, uint32_t uplink,

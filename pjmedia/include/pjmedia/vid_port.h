@@ -32,6 +32,9 @@ pj_status_t pjmedia_vid_port_start(pjmedia_vid_port* port);
 /// shows any.
 pj_status_t pjmedia_vid_port_set_window(pjmedia_vid_port* port, void* window);
 
+/// Shows the frame that the device got last once more.
+void pjmedia_vid_port_render_last_frame(pjmedia_vid_port* port);
+
 /// How a camera is mounted.
 struct pjmedia_vid_camera {
     int32_t rotation = 1;  ///< of its pictures: 1 none, then a quarter turn each up to 4

@@ -98,8 +98,9 @@ enum ko_video_parts : uint32_t {
     KO_VIDEO_PART_SENDING = 1,
     KO_VIDEO_PART_RENDERING = 2,
 };
-pj_status_t ko_call_video_stream_pause(uint32_t parts, int32_t kind);
-pj_status_t ko_call_video_stream_resume(uint32_t parts, int32_t kind);
+/// `parts` are ko_video_parts. The camera itself can go on while its pictures are not sent.
+pj_status_t ko_call_video_stream_pause(uint32_t parts, bool stops_camera);
+pj_status_t ko_call_video_stream_resume(uint32_t parts, bool starts_camera);
 
 /// Windows are the application's own objects.
 pj_status_t ko_call_video_set_render_hwnd_md(const ko_jid* user, void* window);

@@ -10,6 +10,18 @@
 pj_status_t check_call_for_media_op(const ko_call_ctx* ctx);
 /// `target` is whom the change is for, and may be none.
 pj_status_t check_audio_video_switch(const ko_call_ctx* ctx, const ko_call_participant* target, bool one_to_one_only);
+/// The same for an operation that is to be named in the log when it is not possible.
+pj_status_t check_audio_video_switch_and_log(const ko_call_ctx* ctx, const ko_call_participant* target,
+                                             bool one_to_one_only, const char* operation);
+
+// ---- the change itself ----
+
+/// Makes the streams of a video call. The peer is told that it failed, or that its wish is accepted.
+pj_status_t do_video_upgrade(ko_call_ctx* ctx);
+/// Makes the streams of an audio call. KO_ECALL_VIDEO_NOT_ENABLED when there was no video yet: they are as they were.
+pj_status_t do_video_downgrade(ko_call_ctx* ctx);
+/// Finds out, before video begins, how much the network will carry.
+void restart_initial_bwe(ko_call_ctx* ctx);
 
 // ---- the user's wishes ----
 
@@ -17,6 +29,8 @@ pj_status_t call_video_request_upgrade(ko_call_ctx* ctx);
 pj_status_t call_video_accept_upgrade(ko_call_ctx* ctx);
 pj_status_t call_video_reject_upgrade(ko_call_ctx* ctx, int32_t reason);
 pj_status_t call_video_cancel_upgrade(ko_call_ctx* ctx, int32_t reason);
+/// Back to audio, also for the peer.
+pj_status_t call_video_downgrade(ko_call_ctx* ctx);
 pj_status_t call_video_turn_camera_off(ko_call_ctx* ctx);
 pj_status_t call_video_turn_camera_on(ko_call_ctx* ctx);
 /// Whatever wish is open, of either side.
