@@ -80,6 +80,29 @@ TEST_F(AudioVideoSwitch, WishesOfBothSidesNeedNoAnswer)
     EXPECT_THAT(peer_states(), IsEmpty());
 }
 
+TEST_F(AudioVideoSwitch, WishesEndForAReason)
+{
+    const struct {
+        int32_t reason;
+        ko_video_state cancelled;
+        ko_video_state rejected;
+    } cases[] = {
+        {0, kVideoStateUpgradeCancel, kVideoStateUpgradeReject},
+        {1, kVideoStateUpgradeCancelByTimeout, kVideoStateUpgradeRejectByTimeout},
+        {2, kVideoStateError, kVideoStateError},
+    };
+    for (const auto& [reason, cancelled, rejected] : cases) {
+        SCOPED_TRACE(reason);
+        ASSERT_EQ(ko_call_video_request_upgrade(), PJ_SUCCESS);
+        EXPECT_EQ(ko_call_video_cancel_upgrade(reason), PJ_SUCCESS);
+        EXPECT_EQ(own_states().back(), cancelled);
+        ASSERT_EQ(peer_says(kVideoStateUpgradeRequest), PJ_SUCCESS);
+        EXPECT_EQ(ko_call_video_reject_upgrade(reason), PJ_SUCCESS);
+        EXPECT_EQ(own_states().back(), rejected);
+    }
+    EXPECT_EQ(ko_call_video_cancel_upgrade(0), KO_ECALL_INVALID_STATE);
+}
+
 TEST_F(AudioVideoSwitch, WishesThatCantComeTrueAreTurnedAway)
 {
     EXPECT_EQ(peer_says(kVideoStateUpgradeRequest, "H265"), PJ_SUCCESS);
