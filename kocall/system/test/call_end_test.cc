@@ -70,6 +70,29 @@ TEST_F(CallEnd, OnTheTimerThread)
     EXPECT_EQ(start_call("B"), PJ_SUCCESS);
 }
 
+/// Who waits for another thread in the middle of its work finds the call again.
+TEST_F(CallEnd, AfterThoseWhoStillUseTheCall)
+{
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    const auto is_ending = [] {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        return ctx()->is_ending || !ctx()->pool;
+    };
+    std::thread other;
+    {
+        const ko_stream_mutex_guard lock;
+        {
+            const ko_stream_mutex_release released;
+            other = std::thread([] { ko_call_end(0); });
+            while (!is_ending())
+                std::this_thread::yield();
+        }
+        EXPECT_NE(ctx()->timers.worker, nullptr);
+    }
+    other.join();
+    EXPECT_EQ(ctx()->pool, nullptr);
+}
+
 TEST_F(CallEnd, FromSeveralThreadsWhileOthersUseTheEngine)
 {
     const auto used_memory = [] {

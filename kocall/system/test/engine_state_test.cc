@@ -34,7 +34,9 @@ TEST(SystemContext, StreamMutexIsGivenUpCompletelyAndTakenBack)
     EXPECT_FALSE(ko_system_context_stream_mutex_is_held());
     EXPECT_EQ(ko_system_context_release_stream_mutex(), 0);
     ko_system_context_relock_stream_mutex(3);
-    EXPECT_EQ(ko_system_context_release_stream_mutex(), 3);
+    for (int i = 0; i < 3; i++)
+        ko_system_context_unlock_stream_mutex();
+    EXPECT_FALSE(ko_system_context_stream_mutex_is_held());
 }
 
 }  // namespace

@@ -89,8 +89,6 @@ struct ko_call_times {
 
     int32_t start_ms = 0;
     int32_t accept_ms = 0;
-    int32_t end_ms = 0;
-    int32_t reject_ms = 0;
     int32_t stream_start_ms = 0;
 };
 

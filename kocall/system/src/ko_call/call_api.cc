@@ -291,11 +291,11 @@ pj_status_t accept_call(ko_call_ctx* ctx, ko_video_state video_state, const pj_t
     }
     if (const pj_status_t status = prepare_devices(ctx))
         return status;
-    stop_bandwidth_probing(ctx);
 
     const ko_stream_mutex_guard stream_lock;
     if (const pj_status_t status = check_accept(ctx))
         return status;
+    stop_bandwidth_probing(ctx);
     const pj_status_t status = send_accept(ctx, video_state);
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
     if (is_call_ongoing(ctx)) {

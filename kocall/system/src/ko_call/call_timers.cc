@@ -180,6 +180,29 @@ private:
     bool with_api_;
 };
 
+const char* callback_name(ko_call_timer_id id)
+{
+    switch (id) {
+        case kCallTimerPeriodic:
+            return "periodic_call_timer_callback";
+        case kCallTimerSpeakerStatus:
+            return "update_speaker_status_callback";
+        case kCallTimerGroupCallBuffer:
+            return "group_call_timer_callback";
+        case kCallTimerCallerLonely:
+            return "caller_lonely_state_timer_callback";
+        case kCallTimerHeartbeat:
+            return "heartbeat_callback";
+        case kCallTimerLobby:
+            return "lobby_timer_callback";
+        case kCallTimerConnectedLonely:
+            return "connected_lonely_state_timer_callback";
+        case kCallTimerSrtpDelay:
+            return "update_srtp_delay_timer_callback";
+    }
+    return "";
+}
+
 /// Looks at the entry only once it has the mutex: the thread of a call that ended itself may find a timer of the next
 /// one.
 template <ko_call_timer_id id, void (*work)(ko_call_ctx*)>
@@ -187,16 +210,23 @@ void on_timer(pj_timer_heap_t*, pj_timer_entry* entry)
 {
     ko_call_ctx* ctx = ko_call_engine().ctx;
     const timer_mutexes lock(id == kCallTimerGroupCallBuffer);
+    if (pj_timer_entry_running(entry))
+        return;  // scheduled anew while this thread waited for the mutex
     if (!is_call_ongoing(ctx)) {
-        PJ_LOG(4, SENDER, "call timer %d: exit, call is not active", id);
+        PJ_LOG(4, SENDER, "%s exit, call is not active", callback_name(id));
         // A set-up may take longer than the period.
         if (id == kCallTimerPeriodic && !ctx->is_ending && ctx->timers.worker)
             schedule_call_timer_entry(ctx, entry, PERIOD_MS);
         return;
     }
 
+    constexpr bool IS_LOGGED = id != kCallTimerPeriodic && id != kCallTimerSpeakerStatus;
+    if (IS_LOGGED)
+        PJ_LOG(4, SENDER, "%s enter", callback_name(id));
     const ko_call_timer_worker* worker = ctx->timers.worker;
     work(ctx);
+    if (IS_LOGGED)
+        PJ_LOG(4, SENDER, "%s end", callback_name(id));
     // The work may have ended the call, and another one may have begun.
     if (ctx->timers.worker != worker || !is_call_ongoing(ctx))
         return;
@@ -209,7 +239,7 @@ void cancel_all_timers(ko_call_timers& timers)
     for (pj_timer_entry* entry :
          {&timers.periodic, &timers.speaker_status, &timers.group_call_buffer, &timers.caller_lonely, &timers.heartbeat,
           &timers.lobby, &timers.connected_lonely, &timers.srtp_delay})
-        cancel_call_timer_entry(entry);
+        pj_timer_heap_cancel(ko_call_engine().call_timer_heap, entry);
 }
 
 template <ko_call_timer_id id, void (*work)(ko_call_ctx*)>

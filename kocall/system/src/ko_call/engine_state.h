@@ -23,6 +23,10 @@ struct ko_engine {
     ko_mutex* conf_mutex = nullptr;
     ko_mutex* call_info_mutex = nullptr;
 
+    /// Threads that gave the stream mutex up in the middle of their work, while they wait for others. A call doesn't
+    /// end until they have gone on. Guarded by that mutex.
+    int32_t interrupted_threads = 0;
+
     pj_pool_factory* pool_factory = nullptr;  ///< of the pools of calls, messages and the application
     pj_timer_heap_t* call_timer_heap = nullptr;
     ko_message_buffer* message_buffer = nullptr;
@@ -58,7 +62,7 @@ private:
 };
 
 /// Gives up what the calling thread holds of the API and the stream mutex, for a scope that waits for another thread.
-/// The call may have ended when they are taken back.
+/// For the end of a call: who wants to find the call again uses ko_stream_mutex_release.
 class ko_engine_mutexes_release {
 public:
     ko_engine_mutexes_release()

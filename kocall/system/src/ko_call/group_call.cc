@@ -280,12 +280,10 @@ pj_status_t ko_call_group_destroy_participant(ko_call_ctx* ctx, ko_call_particip
     pj_get_timestamp(&start);
     PJ_LOG(4, SENDER, "ko_call_group_destroy_participant '%s' Enter", participant->log_text);
     {
-        const std::string call_id = ctx->identities.call_id;
         const ko_jid* user = participant->user_jid;
         const media_workers_pause pause(ctx);
-        // The pause gave the mutexes up: the call may have ended, or the participant gone. Its end keeps the records.
-        if (ctx->identities.call_id != call_id || participant->user_jid != user || (ctx->is_ending && !keep_record))
-            return KO_ECALL_NOT_ACTIVE;
+        if (participant->user_jid != user)
+            return KO_ECALL_NOT_ACTIVE;  // it was destroyed while the pause gave the mutexes up
 
         if (ctx->media.transport_srtp && !keep_record)
             pjmedia_transport_srtp_remove(ctx->media.transport_srtp, participant->info.device_raw_jid);

@@ -2,9 +2,10 @@
 
 /// Keeps the workers of the media endpoint out of their callbacks for a scope, if the application wants that.
 ///
-/// The engine's mutexes are given up until the workers rest: one that waits for them would never do so. The call may
-/// have ended then.
+/// The engine's mutexes are given up until the workers rest: one that waits for them would never do so. The call is
+/// still there afterwards, but others may have changed it, and may be about to end it.
 
+#include <ko/system_context.h>
 #include <pjmedia/endpoint.h>
 
 #include "ko_call/engine_state.h"
@@ -17,7 +18,8 @@ public:
     {
         if (!endpoint_)
             return;
-        const ko_engine_mutexes_release released;
+        const ko_stream_mutex_release stream_released;
+        const ko_engine_mutexes_release api_released;
         pjmedia_endpt_pause_threads(endpoint_);
     }
     ~media_workers_pause()

@@ -294,10 +294,6 @@ pj_status_t maybe_process_pending_call_messages(ko_call_ctx* ctx)
     if (!call)
         return PJ_SUCCESS;
 
-    // The application may call the engine from the events of an offer: the API mutex comes first.
-    const ko_engine_mutexes_release released;
-    const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
-    const ko_stream_mutex_guard stream_lock;
     pj_status_t status = PJ_SUCCESS;
     for (const buffered_message* entry : pj_list_items<buffered_message>(&call->messages)) {
         const call_message_header& message = *entry->message;

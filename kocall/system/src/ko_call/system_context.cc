@@ -60,15 +60,21 @@ bool ko_system_context_stream_mutex_is_held()
 
 int32_t ko_system_context_release_stream_mutex()
 {
+    ko_engine& engine = ko_call_engine();
+    if (!ko_mutex_is_held(engine.stream_mutex))
+        return 0;
+    engine.interrupted_threads++;
     int32_t depth = 0;
-    ko_mutex* mutex = ko_call_engine().stream_mutex;
-    return mutex && ko_mutex_unlock_all(mutex, &depth) == PJ_SUCCESS ? depth : 0;
+    ko_mutex_unlock_all(engine.stream_mutex, &depth);
+    return depth;
 }
 
 void ko_system_context_relock_stream_mutex(int32_t depth)
 {
-    if (depth > 0)
-        ko_mutex_lock_n(ko_call_engine().stream_mutex, depth);
+    if (depth == 0)
+        return;
+    ko_mutex_lock_n(ko_call_engine().stream_mutex, depth);
+    ko_call_engine().interrupted_threads--;
 }
 
 void ko_system_context_lock_conf_mutex()

@@ -9,6 +9,7 @@
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/string.h>
+#include <pj/thread.h>
 #include <pj/time.h>
 #include <pjlib-util/wipe.h>
 #include <pjmedia/conference.h>
@@ -53,6 +54,15 @@ bool begin_end(ko_call_ctx* ctx)
         return false;
     ctx->is_ending = true;
     return true;
+}
+
+/// Some threads gave the mutexes up in the middle of their work, which goes on with this call.
+void wait_for_interrupted_threads()
+{
+    while (ko_call_engine().interrupted_threads > 0) {
+        const ko_engine_mutexes_release released;
+        pj_thread_sleep(1);
+    }
 }
 
 /// Neither the workers nor a thread that waits for its media may hold the end up.
@@ -226,6 +236,7 @@ void end_call_no_msg(ko_call_ctx* ctx, ko_end_action action)
     if (!begin_end(ctx))
         return;
     PJ_LOG(4, SENDER, "end_call_no_msg start");
+    wait_for_interrupted_threads();
     {
         release_media_threads(ctx);
         const media_workers_pause pause(ctx);
@@ -237,8 +248,8 @@ void end_call_no_msg(ko_call_ctx* ctx, ko_end_action action)
             tell_that_call_is_ending(ctx);
         log_end(ctx);
 
-        send_rtcp_byes(ctx);
         close_sound(ctx);
+        send_rtcp_byes(ctx);
         destroy_participants(ctx);
         destroy_transport(ctx);
     }

@@ -11,9 +11,9 @@ enum ko_end_action : int32_t {
     kEndBeforeCalling,  ///< the change of state only: there was no call yet
 };
 
-/// Ends the call on this side and lets a waiting one come in. Nothing happens while it ends already. Under the stream
-/// mutex, with or without the API mutex, and no other; both are given up for a while. Nothing of the call is left
-/// afterwards, and the context may be another call's: callers return at once.
+/// Ends the call on this side and lets a waiting one come in. Nothing happens while it ends already. Under the API and
+/// the stream mutex, and no other; both are given up for a while. Nothing of the call is left afterwards, and the
+/// context may be another call's: callers return at once.
 pj_status_t end_current_call(ko_call_ctx* ctx);
 /// The same without the waiting call.
 void end_call_no_msg(ko_call_ctx* ctx, ko_end_action action);
