@@ -352,6 +352,7 @@ TEST(TransportSrtp, RelayTellsTheRolloverCounterOfStreamsThatItHeldBack)
         srtp_side side;
         side.add(SRTP_OUTGOING, key_of(1), "self");
         side.add(SRTP_INCOMING, key_of(1), "peer");
+        EXPECT_EQ(pjmedia_transport_srtp_update_trov_roc(side.transport, SSRC, 0), PJ_SUCCESS) << "nothing new";
         const bytes early = side.protect(rtp_packet(1));
         if (!is_first)
             side.receive(early);

@@ -382,6 +382,15 @@ bool can_receive(const transport_srtp* srtp, const uint8_t* packet)
     return srtp->is_started;
 }
 
+void log_detached(transport_srtp* srtp, uint32_t ssrc)
+{
+    const pj_timestamp time = now();
+    if (pj_elapsed_msec64(&srtp->last_detached_log, &time) < 1000)
+        return;
+    srtp->last_detached_log = time;
+    PJ_LOG(2, SENDER, "not attached, peer_ssrc %08x", ssrc);
+}
+
 /// The caller holds the lock.
 srtp_err_status_t receive_rtp(transport_srtp* srtp, incoming_packet* packet)
 {
@@ -389,7 +398,11 @@ srtp_err_status_t receive_rtp(transport_srtp* srtp, incoming_packet* packet)
     ++stats.rx_packets;
     stats.rx_bytes += static_cast<uint32_t>(packet->size);
     stats.rx_max_packet = std::max(stats.rx_max_packet, static_cast<uint32_t>(packet->size));
-    if (!srtp->user.rtp_cb || !can_receive(srtp, packet->data))
+    if (!srtp->user.rtp_cb) {
+        log_detached(srtp, packet->ssrc);
+        return srtp_err_status_no_ctx;
+    }
+    if (!can_receive(srtp, packet->data))
         return srtp_err_status_no_ctx;
 
     const srtp_err_status_t status = unprotect(srtp, packet, unprotect_rtp_with);
@@ -424,15 +437,6 @@ void srtp_rtp_cb(void* user_data, uint8_t* data, size_t size, uint8_t payload_ty
                                          false);
 }
 
-void log_detached(transport_srtp* srtp, uint32_t ssrc)
-{
-    const pj_timestamp time = now();
-    if (pj_elapsed_msec64(&srtp->last_detached_log, &time) < 1000)
-        return;
-    srtp->last_detached_log = time;
-    PJ_LOG(2, SENDER, "srtp_rtcp_cb: not attached, peer_ssrc %08x", ssrc);
-}
-
 void count_hbh_packet(srtcp_counters* counters, const incoming_packet& packet)
 {
     const uint32_t kind = hbh_packet_kind(packet.data, packet.size);
@@ -461,7 +465,12 @@ bool receive_rtcp(transport_srtp* srtp, incoming_packet* packet)
             count_hbh_packet(&counters, *packet);
         return true;
     }
-    ++(!is_hbh ? srtp->srtcp_rejected : status == srtp_err_status_no_ctx ? counters.rx_dropped : counters.rx_failed);
+    if (!is_hbh)
+        ++srtp->srtcp_rejected;
+    else if (status == srtp_err_status_no_ctx)
+        ++counters.rx_dropped;
+    else
+        ++counters.rx_failed;
     return false;
 }
 
@@ -830,7 +839,7 @@ pj_status_t pjmedia_transport_srtp_update_trov_roc(pjmedia_transport* transport,
     // A stream may be late: the relay holds it back until this side wants it. The library knows none before its first
     // packet, which could not be unprotected without the counter.
     const srtp_context* context = srtp_context_find(srtp->contexts, ssrc, SRTP_INCOMING);
-    if (context && roc > 0 && srtp_get_stream_roc(context->session, ssrc, &present) == srtp_err_status_bad_param)
+    if (context && srtp_get_stream_roc(context->session, ssrc, &present) == srtp_err_status_bad_param)
         srtp_lib_add_stream(context->session, context->suite, context->key, ssrc);
     if (const pj_status_t status = pjmedia_transport_srtp_get_roc(transport, ssrc, &present); status != PJ_SUCCESS)
         return status;
