@@ -252,6 +252,7 @@ TEST_F(GroupUpdate, ParticipantsTellAboutThemselves)
         {"<flowcontrol call-id='A' transaction-id='1' bitrate='900'/>", PJ_EIGNORED},
         {"<mute call-id='A' muted='1'/>", PJ_SUCCESS},
         {"<mute_v2 call-id='A' mute-state='0'/>", PJ_SUCCESS},
+        {"<mute_v2 call-id='A' request-state='1'/>", PJ_SUCCESS},
         {"<video call-id='A' state='10'/>", PJ_EBUG},
         {"<screen_share call-id='A' screenshare_state='1' version='2'/>", KO_ECALL_NOT_ACTIVE},
     };
@@ -262,7 +263,8 @@ TEST_F(GroupUpdate, ParticipantsTellAboutThemselves)
     EXPECT_EQ(limit.bitrate, 500U);
     EXPECT_EQ(limit.max_width, 0U);
     EXPECT_EQ(limit.frame_rate, 15U);
-    EXPECT_EQ(numbers_of(KO_EVENT_MUTE_STATE_CHANGED).size(), 2U);
+    EXPECT_THAT(numbers_of(KO_EVENT_MUTE_STATE_CHANGED), ElementsAre(1, 0, 1));
+    EXPECT_EQ(count_events(KO_EVENT_MUTED_BY_PARTICIPANT), 1U);
 }
 
 TEST_F(GroupUpdate, JoiningThroughALinkMayBeLonely)

@@ -69,11 +69,12 @@ pj_status_t ko_call_mute_self(ko_call_ctx* ctx, bool muted, const ko_call_partic
     if (const pj_status_t status = make_and_send_mute_v2_msg(ctx, muted))
         return status;
 
+    const ko_call_watch call(ctx);
     const ko_participant_flag_event event = {self->user_jid, muted};
     ko_call_send_event(ctx, KO_EVENT_MUTE_STATE_CHANGED, &event);
-    if (requester)
+    if (requester && !call.is_over())
         ko_call_send_event(ctx, KO_EVENT_MUTED_BY_PARTICIPANT, requester->user_jid);
-    return PJ_SUCCESS;
+    return call.is_over() ? KO_ECALL_NOT_ACTIVE : PJ_SUCCESS;
 }
 
 pj_status_t ko_call_mute(bool muted)

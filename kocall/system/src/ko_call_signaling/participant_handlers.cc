@@ -10,6 +10,7 @@
 #include "ko_call/call_controls.h"
 #include "ko_call/call_media.h"
 #include "ko_call/call_outcome.h"
+#include "ko_call/engine_state.h"
 #include "ko_call/group_call.h"
 #include "ko_call/pending_call.h"
 #include "ko_call/screen_share.h"
@@ -55,7 +56,10 @@ pj_status_t handle_mute_request(ko_call_ctx* ctx, const ko_call_participant* req
         PJ_LOG(2, SENDER, "handle_mute_v2: ignore mute request in 1:1 call");
         return PJ_EIGNORED;
     }
-    if (ko_call_mute_self(ctx, true, requester) != PJ_SUCCESS) {
+    const pj_status_t status = ko_call_mute_self(ctx, true, requester);
+    if (status == KO_ECALL_NOT_ACTIVE)
+        return PJ_SUCCESS;  // the application ended the call when it was told
+    if (status != PJ_SUCCESS) {
         const ko_call_participant* self = call_get_self(ctx);
         return self ? make_and_send_mute_v2_msg(ctx, self->info.is_muted, requester) : PJ_EIGNORED;
     }
@@ -67,6 +71,7 @@ pj_status_t handle_mute_request(ko_call_ctx* ctx, const ko_call_participant* req
 
 void handle_mute_report(ko_call_ctx* ctx, ko_call_participant* participant, bool is_muted)
 {
+    const ko_call_watch call(ctx);
     if (participant->info.is_mute_request_pending) {
         participant->info.is_mute_request_pending = false;
         if (is_muted) {
@@ -76,7 +81,8 @@ void handle_mute_report(ko_call_ctx* ctx, ko_call_participant* participant, bool
             ko_call_send_event(ctx, KO_EVENT_MUTE_REQUEST_FAILED, participant->user_jid);
         }
     }
-    set_muted(ctx, participant, is_muted);
+    if (!call.is_over())
+        set_muted(ctx, participant, is_muted);
 }
 
 // ---- limits ----
