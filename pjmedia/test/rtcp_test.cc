@@ -131,6 +131,7 @@ TEST(Rtcp, ReportsAboutManyPeersReachEachOfThem)
         pointers.back()->peer_ssrc = 100 + i;
         pointers.back()->local_estimate = 1000 + i;
     }
+    pointers[1]->peer_ssrc = 0;  // was not heard yet
     send_packet(&self, 0);
     const void* packet;
     size_t size;

@@ -150,7 +150,9 @@ std::span<uint8_t> find_own_block(const pjmedia_rtcp_session* session, size_t co
         const uint32_t ssrc = read_be32(block.data());
         if (ssrc == sender.ssrc)
             return block;
-        if (ssrc == sender.fec_ssrc) {
+        // A peer that has heard nobody yet reports about SSRC 0. Among several blocks that is about somebody else, also
+        // when there is no error correction.
+        if (ssrc == sender.fec_ssrc && (ssrc != 0 || present == 1)) {
             PJ_LOG(2, session->name, "Found RR with FEC SSRC");
             write_be32(block.data(), sender.ssrc);
             return block;
