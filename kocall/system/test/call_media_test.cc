@@ -62,6 +62,13 @@ TEST_F(CallMedia, ACallBecomesActiveOnce)
     EXPECT_EQ(told_states(), std::vector<int32_t>{kCallStateCallActive});
 }
 
+TEST_F(CallMedia, OnlyVideoCallsHaveAPreview)
+{
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    const ko_stream_mutex_guard lock;
+    EXPECT_EQ(call_setup_video_preview(ctx(), nullptr, "A"), KO_ECALL_VIDEO_NOT_ENABLED);
+}
+
 /// Tones of five numbers each; a text that can't be read is refused, and the tone isn't played.
 TEST_F(CallMedia, TonesAreDescribedInTheParameters)
 {

@@ -216,6 +216,7 @@ pj_status_t start_playback(tone_playback_manager* manager, ko_tone_type type, co
     if (const pj_status_t status = create_port(manager))
         return status;
     pjmedia_tonegen_rewind(manager->port);
+    manager->current = kToneTypeNone;
     if (const pj_status_t status =
             logged(pjmedia_tonegen_play(manager->port, sequence.tones.data(), sequence.count, sequence.options),
                    "tonegen play"))
