@@ -100,8 +100,7 @@ pj_status_t change_call_state_no_event(ko_call_ctx* ctx, ko_call_state state, ko
     if (state == previous || !is_change_allowed(previous, state))
         return PJ_EIGNORED;
 
-    const bool is_silent = (state == kCallStateLink && !is_call_connected_state(previous)) ||
-                           (state == kCallStateNone && previous == kCallStateLink);
+    const bool is_silent = state == kCallStateLink || (state == kCallStateNone && previous == kCallStateLink);
     if (is_silent) {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         ctx->state = state;

@@ -350,7 +350,7 @@ pj_status_t ko_system_context_send_video_state(ko_system_context* context, ko_vi
 
 namespace {
 
-/// The transport of the call. None, and the reason, when there is none.
+/// The transport of the call, under the API and the stream mutex. None, and the reason, when there is none.
 transport_p2p* find_transport(pj_status_t* status)
 {
     *status = ko_call_enter_api();
@@ -388,6 +388,7 @@ pj_status_t ko_system_context_get_self_public_addr_str(char* text, size_t size, 
 {
     if (!text || size < SHORTEST_ADDRESS_BUFFER || !type)
         return pj_invalid_arg();
+    const ko_stream_mutex_guard lock;  // the call may end without the API mutex
     pj_status_t status;
     transport_p2p* transport = find_transport(&status);
     if (!transport)
@@ -400,6 +401,7 @@ pj_status_t ko_system_context_get_peer_public_addr_str(char* text, size_t size, 
 {
     if (!text || size < SHORTEST_ADDRESS_BUFFER || !type)
         return pj_invalid_arg();
+    const ko_stream_mutex_guard lock;  // the call may end without the API mutex
     pj_status_t status;
     transport_p2p* transport = find_transport(&status);
     if (!transport)

@@ -13,6 +13,17 @@ namespace {
 
 constexpr char SENDER[] = "ko_call_signaling";
 
+/// The network that this side is in, and how it sends.
+transport_message describe_network(const ko_call_ctx* ctx)
+{
+    transport_message message;
+    message_target_jid(ctx, kCallMessageTransport, &message);
+    message.network_medium = get_network_medium_of_interface(ctx);
+    if (ctx->voip_params.re.enable_transport_protocol_attribute)
+        message.protocol = ko_transport_get_protocol(ctx->media.transport);
+    return message;
+}
+
 pj_status_t send_transport(ko_call_ctx* ctx, const transport_message& message)
 {
     const pj_status_t status = ko_call_send_signaling_message(ctx, message);
@@ -28,12 +39,8 @@ pj_status_t make_and_send_transport_msg(ko_call_ctx* ctx)
     if (ctx->group.is_group_call)
         return PJ_SUCCESS;
 
-    transport_message message;
-    message_target_jid(ctx, kCallMessageTransport, &message);
+    transport_message message = describe_network(ctx);
     get_local_candidates(ctx, &message.candidates);
-    message.network_medium = get_network_medium_of_interface(ctx);
-    if (ctx->voip_params.re.enable_transport_protocol_attribute)
-        message.protocol = ko_transport_get_protocol(ctx->media.transport);
     PJ_LOG(4, SENDER, "Sending all local candidates, count: %d", message.candidates.count);
     return send_transport(ctx, message);
 }
@@ -43,11 +50,7 @@ pj_status_t make_and_send_transport_protocol_msg(ko_call_ctx* ctx)
     if (ctx->group.is_group_call)
         return PJ_SUCCESS;
 
-    transport_message message;
-    message_target_jid(ctx, kCallMessageTransport, &message);
-    message.network_medium = get_network_medium_of_interface(ctx);
-    if (ctx->voip_params.re.enable_transport_protocol_attribute)
-        message.protocol = ko_transport_get_protocol(ctx->media.transport);
+    const transport_message message = describe_network(ctx);
     PJ_LOG(3, SENDER, "Sending peer transport protocol, protocol: %d", message.protocol);
     return send_transport(ctx, message);
 }
@@ -59,12 +62,10 @@ pj_status_t make_and_send_reflexive_candidate_msg(ko_call_ctx* ctx, const ko_can
     if (ctx->group.is_group_call)
         return pj_invalid_arg();
 
-    transport_message message;
-    message_target_jid(ctx, kCallMessageTransport, &message);
+    transport_message message = describe_network(ctx);
     message.candidates.count = 1;
     message.candidates.entries[0] = {signaling_address_of(candidate.address), candidate.priority,
                                      candidate.is_port_predicting};
-    message.network_medium = get_network_medium_of_interface(ctx);
     PJ_LOG(3, SENDER, "Sending reflexive transport candidate (0x%x:%d)", message.candidates.entries[0].address.ipv4,
            pj_ntohs(message.candidates.entries[0].address.port));
     return send_transport(ctx, message);

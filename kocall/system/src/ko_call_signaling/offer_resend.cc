@@ -10,6 +10,7 @@
 #include <pj/string.h>
 #include <pjlib-util/wipe.h>
 
+#include "ko_call/engine_state.h"
 #include "ko_call/group_call.h"
 #include "ko_call/message_records.h"
 #include "ko_call_signaling/call_end.h"
@@ -122,6 +123,8 @@ pj_status_t resend_call_offer_to_device(ko_call_ctx* ctx, const ko_jid* device, 
 
 void resend_pending_offers(ko_call_ctx* ctx, pj_timestamp now)
 {
+    // The application may call the engine when it hears of an offer.
+    const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
     const ko_stream_mutex_guard lock;
     for (ko_call_participant* invitee : ko_participants(ctx->group_call)) {
         if (!participant_is_outgoing_with_offer(invitee) || invitee->offer_resend_time.u64 > now.u64)
