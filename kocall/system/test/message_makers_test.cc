@@ -58,6 +58,14 @@ std::string key_of(const std::string& stanza)
     return stanza.substr(begin, stanza.find('<', begin) - begin);
 }
 
+size_t count(std::string_view text, std::string_view part)
+{
+    size_t found = 0;
+    for (size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1))
+        found++;
+    return found;
+}
+
 TEST_F(MessageMakers, EachDeviceHasItsOwnKeyAndMayAskForItAgain)
 {
     call_devices();
@@ -97,6 +105,50 @@ TEST_F(MessageMakers, ADeviceWithANewIdentityIsCalledNoMore)
     EXPECT_EQ(ko_call_notify_device_identity_changed(device_of(pool_, "200.0:4@@")), PJ_SUCCESS);
     EXPECT_THAT(sent_tags(), ElementsAre("terminate"));
     EXPECT_EQ(told_states().back(), kCallStateNone);
+}
+
+TEST_F(MessageMakers, EveryDeviceOfTheCalleeIsToldUntilOneAnswers)
+{
+    call_devices();
+    const ko_stream_mutex_guard lock;
+    transport_relay_latency relay;
+    for (const bool is_determined : {false, true}) {
+        clear();
+        ctx()->signaling.is_callee_device_determined = is_determined;
+        make_and_send_relay_latency_msg(ctx(), 1, &relay, 1, kRelayLatencyPing);
+        make_and_send_mute_v2_msg(ctx(), true);
+        make_and_send_terminate_msg(ctx(), "");
+        ASSERT_EQ(sent().size(), 3U);
+        EXPECT_EQ(count(sent()[0].text, "<to "), is_determined ? 0U : 3U);
+        EXPECT_EQ(count(sent()[1].text, "broadcast='1'"), is_determined ? 0U : 1U);
+        EXPECT_EQ(count(sent()[2].text, "<to "), is_determined ? 2U : 3U) << "not to the one that answered";
+    }
+}
+
+TEST_F(MessageMakers, OffersDescribeTheVideoOfThisDevice)
+{
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    const ko_stream_mutex_guard lock;
+    ctx()->video.is_enabled = true;
+    const ko_call_participant_jid* peer = participant(pool_, PEER);
+    const struct {
+        ko_platform_features features;
+        std::vector<const char*> videos;
+    } cases[] = {
+        {{.h264 = true, .vpx = true}, {"<video dec='H264,VP8,VP9' enc='h.264'", "<video enc='vp8'"}},
+        {{.vpx = true}, {"<video dec='H264,VP8,VP9' enc='vp8'"}},
+        {{}, {}},
+    };
+    static ko_platform_features features;
+    ko_call_register_feature_query_callback([](ko_platform_features* out) { *out = features; });
+    for (const auto& c : cases) {
+        features = c.features;
+        ASSERT_EQ(make_and_send_offer(ctx(), &peer, 1, kSilenceReasonNone), PJ_SUCCESS);
+        EXPECT_EQ(count(sent().back().text, "<video"), c.videos.size());
+        for (const char* video : c.videos)
+            EXPECT_THAT(sent().back().text, HasSubstr(video));
+    }
+    ko_call_register_feature_query_callback(nullptr);
 }
 
 TEST_F(MessageMakers, TerminateTellsWhyTheCallWasNotAnswered)
