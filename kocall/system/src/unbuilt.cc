@@ -22,7 +22,6 @@
 #include "ko_call/group_call.h"
 #include "ko_call/group_housekeeping.h"
 #include "ko_call/group_info.h"
-#include "ko_call/message_buffer.h"
 #include "ko_call/message_records.h"
 #include "ko_call/network_restart.h"
 #include "ko_call/participant_devices.h"
@@ -88,16 +87,6 @@ void clear_pip_info(ko_call_ctx*) {}
 // Duties around a group call
 
 // Group information
-
-// The message buffer
-pj_status_t message_buffer_create(pj_pool_factory*, ko_message_buffer**) { return PJ_SUCCESS; }
-void message_buffer_destroy(ko_message_buffer*) {}
-void group_message_buffer_create(ko_message_buffer*) {}
-bool message_buffer_is_enabled(const ko_message_buffer*) { return false; }
-message_buffer_verdict message_buffer_preprocess_message(ko_message_buffer*, ko_call_ctx*, const call_message_header*, size_t) { return kMessageProcess; }
-void message_buffer_process_buffered_messages(ko_message_buffer*, ko_call_ctx*, const char*, ko_message_handler) {}
-void message_buffer_record_terminate(ko_message_buffer*, bool, const char*) {}
-void group_message_buffer_on_timer(ko_message_buffer*, ko_call_ctx*, ko_message_handler) {}
 
 // Records of messages
 
