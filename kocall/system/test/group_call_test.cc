@@ -127,6 +127,11 @@ TEST_F(GroupCall, ConnectedDeviceBecomesTheParticipantsOwn)
     EXPECT_EQ(peer->device.capability->version, 1);
     EXPECT_TRUE(device_owns_ssrc(peer->device, peer->devices[1].ssrcs.audio.media));
 
+    // Later news of the service keep what the device itself has told.
+    peer->device.video_orientation = kDeviceOrientationLandscapeLeft;
+    ASSERT_EQ(call_determine_group_call_connected_device(peer, *info), PJ_SUCCESS);
+    EXPECT_EQ(peer->device.video_orientation, kDeviceOrientationLandscapeLeft);
+
     info->devices[0].jid = device_of(pool_, "200.0:9@@");
     EXPECT_EQ(call_determine_group_call_connected_device(peer, *info), PJ_EINVAL);
 }

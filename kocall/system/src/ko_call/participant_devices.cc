@@ -222,7 +222,14 @@ pj_status_t call_determine_group_call_connected_device(ko_call_participant* part
                redacted(info.devices[0].jid).c_str());
         return PJ_EINVAL;
     }
-    participant->device = *device;
+    device_info connected = *device;
+    if (ko_jid_equal(participant->device.jid, device->jid)) {
+        // The device's own messages told these, and nothing else does.
+        connected.video_orientation = participant->device.video_orientation;
+        connected.screen_width = participant->device.screen_width;
+        connected.screen_height = participant->device.screen_height;
+    }
+    participant->device = connected;
     name_after_device(participant);
     return PJ_SUCCESS;
 }

@@ -126,11 +126,14 @@ void resend_pending_offers(ko_call_ctx* ctx, pj_timestamp now)
     // The application may call the engine when it hears of an offer.
     const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
     const ko_stream_mutex_guard lock;
+    const ko_call_watch call(ctx);
     for (ko_call_participant* invitee : ko_participants(ctx->group_call)) {
         if (!participant_is_outgoing_with_offer(invitee) || invitee->offer_resend_time.u64 > now.u64)
             continue;
         if (ko_call_send_signaling_message(ctx, *invitee->sent_offer) == PJ_SUCCESS)
             on_offer_sent(ctx, invitee);
+        if (call.is_over())
+            return;
     }
 }
 
