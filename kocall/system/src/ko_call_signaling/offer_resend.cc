@@ -173,7 +173,10 @@ void end_call_on_invalid_peer_device(ko_call_ctx* ctx, const ko_call_participant
         return;
     PJ_LOG(4, SENDER, "detects peer device %.*s becomes invalid, ending current call", SHOWN(device));
     make_and_send_terminate_msg(ctx, "");
-    ctx->outcome.end_reason = kCallEndReasonPeerDeviceInvalid;
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        ctx->outcome.end_reason = kCallEndReasonPeerDeviceInvalid;
+    }
     end_current_call(ctx);
 }
 
