@@ -52,20 +52,26 @@ TEST_F(CallEnd, WhileItStarts)
     }
 }
 
-/// The thread that polls the timers can't wait for itself.
+/// A message that was held back comes in there, and that thread can't wait for itself.
 TEST_F(CallEnd, OnTheTimerThread)
 {
-    settings.group_lonely_wait = 1;
+    settings.enable_group_call_buffer = true;
+    settings.group_call_buffer_process_delay = 1;
+    settings.group_call_buffer_participants_threshold = 1;
+    const auto update = [](const std::string& transaction_id, const std::string& peers) {
+        return receive_message("<group_update call-id='A'><group_info media='audio' transaction-id='" + transaction_id +
+                                   "'><user jid='100@@' state='connected'><device jid='100.0:1@@'/></user>" + peers +
+                                   "</group_info></group_update>",
+                               "A@call");
+    };
+    const std::string others =
+        "<user jid='200@@' state='connected'><device jid='200@@'/></user>"
+        "<user jid='300@@' state='receipt'><device jid='300@@'/></user>";
     ASSERT_EQ(start_call("A", {"200@@", "300@@"}), PJ_SUCCESS);
-    set_on_event([](ko_call_event_id id) {
-        if (id == KO_EVENT_LONELY_STATE_TIMEOUT)
-            end_current_call(ctx());
-    });
-    {
-        const ko_stream_mutex_guard lock;
-        ctx()->group.is_lonely_state_enabled = true;
-        ASSERT_EQ(schedule_call_timer_entry(ctx(), &ctx()->timers.caller_lonely, 1), PJ_SUCCESS);
-    }
+    ASSERT_EQ(update("1", others), PJ_SUCCESS);
+    ASSERT_EQ(update("2", others), PJ_SUCCESS);
+    ASSERT_EQ(update("3", ""), PJ_SUCCESS);
+    EXPECT_EQ(ko_call_get_call_state(), kCallStateCalling);
     ASSERT_TRUE(wait_for_event(KO_EVENT_CALL_STATE_CHANGED, 2));  // calling, then none
     EXPECT_EQ(start_call("B"), PJ_SUCCESS);
 }
