@@ -253,3 +253,7 @@ void ko_transport_reset_initial_bwe(transport_p2p*) {}
 void ko_one_side_bwe_reset(ko_one_side_bwe*) {}
 void update_video_stream_orientation(ko_system_context*) {}
 void pjmedia_vid_port_render_last_frame(pjmedia_vid_port*) {}
+
+pj_status_t ko_ts_logger_create(pj_pool_t*, const ko_ts_logger_config&, ko_ts_logger**) { return PJ_SUCCESS; }
+pj_status_t ko_ts_logger_update(ko_ts_logger*, const ko_ts_logger_config&, bool) { return PJ_SUCCESS; }
+void set_ts_logger_of_media(ko_system_context*, ko_ts_logger*) {}

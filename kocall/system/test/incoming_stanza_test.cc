@@ -219,13 +219,12 @@ TEST(IncomingOffer, IsRefusedWhenAPartIsBad)
         {PJ_EINVAL, SETTINGS + "<group_info media='audio'><user jid='1@@'><device jid='1@@'><video/></device></user>"
                                "</group_info>"},
     };
-    const auto ctx = std::make_unique<ko_call_ctx>();
-    const ko_xmpp_offer_extra extra;
     for (const auto& c : cases) {
         test_pool pool;
         const ko_xmpp_msg_args args =
             message_args(stanza_from_text(pool, "<offer call-id='A' " + c.attributes + ">" + c.parts + "</offer>"));
-        EXPECT_EQ(handle_incoming_xmpp_offer(ctx.get(), &args, &extra), c.status) << c.attributes << c.parts;
+        const auto offer = std::make_unique<offer_message>();
+        EXPECT_EQ(convert_xmpp_offer_to_msg(pool, &args, true, offer.get()), c.status) << c.attributes << c.parts;
     }
 }
 

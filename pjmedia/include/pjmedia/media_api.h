@@ -6,6 +6,7 @@
 #include <ko/system_context.h>
 
 struct ko_participant_snapshot;
+struct ko_ts_logger;
 struct participant_media;
 struct pjmedia_vid_port;
 
@@ -30,6 +31,8 @@ pj_status_t disconnect_and_destroy_audio_stream(ko_system_context* context);
 pj_status_t disconnect_and_destroy_video_stream(ko_system_context* context, bool end_of_video);
 /// The peer can't decode the codecs in use.
 pj_status_t restart_vid_stream_with_vpx(ko_system_context* context);
+/// The streams of all participants, their rate controls and estimators log there from now on.
+void set_ts_logger_of_media(ko_system_context* context, ko_ts_logger* logger);
 
 // One participant leaves.
 

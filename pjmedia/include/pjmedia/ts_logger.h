@@ -16,6 +16,21 @@ enum ko_ts_event : int32_t {
     KO_TS_EVENT_COUNT,
 };
 
+/// Texts are copied.
+struct ko_ts_logger_config {
+    bool is_enabled = false;
+    const char* uuid = "";              ///< names the log, for all participants
+    const char* participant_uuid = "";  ///< names this side in it
+    uint16_t self_pid = 0;
+    uint32_t relay_transaction_id = 0;
+    uint32_t connected_count = 0;  ///< participants
+    const char* call_id = "";
+    const char* directory = "";
+};
+pj_status_t ko_ts_logger_create(pj_pool_t* pool, const ko_ts_logger_config& config, ko_ts_logger** out);
+/// The names changed, or a new segment of the log begins.
+pj_status_t ko_ts_logger_update(ko_ts_logger* logger, const ko_ts_logger_config& config, bool is_new_segment);
+
 /// Names the log of this call; empty while it has no name.
 const char* ko_ts_logger_get_uuid(const ko_ts_logger* logger);
 

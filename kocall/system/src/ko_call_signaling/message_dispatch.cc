@@ -197,7 +197,7 @@ const char* role_name(const ko_call_ctx* ctx)
     return ctx->is_caller ? "handle_incoming_caller_msg" : "handle_incoming_callee_msg";
 }
 
-/// Without a call, only an offer can begin one. Its caller speaks for itself; in groups the service speaks for all.
+/// Without a call, only an offer can begin one.
 bool can_begin_call(const ko_call_ctx* ctx, const call_message_header* message)
 {
     if (ctx->is_caller || !is_offer(message)) {
@@ -205,8 +205,7 @@ bool can_begin_call(const ko_call_ctx* ctx, const call_message_header* message)
                message->call_id, SHOWN(message->target_device_jid));
         return false;
     }
-    if (as<offer_message>(message).group_info.participant_count > 0 ||
-        (message->call_creator && ko_jid_equal(message->target_device_jid, message->call_creator)))
+    if (can_sender_begin_call(as<offer_message>(message)))
         return true;
     PJ_LOG(3, SENDER, "%s: mismatched peer id and creator id, ignore message, peer_id: %.*s, creator_id: %.*s",
            role_name(ctx), SHOWN(message->target_device_jid), SHOWN(message->call_creator));
@@ -408,6 +407,12 @@ pj_status_t handle_caller_msg(ko_call_ctx* ctx, const call_message_header* messa
 }
 
 }  // namespace
+
+bool can_sender_begin_call(const offer_message& offer)
+{
+    return offer.group_info.participant_count > 0 ||
+           (offer.call_creator && ko_jid_equal(offer.target_device_jid, offer.call_creator));
+}
 
 pj_status_t dispatch_incoming_message(ko_call_ctx* ctx, const call_message_header* message, size_t length)
 {
