@@ -119,16 +119,6 @@ void init_voip_history(ko_call_ctx*) {}
 void save_call_history(ko_call_ctx*) {}
 
 // Handlers of messages
-pj_status_t handle_preaccept(ko_call_ctx*, const preaccept_message&) { return PJ_SUCCESS; }
-pj_status_t handle_accept(ko_call_ctx*, const accept_message&) { return PJ_SUCCESS; }
-pj_status_t handle_reject(ko_call_ctx*, const reject_message&) { return PJ_SUCCESS; }
-pj_status_t handle_callee_accept(ko_call_ctx*, const accept_message&) { return PJ_SUCCESS; }
-pj_status_t handle_callee_reject(ko_call_ctx*, const reject_message&) { return PJ_SUCCESS; }
-pj_status_t handle_accept_receipt(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t handle_accept_ack(ko_call_ctx*, const accept_ack_message&) { return PJ_SUCCESS; }
-pj_status_t handle_peer_voip_settings(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t caller_determine_callee_device_jid(ko_call_ctx*, const ko_jid*, call_message_type) { return PJ_SUCCESS; }
-void caller_determine_accepted_callee_id_by_ssrc(ko_call_ctx*, uint32_t) {}
 
 // Relays
 

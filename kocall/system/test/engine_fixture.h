@@ -147,6 +147,24 @@ protected:
         set_text(request.call_id, call_id);
         return ko_call_start(&request);
     }
+    /// Calls one user through several devices, the primary one first.
+    static pj_status_t start_call_to_devices(const char* call_id, const std::vector<const char*>& devices)
+    {
+        test_pool pool;
+        std::vector<const ko_jid*> jids;
+        for (const char* device : devices)
+            jids.push_back(device_of(pool, device));
+        const ko_jid* user = nullptr;
+        ko_call_participant_jid* jid = nullptr;
+        EXPECT_EQ(ko_jid_user_from_device(pool, &user, jids[0]), PJ_SUCCESS);
+        EXPECT_EQ(ko_call_participant_jid_create2(pool, &jid, user, nullptr, jids.size(), jids.data()), PJ_SUCCESS);
+        const ko_call_participant_jid* invitees[] = {jid};
+        ko_call_start_request request;
+        request.participants = invitees;
+        request.participant_count = 1;
+        set_text(request.call_id, call_id);
+        return ko_call_start(&request);
+    }
     static ko_call_participant_jid* participant(pj_pool_t* pool, const char* device)
     {
         ko_call_participant_jid* participant = nullptr;

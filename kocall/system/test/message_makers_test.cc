@@ -17,22 +17,7 @@ using testing::Not;
 
 class MessageMakers : public engine_fixture {
 protected:
-    /// Calls a user with three devices. The first is the primary one.
-    void call_devices()
-    {
-        const ko_jid* user = nullptr;
-        const ko_jid* devices[] = {device_of(pool_, PEER), device_of(pool_, "200.0:3@@"),
-                                   device_of(pool_, "200.0:4@@")};
-        ko_call_participant_jid* jid = nullptr;
-        ASSERT_EQ(ko_jid_user_from_device(pool_, &user, devices[0]), PJ_SUCCESS);
-        ASSERT_EQ(ko_call_participant_jid_create2(pool_, &jid, user, nullptr, 3, devices), PJ_SUCCESS);
-        const ko_call_participant_jid* invitees[] = {jid};
-        ko_call_start_request request;
-        request.participants = invitees;
-        request.participant_count = 1;
-        set_text(request.call_id, "A");
-        ASSERT_EQ(ko_call_start(&request), PJ_SUCCESS);
-    }
+    static void call_devices() { ASSERT_EQ(start_call_to_devices("A", {PEER, "200.0:3@@", "200.0:4@@"}), PJ_SUCCESS); }
     pj_status_t ask_again(const char* device)
     {
         return ko_call_resend_offer_on_decryption_failure(device_of(pool_, device), "A");

@@ -229,9 +229,14 @@ pj_status_t call_determine_group_call_connected_device(ko_call_participant* part
         connected.screen_width = participant->device.screen_width;
         connected.screen_height = participant->device.screen_height;
     }
-    participant->device = connected;
-    name_after_device(participant);
+    participant_set_device(participant, connected);
     return PJ_SUCCESS;
+}
+
+void participant_set_device(ko_call_participant* participant, const device_info& device)
+{
+    participant->device = device;
+    name_after_device(participant);
 }
 
 void call_update_participant_device_capabilities(bool is_self, device_info* device, const voip_capability& capability)

@@ -15,6 +15,8 @@ pj_status_t call_fill_participant_from_device(ko_call_ctx* ctx, ko_call_particip
 /// A peer is connected: makes the device through which it takes part the participant's own.
 pj_status_t call_determine_group_call_connected_device(ko_call_participant* participant,
                                                        const group_participant_info& info);
+/// The participant takes part through that device of its own.
+void participant_set_device(ko_call_participant* participant, const device_info& device);
 void call_update_participant_device_capabilities(bool is_self, device_info* device, const voip_capability& capability);
 
 /// The other way: what others are to be told of the participant's own device.

@@ -60,22 +60,23 @@ pj_status_t on_first_preaccept(ko_call_ctx* ctx, ko_call_participant* peer, cons
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         pj_get_timestamp(&ctx->times.first_preaccept);
     }
+    const ko_call_watch call(ctx);
     ko_call_send_event(ctx, KO_EVENT_CALL_PREACCEPT_RECEIVED, nullptr);
-    change_call_state(ctx, kCallStatePreacceptReceived);
+    if (!call.is_over())
+        change_call_state(ctx, kCallStatePreacceptReceived);
     return PJ_SUCCESS;
 }
 
-// ---- after group information ----
-
-namespace {
-
-/// For the caller of a group call, the first member who joins is the answer.
 void mark_accept_received(ko_call_ctx* ctx)
 {
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
     ko_stopwatch_start(&ctx->times.accept_received);
     ctx->signaling.is_accept_received = true;
 }
+
+// ---- after group information ----
+
+namespace {
 
 pj_status_t start_media_after_accept(ko_call_ctx* ctx)
 {

@@ -7,6 +7,8 @@
 
 /// The first device of a callee rings.
 pj_status_t on_first_preaccept(ko_call_ctx* ctx, ko_call_participant* peer, const device_info& device);
+/// The call is answered. For the caller of a group call, by the first member who joins.
+void mark_accept_received(ko_call_ctx* ctx);
 /// After every group update: media start, stop, or wait for others.
 pj_status_t post_process_group_info(ko_call_ctx* ctx);
 /// Keeps the times at which messages came.
