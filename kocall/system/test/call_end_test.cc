@@ -70,8 +70,11 @@ TEST_F(CallEnd, OnTheTimerThread)
     ASSERT_EQ(start_call("A", {"200@@", "300@@"}), PJ_SUCCESS);
     ASSERT_EQ(update("1", others), PJ_SUCCESS);
     ASSERT_EQ(update("2", others), PJ_SUCCESS);
-    ASSERT_EQ(update("3", ""), PJ_SUCCESS);
-    EXPECT_EQ(ko_call_get_call_state(), kCallStateCalling);
+    {
+        const ko_mutex_guard lock(ko_call_engine().api_mutex);  // the thread waits for it
+        ASSERT_EQ(update("3", ""), PJ_SUCCESS);
+        EXPECT_EQ(ko_call_get_call_state(), kCallStateCalling);
+    }
     ASSERT_TRUE(wait_for_event(KO_EVENT_CALL_STATE_CHANGED, 2));  // calling, then none
     EXPECT_EQ(start_call("B"), PJ_SUCCESS);
 }
