@@ -98,6 +98,17 @@ TEST_F(CallControls, InvitationsMakeAGroupCall)
     EXPECT_EQ(ctx()->group_call->participant_count, 3);
 }
 
+TEST_F(CallControls, AnInvitationThatCantBeSentChangesNothing)
+{
+    test_pool pool;
+    ctx()->voip_params.enable_group_call = true;
+    ko_call_register_signaling_callback(
+        [](pj_pool_t*, const char*, const ko_jid*, ko_xmpp_element*, void*) { return int{PJ_EINVAL}; }, false, nullptr);
+    EXPECT_NE(ko_call_invite_to_group_call(participant(pool, "300@@")), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->group_call->participant_count, 2);
+    EXPECT_FALSE(ctx()->group.is_group_call) << "messages would no longer go to the peer";
+}
+
 TEST_F(CallControls, KeysGoToTheDeviceInUseOnly)
 {
     const auto request = [](const char* device) {

@@ -1,6 +1,8 @@
 /// The application's operations on those who take part: inviting more of them, their keys, and what their other calls
 /// do to this one.
 
+#include <utility>
+
 #include <ko/call_api.h>
 #include <ko/call_events.h>
 #include <ko/pool_holder.h>
@@ -105,7 +107,7 @@ pj_status_t invite(ko_call_ctx* ctx, const ko_call_participant_jid* jid, bool wa
     if (!participant)
         return pj_invalid_arg(PJ_EUNKNOWN);
 
-    ctx->group.is_group_call = true;
+    const bool was_group_call = std::exchange(ctx->group.is_group_call, true);
     participant->info.is_rering_pending = was_invited;
     participant->info.is_invited_by_self = true;
     (was_invited ? ctx->group_call->rering_count : ctx->group_call->invitation_count)++;
@@ -114,8 +116,11 @@ pj_status_t invite(ko_call_ctx* ctx, const ko_call_participant_jid* jid, bool wa
         return KO_ECALL_NOT_ACTIVE;
 
     const pj_status_t status = make_and_send_offer(ctx, &own_jid, 1, kSilenceReasonNone);
-    if (status != PJ_SUCCESS && !call.is_over())
+    if (status != PJ_SUCCESS && !call.is_over()) {
+        // Messages of a group call go to the service, which doesn't know of this one.
+        ctx->group.is_group_call = was_group_call;
         take_invitation_back(ctx, participant, was_invited);
+    }
     return status;
 }
 
