@@ -19,7 +19,8 @@ using testing::IsEmpty;
 /// A call between two that can become a video call.
 class AudioVideoSwitch : public engine_fixture {
 protected:
-    AudioVideoSwitch()
+    AudioVideoSwitch() { begin_call(); }
+    static void begin_call()
     {
         EXPECT_EQ(start_call("A"), PJ_SUCCESS);
         const ko_stream_mutex_guard lock;
@@ -113,6 +114,17 @@ TEST_F(AudioVideoSwitch, WishesThatCantComeTrueAreTurnedAway)
     EXPECT_EQ(peer_says(kVideoStateUpgradeRequest), KO_ECALL_UPGRADE_ON_HOLD);
     EXPECT_THAT(sent().back().text, HasSubstr("state='5'"));
     EXPECT_THAT(peer_states(), IsEmpty());
+}
+
+TEST_F(AudioVideoSwitch, TheApplicationMayEndTheCallWhenThePreviewFails)
+{
+    set_on_event([](ko_call_event_id id) {
+        if (id == KO_EVENT_VIDEO_PREVIEW_FAILED)
+            ko_call_end(0);
+    });
+    EXPECT_EQ(ko_call_video_request_upgrade(), KO_ECALL_NOT_ACTIVE);
+    begin_call();
+    EXPECT_EQ(peer_says(kVideoStateUpgradeRequest), KO_ECALL_NOT_ACTIVE);
 }
 
 TEST_F(AudioVideoSwitch, OffersNameTheCodecsOfTheirSender)

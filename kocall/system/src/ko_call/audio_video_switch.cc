@@ -372,10 +372,14 @@ pj_status_t call_video_request_upgrade(ko_call_ctx* ctx)
     }
     PJ_LOG(3, SENDER, "call_video_request_upgrade sending kVideoStateUpgradeRequest");
     restart_initial_bwe(ctx);
+    const ko_call_watch call(ctx);
     call_setup_video_preview(ctx, nullptr, ctx->identities.call_id);
+    if (!call.is_over())
+        maybe_reject_pending_call(ctx);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
     ctx->video.upgrades_requested++;
     self->info.video_state = kVideoStateUpgradeRequest;
-    maybe_reject_pending_call(ctx);
     const pj_status_t sent =
         make_and_send_audio_video_switch_msg(ctx, kVideoStateUpgradeRequest, self->device.video_orientation, peer);
     tell_self_state(ctx, kVideoStateUpgradeRequest);

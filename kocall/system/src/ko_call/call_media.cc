@@ -56,12 +56,14 @@ void mark_call_active(ko_call_ctx* ctx)
     const ko_call_state previous_state = ctx->state;
     if (previous_state == kCallStateCallActive || !is_call_ongoing(ctx))
         return;
+    const ko_call_watch call(ctx);
     begin_sound(ctx);
     if (ctx->video.is_enabled)
         minimize_video_preview(ctx);
-    change_call_state(ctx, kCallStateCallActive);
-    if (!is_call_ongoing(ctx))
-        return;  // the application ended it when it was told
+    if (!call.is_over())
+        change_call_state(ctx, kCallStateCallActive);
+    if (call.is_over())
+        return;
 
     PJ_LOG(3, SENDER, "Call is now active, total setup time: %.3f secs",
            pj_elapsed_msec(&ctx->times.call_start, &ctx->times.last_active_start) / 1000.0);

@@ -134,14 +134,18 @@ pj_status_t go_back_to_audio(ko_call_ctx* ctx, ko_video_state state)
 }
 
 /// The peer wants video, and this side can have it: the user is asked.
-void ask_user(ko_call_ctx* ctx, ko_call_participant* peer)
+pj_status_t ask_user(ko_call_ctx* ctx, ko_call_participant* peer)
 {
     set_call_video_enabled(ctx, true);
+    const ko_call_watch call(ctx);
     call_setup_video_preview(ctx, nullptr, ctx->identities.call_id);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
     PJ_LOG(3, SENDER, "handle_peer_video_request_upgrade Starting self preview as a part of video upgrade.");
     peer->info.video_state = kVideoStateUpgradeRequest;
     tone_playback_manager_start_tone(ctx->tones, kToneTypeVideoUpgradeRequest);
     tell_peer_state(ctx, kVideoStateUpgradeRequest);
+    return PJ_SUCCESS;
 }
 
 }  // namespace
@@ -184,8 +188,7 @@ pj_status_t handle_peer_video_request_upgrade(ko_call_ctx* ctx, ko_call_particip
         PJ_LOG(3, SENDER, "ko_call_video_upgrade both sides try to upgrade to video call");
         return do_video_upgrade(ctx);
     }
-    ask_user(ctx, peer);
-    return PJ_SUCCESS;
+    return ask_user(ctx, peer);
 }
 
 pj_status_t handle_peer_video_accept_upgrade(ko_call_ctx* ctx, ko_call_participant* peer,

@@ -137,6 +137,7 @@ void minimize_video_preview(ko_call_ctx* ctx)
     const ko_call_participant* self = call_get_self(ctx);
     if (!video.is_enabled || !video.is_preview_ready || !self || !self->media.vid_stream_slot[0].capture_port)
         return;
+    const ko_call_watch call(ctx);
     for (const ko_call_participant* peer : ko_participants(ctx->group_call)) {
         const participant_media& media = peer->media;
         if (peer == self || !participant_is_in_call(peer) || !media.vid_stream_slot[0].vid_stream || !media.render_port)
@@ -144,5 +145,7 @@ void minimize_video_preview(ko_call_ctx* ctx)
         pjmedia_vid_port_set_window(media.render_port, media.render_window);
         video.is_preview_minimize_pending = false;
         ko_call_send_event(ctx, KO_EVENT_VIDEO_PREVIEW_MINIMIZED, nullptr);
+        if (call.is_over())
+            return;
     }
 }
