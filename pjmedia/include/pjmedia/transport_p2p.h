@@ -75,6 +75,7 @@ struct transport_p2p_options {
     ko_relay_election_params re;
     ko_scrambler_params xor_cipher;
     ko_sfu_params sfu;
+    bool keep_early_rtcp = false;  ///< for the streams: the first report that comes before them
 };
 /// Whenever the parameters in use change.
 void ko_transport_p2p_apply_options(transport_p2p* transport, const transport_p2p_options& options);

@@ -121,7 +121,8 @@ void apply_transport_options(ko_call_ctx* ctx)
     if (!ctx->media.transport)
         return;
     const ko_voip_params& params = ctx->voip_params;
-    transport_p2p_options options = {params.media.tp, params.re, params.xor_cipher, params.media.sfu};
+    transport_p2p_options options = {params.media.tp, params.re, params.xor_cipher, params.media.sfu,
+                                     params.media.rc.early_rtt_computation};
     options.tp.disable_p2p_transport = is_p2p_disabled(ctx);
     options.tp.discard_peer_packets_for_non_contact = must_discard_early_packets(ctx);
     ko_transport_p2p_apply_options(ctx->media.transport, options);
@@ -182,10 +183,19 @@ pj_status_t set_remote_candidates(ko_call_ctx* ctx, const signaling_candidate_li
         return pj_invalid_arg(PJ_EBUG);
 
     ko_candidate candidates[KO_MAX_CANDIDATES];
-    const size_t count = std::min<size_t>(list.count, KO_MAX_CANDIDATES);
-    std::ranges::transform(std::span(list.entries, count), candidates, [](const signaling_candidate& candidate) {
-        return ko_candidate{sockaddr_of(candidate.address), candidate.priority, candidate.is_port_predicting};
-    });
+    size_t count = 0;
+    for (const signaling_candidate& candidate :
+         std::span(list.entries).first(std::min<size_t>(list.count, KO_MAX_CANDIDATES))) {
+        const pj_sockaddr address = sockaddr_of(candidate.address);
+        if (!pj_sockaddr_has_addr(&address))
+            continue;  // it could not be read
+        if (candidate.is_port_predicting) {
+            char text[PJ_SOCKADDR_STRLEN];
+            PJ_LOG(3, SENDER, "PORT PREDICTING: port predicting enabled for cand %s",
+                   pj_sockaddr_print(&address, text, sizeof text, PJ_SOCKADDR_PRINT_PORT));
+        }
+        candidates[count++] = {address, candidate.priority, candidate.is_port_predicting};
+    }
     return ko_transport_p2p_add_remote_candidates(ctx->media.transport, candidates, count);
 }
 
