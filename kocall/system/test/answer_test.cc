@@ -21,7 +21,7 @@ constexpr char ACCEPT[] = "<accept call-id='A' call-creator='100.0:1@@'><audio e
 
 std::string reject(const std::string& attributes)
 {
-    return "<reject call-id='A' call-creator='100.0:1@@' " + attributes + "/>";
+    return "<reject call-id='A' call-creator='100.0:1@@'" + (attributes.empty() ? "" : " " + attributes) + "/>";
 }
 
 /// The user called somebody, whose devices answer.
@@ -93,6 +93,39 @@ TEST_F(CalleeAnswers, WithOneOfSeveralDevices)
     }
 }
 
+/// Their packets may come before their accept.
+TEST_F(CalleeAnswers, WithSound)
+{
+    call();
+    EXPECT_EQ(receive_message(PREACCEPT, PEER), PJ_SUCCESS);
+    const uint32_t ssrc = call_get_peer_participant(ctx())->devices[1].ssrcs.audio.media;
+    caller_determine_accepted_callee_id_by_ssrc(ctx(), ssrc + 1);
+    EXPECT_EQ(peer_device(), "");
+    caller_determine_accepted_callee_id_by_ssrc(ctx(), ssrc);
+    EXPECT_EQ(peer_device(), "200.0:3@@");
+    EXPECT_TRUE(has_key(1));
+    EXPECT_EQ(receive_message(ACCEPT, "200.0:3@@"), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->state, kCallStateCallActive);
+}
+
+TEST_F(CalleeAnswers, WithVideoIfTheyHaveTheCodecs)
+{
+    for (const bool has_codec : {true, false}) {
+        clear();
+        ASSERT_EQ(start_call("A", {PEER}, true), PJ_SUCCESS);
+        ctx()->media.codec_mask = KO_VIDEO_CODEC_VP8 | KO_VIDEO_CODEC_H264;
+        ctx()->relays.relays.count = 1;
+        const std::string answer = std::string("<accept call-id='A'><audio enc='opus' rate='16000'/><video dec='") +
+                                   (has_codec ? "VP8" : "H265") + "' enc='vp8'/></accept>";
+        EXPECT_EQ(receive_message(PREACCEPT), PJ_SUCCESS);
+        EXPECT_EQ(receive_message(answer), PJ_SUCCESS);
+        EXPECT_EQ(ctx()->state, kCallStateCallActive);
+        EXPECT_EQ(ctx()->video.is_enabled, has_codec);
+        EXPECT_EQ(count_events(KO_EVENT_VIDEO_CODEC_MISMATCH), !has_codec);
+        ko_call_end(0);
+    }
+}
+
 /// The application may end the call whenever it is told something.
 TEST_F(CalleeAnswers, AndTheUserHangsUp)
 {
@@ -115,6 +148,7 @@ TEST_F(CalleeAnswers, WithoutACommonAudioRate)
     EXPECT_EQ(receive_message("<preaccept call-id='A'><audio enc='opus' rate='44100'/></preaccept>"), PJ_EINVAL);
     EXPECT_EQ(count_events(KO_EVENT_PROCESSING_PREACCEPT_FAILED), 1U);
     EXPECT_EQ(ctx()->state, kCallStateCalling);
+    EXPECT_EQ(receive_message(PREACCEPT, "200.0:3@@"), PJ_SUCCESS) << "another device has one";
 }
 
 TEST_F(CalleeAnswers, ByRejecting)

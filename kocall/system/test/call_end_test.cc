@@ -69,9 +69,9 @@ TEST_F(CallEnd, OnTheTimerThread)
         "<user jid='300@@' state='receipt'><device jid='300@@'/></user>";
     ASSERT_EQ(start_call("A", {"200@@", "300@@"}), PJ_SUCCESS);
     ASSERT_EQ(update("1", others), PJ_SUCCESS);
-    ASSERT_EQ(update("2", others), PJ_SUCCESS);
     {
         const ko_mutex_guard lock(ko_call_engine().api_mutex);  // the thread waits for it
+        ASSERT_EQ(update("2", others), PJ_SUCCESS);
         ASSERT_EQ(update("3", ""), PJ_SUCCESS);
         EXPECT_EQ(ko_call_get_call_state(), kCallStateCalling);
     }

@@ -411,6 +411,9 @@ pj_status_t handle_accept(ko_call_ctx* ctx, const accept_message& message)
         return ctx->signaling.is_callee_device_determined ? fail_accept(ctx, determined) : determined;
     if (ctx->state == kCallStateCalling)
         return keep_early_accept(ctx, message);
+    ko_call_participant* peer = call_find_participant(ctx, message.target_user_jid);
+    if (!peer)
+        return pj_invalid_arg(PJ_EBUG);
 
     const ko_call_watch call(ctx);
     mark_accept_received(ctx);
@@ -423,9 +426,6 @@ pj_status_t handle_accept(ko_call_ctx* ctx, const accept_message& message)
         return PJ_SUCCESS;
 
     take_peer(ctx, message);
-    ko_call_participant* peer = call_find_participant(ctx, message.target_user_jid);
-    if (!peer)
-        return pj_invalid_arg(PJ_EBUG);
     peer->device.platform = message.peer_platform;
     participant_set_test_bucket(peer, message.metadata.test_bucket);
 

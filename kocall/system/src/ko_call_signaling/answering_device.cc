@@ -138,6 +138,8 @@ pj_status_t caller_determine_callee_device_jid(ko_call_ctx* ctx, const ko_jid* j
 void caller_determine_accepted_callee_id_by_ssrc(ko_call_ctx* ctx, uint32_t ssrc)
 {
     const ko_stream_mutex_guard lock;
+    if (ctx->is_ending)
+        return;
     const device_info* device = find_device_by_ssrc(ctx, ssrc);
     const pj_status_t status =
         device ? caller_determine_callee_device_jid(ctx, device->jid, kCallMessageAccept) : PJ_ENOTFOUND;
@@ -151,9 +153,10 @@ void caller_determine_accepted_callee_id_by_ssrc(ko_call_ctx* ctx, uint32_t ssrc
 
 pj_status_t handle_peer_audio_caps(ko_call_ctx* ctx, uint32_t rates)
 {
-    ctx->audio.rates &= rates;
-    if (ctx->audio.rates != 0)
+    if (const uint32_t common = ctx->audio.rates & rates; common != 0) {
+        ctx->audio.rates = common;
         return PJ_SUCCESS;
+    }
     PJ_LOG(1, SENDER, "handle_peer_audio_caps: no common codec/sampling_rate is available among all participants");
     return PJ_EINVAL;
 }

@@ -10,7 +10,7 @@ device_info* find_called_device(ko_call_participant* peer, const ko_jid* device)
 /// What the offer held for that device; none when it did not go there.
 offer_destination* find_offer_destination(ko_call_participant* peer, const ko_jid* device);
 
-/// The call goes on with the rates that both sides know. PJ_EINVAL when there is none.
+/// The call goes on with the rates that both sides know. PJ_EINVAL when there is none: another device may still answer.
 pj_status_t handle_peer_audio_caps(ko_call_ctx* ctx, uint32_t rates);
 /// Nothing changes when the message brought none.
 void apply_peer_device_capability(device_info* device, const voip_capability& capability);

@@ -19,7 +19,7 @@ pj_status_t handle_offer_ack(ko_call_ctx* ctx, const offer_ack_message& message)
 pj_status_t handle_preaccept(ko_call_ctx* ctx, const preaccept_message& message);
 pj_status_t handle_accept(ko_call_ctx* ctx, const accept_message& message);
 pj_status_t handle_reject(ko_call_ctx* ctx, const reject_message& message);
-/// Another device of this user, or another member of the group, answers a call that came in.
+/// Another device of this user answers a call that came in.
 pj_status_t handle_callee_accept(ko_call_ctx* ctx, const accept_message& message);
 pj_status_t handle_callee_reject(ko_call_ctx* ctx, const reject_message& message);
 pj_status_t handle_accept_receipt(ko_call_ctx* ctx);
@@ -57,7 +57,7 @@ pj_status_t handle_screen_share_ack(ko_call_ctx* ctx, const error_ack_message& m
 /// The device through which the callee answers is known: from now on only that one counts. `source` is the kind of
 /// message that told.
 pj_status_t caller_determine_callee_device_jid(ko_call_ctx* ctx, const ko_jid* device, call_message_type source);
-/// The same from the first packet, by its SSRC.
+/// The same from the first packet, by its SSRC. Takes the stream mutex.
 void caller_determine_accepted_callee_id_by_ssrc(ko_call_ctx* ctx, uint32_t ssrc);
 /// Puts the parameters that the service sent for the peer's device into use.
 pj_status_t handle_peer_voip_settings(ko_call_ctx* ctx);
