@@ -3,6 +3,7 @@
 #include "engine_fixture.h"
 #include "ko_call/call_state.h"
 #include "ko_call/group_call.h"
+#include "ko_call_signaling/message_handlers.h"
 
 namespace {
 
@@ -189,6 +190,25 @@ TEST_F(CallOffer, OfTheOwnGroupIsJoinedThroughTheLobby)
     receive("A", AUDIO + group_info(4), attributes);
     EXPECT_THAT(sent_tags(), ElementsAre("lobby", "preaccept"));
     EXPECT_EQ(told_states().back(), kCallStateReceivedCall);
+}
+
+TEST_F(CallOffer, OfAGroupThatOthersCanJoinIsLoggedWhenThatChanges)
+{
+    settings.joinable_log_option = 1;
+    ASSERT_EQ(receive("A", AUDIO + group_info(3), "joinable='1'"), PJ_SUCCESS);
+    clear();
+    const ko_stream_mutex_guard lock;
+    const struct {
+        bool joinable;
+        bool force;
+        size_t events;
+    } cases[] = {{true, false, 0}, {true, true, 1}, {false, false, 2}, {false, false, 2}};
+    for (const auto& c : cases) {
+        set_call_joinable(ctx(), c.joinable, c.force, &ctx()->signaling.received_offer->group_info);
+        EXPECT_EQ(count_events(KO_EVENT_UPDATE_JOINABLE_CALL_LOG), c.events);
+        EXPECT_EQ(ctx()->group.is_joinable, c.joinable);
+    }
+    EXPECT_TRUE(ctx()->group.was_joinable);
 }
 
 }  // namespace

@@ -429,6 +429,8 @@ pj_status_t handle_call_offer_in_active_call(ko_call_ctx* ctx, const offer_messa
 
 pj_status_t handle_call_offer_in_lobby(ko_call_ctx* ctx, const offer_message& offer)
 {
+    if (!offer.target_user_jid)
+        return pj_invalid_arg();
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         if (const pj_status_t status = keep_offer(ctx, offer))
