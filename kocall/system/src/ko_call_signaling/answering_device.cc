@@ -1,8 +1,5 @@
 #include "ko_call_signaling/answering_device.h"
 
-#include <algorithm>
-#include <span>
-
 #include <ko/ids.h>
 #include <ko/voip_settings.h>
 #include <pj/log.h>
@@ -18,6 +15,7 @@
 #include "ko_call/video_codecs.h"
 #include "ko_call_signaling/message_handlers.h"
 #include "ko_call_signaling/message_makers.h"
+#include "ko_call_signaling/offer_resend.h"
 #include "ko_call_signaling/transport_events.h"
 
 namespace {
@@ -91,16 +89,12 @@ offer_destination* find_offer_destination(ko_call_participant* peer, const ko_ji
     offer_message* offer = peer->sent_offer;
     if (!offer || !device)
         return nullptr;
-    if (offer->destination_count == 0) {
-        // It went to the user's only device. Of several, the primary one is left when the others have gone.
-        const bool is_called =
-            peer->device_count > 0 ? ko_jid_device_is_primary(device) : ko_jid_equal(device, peer->device.jid);
-        return is_called ? offer->destinations : nullptr;
-    }
-    const auto destinations = std::span(offer->destinations).first(offer->destination_count);
-    const auto found = std::ranges::find_if(
-        destinations, [device](const offer_destination& to) { return ko_jid_equal(to.device, device); });
-    return found == destinations.end() ? nullptr : &*found;
+    if (offer->destination_count > 0)
+        return find_destination(offer, device);
+    // It went to the user's only device. Of several, the primary one is left when the others have gone.
+    const bool is_called =
+        peer->device_count > 0 ? ko_jid_device_is_primary(device) : ko_jid_equal(device, peer->device.jid);
+    return is_called ? offer->destinations : nullptr;
 }
 
 pj_status_t caller_determine_callee_device_jid(ko_call_ctx* ctx, const ko_jid* jid, call_message_type source)

@@ -43,6 +43,8 @@ std::span<offer_destination> destinations_of(offer_message* offer)
     return std::span(offer->destinations).first(offer->destination_count);
 }
 
+}  // namespace
+
 offer_destination* find_destination(offer_message* offer, const ko_jid* device)
 {
     const auto destinations = destinations_of(offer);
@@ -50,6 +52,8 @@ offer_destination* find_destination(offer_message* offer, const ko_jid* device)
         destinations, [&](const offer_destination& to) { return ko_jid_equal(to.device, device); });
     return found == destinations.end() ? nullptr : &*found;
 }
+
+namespace {
 
 /// The same offer, for one of its devices alone.
 pj_status_t rebuild_and_send_retry_offer(ko_call_ctx* ctx, offer_message* stored, const ko_jid* device)

@@ -4,6 +4,8 @@
 
 #include <ko/call_ctx.h>
 
+/// None for a device that the offer does not list.
+offer_destination* find_destination(offer_message* offer, const ko_jid* device);
 /// The device could not read its key. PJ_EIGNORED when it is not to get another.
 pj_status_t resend_call_offer_to_device(ko_call_ctx* ctx, const ko_jid* device, const char* call_id);
 /// Those whose time has come. Takes the API and the stream mutex.
