@@ -1,6 +1,8 @@
 #include "ko_call/group_info.h"
 
 #include <memory>
+#include <set>
+#include <utility>
 
 #include <gmock/gmock.h>
 
@@ -8,6 +10,7 @@
 #include <pj/time.h>
 
 #include "engine_fixture.h"
+#include "ko_call/call_outcome.h"
 #include "ko_call/call_state.h"
 #include "ko_call/group_call.h"
 
@@ -114,6 +117,40 @@ TEST_F(GroupUpdate, TheApplicationMayEndTheCallWhenSomebodyLeaves)
     EXPECT_EQ(ctx()->pool, nullptr);
 }
 
+/// Whatever it is told: nothing may go on with the call afterwards.
+TEST_F(GroupUpdate, TheApplicationMayEndTheCallAtAnyEvent)
+{
+    settings.joinable_log_option = 1;
+    const auto go = [this] {
+        start_call("A", {"200@@", "300@@"});
+        receive_ack("offer",
+                    "<ack>" + group_info(1, {{"100", "creating"}, {"200", "receipt"}}, "call-id='A' joinable='1'") +
+                        "<error call-id='A' jid='300@@' code='404'/></ack>",
+                    207, "A@call");
+        update(2, {{"100"}, {"200"}, {"400"}}, RELAY, "rekey='1'");
+        receive_message("<mute_v2 call-id='A' request-state='1'/>");
+        receive_message("<mute_v2 call-id='A' mute-state='1'/>");
+        receive_message("<notify call-id='A' batterystate='1'/>");
+        receive_message("<screen_share call-id='A' screenshare_state='1' version='2'/>");
+        update(3, {{"100"}, {"200"}, {"400", "terminated"}});
+        ko_call_end(1);
+    };
+    go();
+    std::set<ko_call_event_id> ids;
+    for (const event& told : events())
+        ids.insert(told.id);
+    for (const ko_call_event_id id : ids) {
+        set_on_event([id, has_ended = false](ko_call_event_id told) mutable {
+            if (told == id && !std::exchange(has_ended, true))
+                ko_call_end(1);
+        });
+        go();
+        EXPECT_EQ(ctx()->pool, nullptr) << ko_call_event_name(id);
+        EXPECT_EQ(ctx()->state, kCallStateNone) << ko_call_event_name(id);
+        EXPECT_EQ(ctx()->signaling.outstanding_offers, 0) << ko_call_event_name(id);
+    }
+}
+
 TEST_F(GroupUpdate, TooManyConnectedEndTheCall)
 {
     std::vector<user> users = {{"100"}};
@@ -146,16 +183,38 @@ TEST_F(GroupUpdate, ABrokenRecordChangesNothing)
 {
     begin();
     const ko_stream_mutex_guard lock;
+    test_pool pool;
     const auto group = std::make_unique<call_group_info>();
     group->transaction_id = 1;
     group->participant_count = 2;
-    group->participants[0].jid = participant_of("200")->user_jid;
-    group->participants[0].device_count = 1;
-    group->participants[0].devices[0].jid = participant_of("200")->device.jid;
-    group->participants[1].jid = participant_of("300")->user_jid;  // without devices
-    EXPECT_EQ(call_update_participants(ctx(), *group, kCallMessageGroupUpdate, nullptr, nullptr), PJ_EBUG);
+    for (size_t i = 0; i < 2; i++) {
+        const ko_call_participant* participant = participant_of(i == 0 ? "200" : "300");
+        group_participant_info& entry = group->participants[i];
+        entry.jid = participant->user_jid;
+        entry.state = kParticipantStateConnected;
+        entry.device_count = 1;
+        entry.devices[0].jid = participant->device.jid;
+    }
+    const auto apply = [&] {
+        return call_update_participants(ctx(), *group, kCallMessageGroupUpdate, nullptr, nullptr);
+    };
+
+    group->participants[1].device_count = 0;
+    EXPECT_EQ(apply(), PJ_EBUG) << "a participant without devices";
+    group->participants[1].device_count = 1;
+
+    ko_call_participant* called = participant_of("300");
+    device_info devices[2];
+    for (device_info& device : devices)
+        device.jid = called->device.jid;
+    called->devices = devices;
+    called->device_count = std::size(devices);
+    group->participants[1].devices[0].jid = device_of(pool, "300.0:5@@");
+    EXPECT_EQ(apply(), PJ_EINVAL) << "connected through a device that was not called";
+    called->device_count = 0;
+
     group->participant_count = KO_MAX_PARTICIPANTS + 1;
-    EXPECT_EQ(call_update_participants(ctx(), *group, kCallMessageGroupUpdate, nullptr, nullptr), PJ_EBUG);
+    EXPECT_EQ(apply(), PJ_EBUG);
     EXPECT_THAT(present(), ElementsAre("100 creating", "200 outgoing", "300 outgoing"));
 }
 
@@ -290,6 +349,79 @@ TEST_F(GroupUpdate, JoiningThroughALinkMayBeLonely)
     EXPECT_EQ(join("T"), PJ_SUCCESS);
     EXPECT_EQ(ctx()->state, kCallStateConnectedLonely);
     EXPECT_TRUE(ctx()->group.joined_alone);
+}
+
+TEST_F(GroupUpdate, TheServiceRefusesWishes)
+{
+    const struct {
+        const char* wish;
+        uint32_t error;
+        const char* ack;
+        ko_call_event_id told;
+    } cases[] = {
+        {"heartbeat", 404, "<ack><error call-id='A'/></ack>", KO_EVENT_HEARTBEAT_NACK_RECEIVED},
+        {"remove_user", 403, "<ack><error call-id='A' jid='200@@'/></ack>", KO_EVENT_REMOVE_USER_NACK_RECEIVED},
+        {"link_create", 500, "<ack/>", KO_EVENT_LINK_CREATE_NACK_RECEIVED},
+        {"link_create", 0, "<ack><link_create token='T' media='video'/></ack>", KO_EVENT_LINK_CREATE_ACK_RECEIVED},
+        {"lobby", 404, "<ack><error call-id='A'/></ack>", KO_EVENT_LOBBY_NACK_RECEIVED},
+    };
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    participant_of("200")->info.is_removal_requested = true;
+    ctx()->is_caller = false;
+    ctx()->group.is_joinable = true;
+    for (const auto& c : cases) {
+        EXPECT_EQ(receive_ack(c.wish, c.ack, c.error, "A@call"), PJ_SUCCESS) << c.wish;
+        EXPECT_EQ(count_events(c.told), 1U) << c.wish;
+    }
+    EXPECT_FALSE(participant_of("200")->info.is_removal_requested);
+    EXPECT_FALSE(ctx()->group.is_joinable);
+    EXPECT_EQ(ctx()->outcome.lobby_nack_code, 404U);
+
+    EXPECT_EQ(receive_ack("lobby", "<ack><error call-id='A'/></ack>", 462, "A@call"), PJ_SUCCESS);
+    EXPECT_TRUE(ctx()->group.is_lobby_full);
+    EXPECT_EQ(count_events(KO_EVENT_LOBBY_NACK_RECEIVED), 1U);
+}
+
+TEST_F(GroupUpdate, TheLobbyShowsWhoIsInTheCall)
+{
+    begin();
+    ctx()->is_caller = false;
+    ctx()->state = kCallStateRejoining;
+    const auto ack = [this](int id) {
+        return receive_ack("lobby", "<ack>" + group_info(id, {{"200"}, {"400"}}, "call-id='A'") + "</ack>", 0,
+                           "A@call");
+    };
+    EXPECT_EQ(ack(1), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 invalid", "200 connected", "300 outgoing", "400 connected"));
+    EXPECT_EQ(ack(1), PJ_EIGNORED);
+    EXPECT_EQ(count_events(KO_EVENT_GROUP_INFO_CHANGED), 1U);
+}
+
+TEST_F(GroupUpdate, ALinkIsAskedForBeforeItsCallIsJoined)
+{
+    begin();
+    set_text(ctx()->link.token, "T");
+    ctx()->state = kCallStateLink;
+    ctx()->link.state = kCallLinkStateQuerySent;
+    EXPECT_EQ(receive_ack("link_query", "<ack><error token='U'/></ack>", 404), PJ_EIGNORED);
+    EXPECT_EQ(receive_ack("link_query", "<ack><error token='T'/></ack>", 404), PJ_SUCCESS);
+    EXPECT_EQ(count_events(KO_EVENT_LINK_QUERY_NACK_RECEIVED), 1U);
+    const char* ack = "<ack><link_query token='T' media='audio' link_creator='200@@'/></ack>";
+    EXPECT_EQ(receive_ack("link_query", ack), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->link.state, kCallLinkStateQueryAcked);
+    EXPECT_EQ(receive_ack("link_query", ack), PJ_EIGNORED);
+}
+
+TEST_F(GroupUpdate, AVideoMessageIsAnsweredWithSettings)
+{
+    const std::string ack = "<ack><video call-id='A' voip_settings='audio'/>" + VOIP_SETTINGS + "</ack>";
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    EXPECT_EQ(receive_ack("video", ack), PJ_SUCCESS);
+    ko_call_end(0);
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(receive_ack("video", ack), KO_ECALL_SWITCHING_TO_VIDEO) << "they are for calls between two";
 }
 
 }  // namespace

@@ -4,8 +4,11 @@
 
 #include <gmock/gmock.h>
 
+#include <pj/time.h>
+
 #include "engine_fixture.h"
 #include "ko_call/call_state.h"
+#include "ko_call/call_timers.h"
 #include "ko_call/group_call.h"
 
 namespace {
@@ -144,6 +147,41 @@ TEST_F(MessageBuffer, GathersTheUpdatesOfLargeGroupCalls)
     }
     EXPECT_THAT(handled, ElementsAre(std::pair(kCallMessageGroupUpdate, 2), std::pair(kCallMessageGroupUpdate, 4),
                                      std::pair(kCallMessageNotify, 0)));
+}
+
+TEST_F(MessageBuffer, CallsOfOthersDontPushTheCurrentOneOut)
+{
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    {
+        const ko_stream_mutex_guard lock;
+        ctx()->is_caller = false;
+    }
+    judge_offer("A");
+    for (int i = 0; i < 60; i++)
+        judge_offer(std::to_string(i).c_str());
+    EXPECT_EQ(judge_terminate("A"), kMessageProcess);
+}
+
+/// The window that the timer ends was opened a moment after the timer was set.
+TEST_F(MessageBuffer, ATimerThatComesEarlyEndsTheSameWindow)
+{
+    ASSERT_EQ(start_call("A", {"200@@", "300@@"}), PJ_SUCCESS);
+    const ko_stream_mutex_guard lock;
+    ctx()->group_call->self->info.state = kParticipantStateConnected;
+    judge_group<group_update_message>(kCallMessageGroupUpdate, "A", 1);
+    judge_group<group_update_message>(kCallMessageGroupUpdate, "A", 2);
+    const auto fire = [this] {
+        cancel_call_timer_entry(&ctx()->timers.group_call_buffer);
+        group_message_buffer_on_timer(buffer, ctx(), note);
+    };
+    pj_timestamp start;
+    pj_timestamp now;
+    pj_get_timestamp(&start);
+    do {
+        fire();
+        pj_get_timestamp(&now);
+    } while (handled.empty() && pj_elapsed_msec(&start, &now) < 5000);
+    EXPECT_EQ(handled.size(), 1U);
 }
 
 }  // namespace

@@ -67,15 +67,28 @@ bool is_in_call(const group_participant_info& entry)
 
 // ---- before anything changes ----
 
+/// A peer that was called on several devices takes part through the first one that is named.
+bool is_device_known(ko_call_participant* participant, const group_participant_info& entry)
+{
+    return participant->info.is_self || participant->device_count == 0 || entry.state != kParticipantStateConnected ||
+           (!entry.devices[0].error_code && participant_find_device(participant, entry.devices[0].jid));
+}
+
 /// Only users that the service refuses come without devices.
 pj_status_t check_devices(const ko_call_ctx* ctx, const call_group_info& group)
 {
     for (const group_participant_info& entry : entries_of(group)) {
         if (entry.device_count > KO_MAX_PARTICIPANT_DEVICES)
             return pj_invalid_arg();
-        if (entry.error_code || entry.device_count > 0)
+        if (entry.error_code)
             continue;
-        if (call_find_participant_in_call(ctx, entry.jid))
+        ko_call_participant* participant = call_find_participant_in_call(ctx, entry.jid);
+        if (entry.device_count > 0) {
+            if (participant && !is_device_known(participant, entry))
+                return pj_invalid_arg();
+            continue;
+        }
+        if (participant)
             return pj_invalid_arg(PJ_EBUG);
         if (is_in_call(entry))
             return pj_invalid_arg();
@@ -234,7 +247,7 @@ pj_status_t apply_entry(participants_update& update, ko_call_participant* partic
     }
     if (!info.is_self && old_state == kParticipantStateConnected && !participant_is_connected(participant))
         stop_peer_screen_share_and_notify(ctx, participant, 0);
-    return PJ_SUCCESS;
+    return update.call.is_over() ? KO_ECALL_NOT_ACTIVE : PJ_SUCCESS;
 }
 
 pj_status_t update_present_participants(participants_update& update)
@@ -608,6 +621,8 @@ pj_status_t call_update_participants(ko_call_ctx* ctx, const call_group_info& gr
 
     ctx->group.is_group_call = ctx->group_call->participant_count > 2;
     stop_self_screen_share_for_v1(ctx);
+    if (update.call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
     if (!ctx->group.is_group_call)
         take_only_peer(ctx);
     status = apply_critical_part(update, source, voip_params, relay_info);

@@ -45,12 +45,15 @@ public:
         auto* found = std::ranges::find(calls_, std::string_view(call_id), &call_entry::call_id);
         return *call_id && found != std::end(calls_) ? found : nullptr;
     }
-    void record(const char* call_id, int32_t transaction_id)
+    /// `current`, the id of the call that there is, never makes room for another one.
+    void record(const char* call_id, int32_t transaction_id, const char* current = "")
     {
         if (call_entry* known = find(call_id)) {
             known->transaction_id = std::max(known->transaction_id, transaction_id);
             return;
         }
+        if (find(current) == &calls_[next_])
+            next_ = (next_ + 1) % std::size(calls_);
         pj_strncpy_status(calls_[next_].call_id, KO_CALL_ID_SIZE, call_id);
         calls_[next_].transaction_id = transaction_id;
         next_ = (next_ + 1) % std::size(calls_);
@@ -233,10 +236,13 @@ void hold(ko_message_buffer* buffer, message_list* list, const call_message_head
 
 // ---- group calls ----
 
-bool is_group_window_over(const ko_message_buffer* buffer)
+/// 0 when the window is over, or was never opened.
+uint32_t group_window_left_ms(const ko_message_buffer* buffer)
 {
-    return !ko_stopwatch_is_running(buffer->group_window) ||
-           ko_stopwatch_elapsed_ms(buffer->group_window) >= buffer->group_delay_ms;
+    if (!ko_stopwatch_is_running(buffer->group_window))
+        return 0;
+    const uint32_t elapsed = ko_stopwatch_elapsed_ms(buffer->group_window);
+    return elapsed < buffer->group_delay_ms ? buffer->group_delay_ms - elapsed : 0;
 }
 
 bool open_group_window(ko_message_buffer* buffer, ko_call_ctx* ctx)
@@ -264,7 +270,7 @@ void flush_group_before_terminate(ko_message_buffer* buffer, ko_call_ctx* ctx)
     const ko_voip_params* params = update.relay_info.transaction_id >= 1 ? &update.voip_params : nullptr;
     const pj_status_t status =
         call_update_participants(ctx, update.group_info, kCallMessageGroupUpdate, params, &update.relay_info);
-    if (status != PJ_SUCCESS)
+    if (status != PJ_SUCCESS && status != KO_ECALL_NOT_ACTIVE)
         PJ_LOG(1, SENDER, "group_message_buffer: error when process last group update before terminate, status=%d",
                status);
 }
@@ -272,7 +278,7 @@ void flush_group_before_terminate(ko_message_buffer* buffer, ko_call_ctx* ctx)
 /// True when the message waits for the end of the window.
 bool hold_for_group(ko_message_buffer* buffer, ko_call_ctx* ctx, const call_message_header* message, size_t length)
 {
-    if (!is_group_window_over(buffer) || !buffer->group.empty()) {
+    if (group_window_left_ms(buffer) > 0 || !buffer->group.empty()) {
         PJ_LOG(3, SENDER, "group_message_buffer: buffering message, type=%s", call_message_type_name(message->type));
         hold(buffer, &buffer->group, message, length);
         return true;
@@ -307,7 +313,7 @@ void record_terminate(ko_message_buffer* buffer, const call_message_header* term
 }
 
 /// A message of a call that has ended. Only a newer invitation brings it back.
-message_buffer_verdict judge_after_end(ko_message_buffer* buffer, const call_entry& end,
+message_buffer_verdict judge_after_end(ko_message_buffer* buffer, const ko_call_ctx* ctx, const call_entry& end,
                                        const call_message_header* message)
 {
     const bool is_offer = message->type == kCallMessageOffer;
@@ -321,13 +327,13 @@ message_buffer_verdict judge_after_end(ko_message_buffer* buffer, const call_ent
         PJ_LOG(3, SENDER, "Ignoring expired %s because call has been terminated", is_offer ? "offer" : "link_join ack");
         return is_offer ? kMessageExpiredOffer : kMessageDropped;
     }
-    buffer->known.record(message->call_id, transaction_id);
+    buffer->known.record(message->call_id, transaction_id, ctx->identities.call_id);
     buffer->ended.forget(message->call_id);
     return kMessageProcess;
 }
 
 /// The call begins with this message. False when messages of its side aren't held back.
-bool record_begin(ko_message_buffer* buffer, const call_message_header* message)
+bool record_begin(ko_message_buffer* buffer, const ko_call_ctx* ctx, const call_message_header* message)
 {
     const bool is_recorded = message->type == kCallMessageOfferAck ? buffer->for_caller : buffer->for_callee;
     if (!begins_call(message) || !is_recorded)
@@ -335,7 +341,7 @@ bool record_begin(ko_message_buffer* buffer, const call_message_header* message)
     const int32_t transaction_id = transaction_id_of(message);
     PJ_LOG(3, SENDER, "Recording %s received transaction_id: %d", call_message_type_name(message->type),
            transaction_id);
-    buffer->known.record(message->call_id, transaction_id);
+    buffer->known.record(message->call_id, transaction_id, ctx->identities.call_id);
     return true;
 }
 
@@ -449,8 +455,8 @@ message_buffer_verdict message_buffer_preprocess_message(ko_message_buffer* buff
     }
 
     if (const call_entry* end = buffer->for_callee ? buffer->ended.find(message->call_id) : nullptr)
-        return judge_after_end(buffer, *end, message);
-    if (record_begin(buffer, message))
+        return judge_after_end(buffer, ctx, *end, message);
+    if (record_begin(buffer, ctx, message))
         return kMessageProcess;
 
     message_buffer_verdict verdict = kMessageProcess;
@@ -503,33 +509,37 @@ void message_buffer_record_terminate(ko_message_buffer* buffer, bool is_group, c
 
 void group_message_buffer_on_timer(ko_message_buffer* buffer, ko_call_ctx* ctx, ko_message_handler handler)
 {
-    if (is_group_window_over(buffer)) {
-        if (buffer->group.empty()) {
-            PJ_LOG(3, SENDER, "group_message_buffer: reset scheduled_flush_time, no further timer scheduled");
-            buffer->group_window = {};
-            return;
-        }
-        PJ_LOG(3, SENDER, "group_message_buffer: size of group call buffer is %zu", buffer->group.size());
-        const message_list messages = std::exchange(buffer->group, {});
-        const held_message* latest = find_latest(messages, group_transaction_id);
-        const held_message* critical = find_latest(messages, relay_transaction_id);
-        if (critical && critical != latest) {
-            PJ_LOG(3, SENDER, "group_message_buffer: processing last critical group info");
-            handler(ctx, critical->get(), critical->length());
-        }
-        if (latest) {
-            PJ_LOG(3, SENDER, "group_message_buffer: processing last group info");
-            handler(ctx, latest->get(), latest->length());
-        }
-        for (const held_message& held : messages) {
-            if (as_group_update(held))
-                continue;
-            PJ_LOG(3, SENDER, "group_message_buffer: processing message: %s", call_message_type_name(held.get()->type));
-            handler(ctx, held.get(), held.length());
-        }
-        if (!is_call_ongoing(ctx))
-            return;
+    // The timer was set a moment before the window was opened.
+    if (const uint32_t left_ms = group_window_left_ms(buffer)) {
+        PJ_LOG(3, SENDER, "group_message_buffer: timer did not expire yet, schedule next one");
+        schedule_group_call_timer(ctx, left_ms);
+        return;
     }
-    if (open_group_window(buffer, ctx))
+    if (buffer->group.empty()) {
+        PJ_LOG(3, SENDER, "group_message_buffer: reset scheduled_flush_time, no further timer scheduled");
+        buffer->group_window = {};
+        return;
+    }
+
+    PJ_LOG(3, SENDER, "group_message_buffer: size of group call buffer is %zu", buffer->group.size());
+    const ko_call_watch call(ctx);
+    const message_list messages = std::exchange(buffer->group, {});
+    const held_message* latest = find_latest(messages, group_transaction_id);
+    const held_message* critical = find_latest(messages, relay_transaction_id);
+    if (critical && critical != latest) {
+        PJ_LOG(3, SENDER, "group_message_buffer: processing last critical group info");
+        handler(ctx, critical->get(), critical->length());
+    }
+    if (latest) {
+        PJ_LOG(3, SENDER, "group_message_buffer: processing last group info");
+        handler(ctx, latest->get(), latest->length());
+    }
+    for (const held_message& held : messages) {
+        if (as_group_update(held))
+            continue;
+        PJ_LOG(3, SENDER, "group_message_buffer: processing message: %s", call_message_type_name(held.get()->type));
+        handler(ctx, held.get(), held.length());
+    }
+    if (!call.is_over() && open_group_window(buffer, ctx))
         PJ_LOG(3, SENDER, "group_message_buffer: schedule next timer after processing buffer");
 }

@@ -109,6 +109,7 @@ pj_status_t apply_update(ko_call_ctx* ctx, const group_update_message& message)
     if (call_check_group_segment_change(ctx, message))
         prepare_ko_call_fieldstats(ctx, kReportBecomesGroupCall);
 
+    const ko_call_watch call(ctx);
     group_info_changes changes;
     const pj_status_t status =
         call_update_participants(ctx, message.group_info, kCallMessageGroupUpdate,
@@ -117,6 +118,8 @@ pj_status_t apply_update(ko_call_ctx* ctx, const group_update_message& message)
         return status;
     if (ctx->group.is_joinable && changes.is_participant_new)
         tell_joinable_change(ctx, message);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
     if (is_critical(message))
         create_or_update_ts_logger(ctx, message.relay_info.ts_log, true, true);
     if (changes.is_leaving_tone_played && !ctx->group.is_group_call && ctx->pip.is_on) {

@@ -107,11 +107,13 @@ pj_status_t handle_offer_nack(ko_call_ctx* ctx, const offer_ack_message& ack)
 
 void note_acknowledgement(ko_call_ctx* ctx)
 {
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        if (ctx->outcome.result == kCallResultCallOfferAckNotReceived)
+            set_call_result(ctx, kCallResultMissedNoReceipt);
+        ctx->signaling.outstanding_offers--;
+    }
     ko_call_send_event(ctx, KO_EVENT_CALL_OFFER_ACK_RECEIVED, nullptr);
-    const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-    if (ctx->outcome.result == kCallResultCallOfferAckNotReceived)
-        set_call_result(ctx, kCallResultMissedNoReceipt);
-    ctx->signaling.outstanding_offers--;
 }
 
 pj_status_t update_participants(ko_call_ctx* ctx, const offer_ack_message& ack)
@@ -241,7 +243,8 @@ pj_status_t take_acknowledgement(ko_call_ctx* ctx, const offer_ack_message& ack)
         }
     }
     set_call_joinable(ctx, ctx->group.is_joinable || ack.is_joinable, group.participant_count > 0, &group);
-    note_acknowledgement(ctx);
+    if (!call.is_over())
+        note_acknowledgement(ctx);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
     if (const pj_status_t status = update_participants(ctx, ack); status != PJ_SUCCESS)

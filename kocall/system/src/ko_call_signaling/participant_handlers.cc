@@ -22,16 +22,10 @@ namespace {
 constexpr char SENDER[] = "ko_call_signaling";
 constexpr uint8_t NOT_TOLD = 255;  ///< in the states of mute messages
 
-/// None for somebody who is not in the call.
-ko_call_participant* sender_of(const ko_call_ctx* ctx, const call_message_header& message)
-{
-    return call_find_participant(ctx, message.target_user_jid);
-}
-
-/// The same, but for other devices of this user too.
+/// None for somebody who is not in the call, and for other devices of this user.
 ko_call_participant* peer_of(const ko_call_ctx* ctx, const call_message_header& message)
 {
-    ko_call_participant* participant = sender_of(ctx, message);
+    ko_call_participant* participant = call_find_participant(ctx, message.target_user_jid);
     return participant && !participant->info.is_self ? participant : nullptr;
 }
 
@@ -122,14 +116,14 @@ pj_status_t start_peer_screen_share(ko_call_ctx* ctx, ko_call_participant* share
 pj_status_t handle_mute(ko_call_ctx* ctx, const mute_message& message)
 {
     PJ_LOG(3, SENDER, "Handle MESSAGE Mute call_id: %s (muted: %d)", message.call_id, message.is_muted);
-    if (ko_call_participant* participant = sender_of(ctx, message))
+    if (ko_call_participant* participant = peer_of(ctx, message))
         set_muted(ctx, participant, message.is_muted);
     return PJ_SUCCESS;
 }
 
 pj_status_t handle_mute_v2(ko_call_ctx* ctx, const mute_v2_message& message)
 {
-    ko_call_participant* participant = sender_of(ctx, message);
+    ko_call_participant* participant = peer_of(ctx, message);
     if (!participant)
         return PJ_EIGNORED;
     PJ_LOG(3, SENDER, "Handle MESSAGE MuteV2 call_id: %s (request_state: %d, mute_state: %d)", message.call_id,

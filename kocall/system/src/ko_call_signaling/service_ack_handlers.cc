@@ -163,9 +163,10 @@ pj_status_t join_call(ko_call_ctx* ctx, const link_join_ack_message& message)
     if (const pj_status_t status = join_participants(ctx, message); status != PJ_SUCCESS)
         return status;
     change_call_link_state_and_notify(ctx, kCallLinkStateJoinAcked);
+    if (!call.is_over())
+        set_call_joinable(ctx, true, false, &message.group_info);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
-    set_call_joinable(ctx, true, false, &message.group_info);
     if (const pj_status_t status = open_sound(ctx, message.voip_params); status != PJ_SUCCESS)
         return status;
     if (call_count_connected_peers(ctx) == 0)
