@@ -37,8 +37,10 @@ public:
         rest_.remove_prefix(1);  // <
         ko_xmpp_element* element = nullptr;
         ko_xmpp_element_create(pool_, &element, take_until(" />"));
-        while (rest_.starts_with(' ') && !rest_.starts_with(" >")) {
+        while (rest_.starts_with(' ')) {
             rest_.remove_prefix(1);
+            if (rest_.starts_with('>') || rest_.starts_with('/'))
+                break;
             const std::string_view name = take_until("=");
             rest_.remove_prefix(2);  // ='
             ko_xmpp_element_add_attr(pool_, element, name, with_user_domain(take_until("'")));
