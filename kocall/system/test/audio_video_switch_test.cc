@@ -116,6 +116,19 @@ TEST_F(AudioVideoSwitch, WishesThatCantComeTrueAreTurnedAway)
     EXPECT_THAT(peer_states(), IsEmpty());
 }
 
+TEST_F(AudioVideoSwitch, APhoneCallOfThePeerEndsTheWish)
+{
+    int bridge = 0;  // without ports, nothing looks inside
+    ctx()->media.conf_bridge = reinterpret_cast<pjmedia_conf*>(&bridge);
+    EXPECT_EQ(ko_call_video_request_upgrade(), PJ_SUCCESS);
+    EXPECT_EQ(receive_message("<interruption call-id='A' call-creator='100.0:1@@' state='begin' type='1'/>"),
+              PJ_SUCCESS);
+    EXPECT_TRUE(peer()->info.is_interrupted);
+    EXPECT_THAT(own_states(), ElementsAre(kVideoStateUpgradeRequest, kVideoStateUpgradeCancel));
+    EXPECT_EQ(count_events(KO_EVENT_INTERRUPTION_STATE_CHANGED), 1U);
+    ctx()->media.conf_bridge = nullptr;
+}
+
 TEST_F(AudioVideoSwitch, TheApplicationMayEndTheCallWhenThePreviewFails)
 {
     set_on_event([](ko_call_event_id id) {
