@@ -96,6 +96,19 @@ TEST_F(PendingCall, OfAGroupNamesTheCallerFirst)
     EXPECT_FALSE(pending_call_exists());
 }
 
+TEST_F(PendingCall, DoesNotComeInOnceItIsTurnedAway)
+{
+    EXPECT_EQ(receive(*offer_, sizeof *offer_), PJ_SUCCESS);
+    clear();
+    set_on_event([](ko_call_event_id id) {
+        if (id == KO_EVENT_CALL_WAITING_STATE_CHANGED)
+            end_current_call(ctx());
+    });
+    EXPECT_EQ(reject_pending_call(ctx(), "OTHER"), PJ_SUCCESS);
+    EXPECT_FALSE(pending_call_exists());
+    EXPECT_THAT(sent_tags(), ElementsAre("reject"));
+}
+
 TEST_F(PendingCall, ComesInWhenTheOwnCallEnds)
 {
     EXPECT_EQ(receive(*offer_, sizeof *offer_), PJ_SUCCESS);

@@ -201,17 +201,21 @@ pj_status_t handle_offer_of_pending_call(ko_call_ctx* ctx, const offer_message& 
     return PJ_SUCCESS;
 }
 
-/// The caller gave up.
+/// The caller gave up. The application may end the own call when it is told: nothing waits any longer then.
 void handle_terminate_of_pending_call(ko_call_ctx* ctx, const call_message_header* terminate)
 {
+    pending_call* call = waiting;
+    call->result = kCallLogMissed;
     PJ_LOG(4, SENDER, "handle_pending_call_terminate: Sending call missed event. Clearing pending call with id:%s",
            waiting->call_id);
-    if (const offer_message* offer = buffered_offer(*waiting))
-        send_call_missed_event(ctx, *offer);
-    waiting->result = kCallLogMissed;
     ctx->pending.terminated++;
-    ko_call_send_event(ctx, KO_EVENT_CALL_WAITING_STATE_CHANGED, ko_call_event_number(CALL_WAITS_NO_LONGER));
-    if (waiting->is_joinable_group)
+    if (const offer_message* offer = buffered_offer(*call))
+        send_call_missed_event(ctx, *offer);
+    if (waiting == call)
+        ko_call_send_event(ctx, KO_EVENT_CALL_WAITING_STATE_CHANGED, ko_call_event_number(CALL_WAITS_NO_LONGER));
+    if (waiting != call)
+        return;
+    if (call->is_joinable_group)
         send_joinable_call_log_update_for_message(ctx, terminate);
     clear_pending_call(ctx);
 }
@@ -293,6 +297,10 @@ pj_status_t maybe_process_pending_call_messages(ko_call_ctx* ctx)
     pending_call* call = std::exchange(waiting, nullptr);
     if (!call)
         return PJ_SUCCESS;
+    if (call->result != kCallLogInvalid) {  // it is being turned away
+        release(call);
+        return PJ_SUCCESS;
+    }
 
     pj_status_t status = PJ_SUCCESS;
     for (const buffered_message* entry : pj_list_items<buffered_message>(&call->messages)) {
@@ -325,18 +333,19 @@ pj_status_t reject_pending_call(ko_call_ctx* ctx, const char* call_id)
 {
     if (!pending_call_matches(call_id))
         return KO_ECALL_PENDING_CALL_ID_MISMATCH;
-    const pj_status_t status = make_and_send_reject_msg(ctx, "",
-                                                        {.jid_text = waiting->caller_text,
-                                                         .call_creator = waiting->creator,
-                                                         .call_id = waiting->call_id,
-                                                         .is_group = waiting->participant_count > 1,
-                                                         .offer = buffered_offer(*waiting)});
-    if (status == PJ_SUCCESS) {
-        waiting->result = kCallLogRejected;
-        ko_call_send_event(ctx, KO_EVENT_CALL_WAITING_STATE_CHANGED, ko_call_event_number(CALL_WAITS_NO_LONGER));
-    }
+    const pending_call* call = waiting;
+    waiting->result = kCallLogRejected;
     ctx->pending.rejected++;
-    clear_pending_call(ctx);
+    const pj_status_t status = make_and_send_reject_msg(ctx, "",
+                                                        {.jid_text = call->caller_text,
+                                                         .call_creator = call->creator,
+                                                         .call_id = call->call_id,
+                                                         .is_group = call->participant_count > 1,
+                                                         .offer = buffered_offer(*call)});
+    if (status == PJ_SUCCESS && waiting == call)
+        ko_call_send_event(ctx, KO_EVENT_CALL_WAITING_STATE_CHANGED, ko_call_event_number(CALL_WAITS_NO_LONGER));
+    if (waiting == call)
+        clear_pending_call(ctx);
     return status;
 }
 

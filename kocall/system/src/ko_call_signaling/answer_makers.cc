@@ -139,12 +139,6 @@ pj_status_t make_and_send_reject_msg(ko_call_ctx* ctx, const char* reason, const
     const bool is_current_call = std::string_view(target.call_id) == ctx->identities.call_id;
     const ko_jid* group = target.offer ? target.offer->group_jid : nullptr;
     const bool is_same_group = group && ctx->identities.group && ko_jid_equal(group, ctx->identities.group);
-    if (!is_current_call && !is_same_group && target.offer) {
-        PJ_LOG(4, SENDER, "make_and_send_reject_msg: Sending call missed event. call_id: %s, ctx->call_id: %s",
-               target.call_id, ctx->identities.call_id);
-        send_call_missed_event(ctx, *target.offer);
-    }
-
     reject_message reject;
     reject.type = kCallMessageReject;
     pj_strncpy_status(reject.call_id, sizeof reject.call_id, target.call_id);
@@ -158,6 +152,12 @@ pj_status_t make_and_send_reject_msg(ko_call_ctx* ctx, const char* reason, const
     const pj_status_t status = ko_call_send_signaling_message(ctx, reject);
     if (is_current_call)
         call_result_from_reject_reason(ctx, reason);
+    // Last: when the application ends its call now, the target may be gone.
+    if (!is_current_call && !is_same_group && target.offer) {
+        PJ_LOG(4, SENDER, "make_and_send_reject_msg: Sending call missed event. call_id: %s, ctx->call_id: %s",
+               target.call_id, ctx->identities.call_id);
+        send_call_missed_event(ctx, *target.offer);
+    }
     return status;
 }
 
