@@ -57,7 +57,7 @@ void ko_transport_configure_initial_bwe(transport_p2p*, const ko_media_params&, 
 void ko_transport_configure_one_side_bwe(transport_p2p*, const ko_media_params&, const ko_initial_bwe_switches&) {}
 
 // Bandwidth and rates
-void apply_delay_based_bwe_switches(const ko_bwe_params&) {}
+void apply_delay_based_bwe_trials(const ko_bwe_params&) {}
 void aud_rc_copy_config(call_media_state&, const ko_rc_params&) {}
 void aud_rc_reset_rule_states(call_media_state&, pj_pool_t*, uint32_t) {}
 void vrc_copy_config(ko_vid_rate_control*, const ko_vid_rc_params&) {}

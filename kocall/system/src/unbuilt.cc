@@ -1,54 +1,15 @@
 // Functions whose turn has not come: they let their callers go on as if there were nothing to do.
 
-#include <ko/call_api.h>
-#include <ko/call_events.h>
-#include <ko/call_info.h>
-#include <ko/engine.h>
-#include <ko/participant_snapshot.h>
-#include <ko/system_context.h>
-#include <pj/pool.h>
 #include <pj/status.h>
 
-#include "ko_call/audio_video_switch.h"
-#include "ko_call/call_controls.h"
 #include "ko_call/call_media.h"
-#include "ko_call/call_outcome.h"
 #include "ko_call/call_reports.h"
-#include "ko_call/call_state.h"
-#include "ko_call/call_terms.h"
-#include "ko_call/call_timers.h"
-#include "ko_call/call_times.h"
-#include "ko_call/engine_state.h"
-#include "ko_call/group_call.h"
-#include "ko_call/group_housekeeping.h"
-#include "ko_call/group_info.h"
-#include "ko_call/message_records.h"
 #include "ko_call/network_restart.h"
-#include "ko_call/participant_devices.h"
-#include "ko_call/pending_call.h"
 #include "ko_call/screen_share.h"
-#include "ko_call/tone_playback.h"
-#include "ko_call/video_codecs.h"
-#include "ko_call_signaling/app_events.h"
-#include "ko_call_signaling/call_end.h"
-#include "ko_call_signaling/call_setup.h"
 #include "ko_call_signaling/history_hints.h"
-#include "ko_call_signaling/message_dispatch.h"
-#include "ko_call_signaling/message_handlers.h"
-#include "ko_call_signaling/message_makers.h"
-#include "ko_call_signaling/offer_resend.h"
-#include "ko_call_signaling/relays.h"
 #include "ko_call_signaling/transport_events.h"
 
 // clang-format off
-
-// The engine
-
-// Messages
-
-// Sound
-
-// Changes between audio and video
 
 // Media of the call
 // Stands for the first relay that answers: from then on the call counts as active.
@@ -63,42 +24,21 @@ pj_status_t recreate_and_connect_audio_stream(ko_call_ctx*) { return PJ_SUCCESS;
 pj_status_t stop_transport_media(ko_call_ctx*) { return PJ_SUCCESS; }
 pj_status_t destroy_traffic_shaper(ko_call_ctx*) { return PJ_SUCCESS; }
 void update_stream_info_after_network_change(ko_call_ctx*) {}
-
-// The result of a call
+pj_status_t call_update_video_rate_control_for_group(ko_call_ctx*) { return PJ_SUCCESS; }
+void apply_flow_control_to_video_streams(ko_call_ctx*) {}
 
 // Reports
 pj_status_t prepare_ko_call_fieldstats(ko_call_ctx*, ko_report_reason) { return PJ_SUCCESS; }
 void prepare_ko_joinable_call_fieldstats(ko_call_ctx*, ko_report_reason) {}
 pj_status_t fill_group_call_segment_field_stats(ko_call_ctx*, ko_call_participant*, bool) { return PJ_SUCCESS; }
+pj_status_t ko_call_save_field_stats_for_1_to_1_call(ko_call_ctx*, ko_call_participant*, bool) { return PJ_SUCCESS; }
 void clear_pip_info(ko_call_ctx*) {}
-
-// States
-
-// Questions
-
-// Timers
-
-// Times
-
-// The engine
-
-// Participants
-
-// Duties around a group call
-
-// Group information
-
-// Records of messages
 
 // The network path
 pj_status_t ko_call_restart_network(ko_call_ctx*) { return PJ_SUCCESS; }
 pj_status_t restart_network_internal(ko_call_ctx*, bool) { return PJ_SUCCESS; }
 void maybe_switch_to_alternative_network(ko_call_ctx*, int32_t) {}
 pj_status_t get_and_check_stream_stats(ko_call_ctx*) { return PJ_SUCCESS; }
-
-// Devices of participants
-
-// The waiting call
 
 // Shared screens
 pj_status_t start_peer_screen_share_and_notify(ko_call_ctx*, ko_call_participant*, int32_t, int32_t) { return PJ_SUCCESS; }
@@ -107,39 +47,12 @@ pj_status_t stop_self_screen_share_and_notify(ko_call_ctx*, int32_t, bool) { ret
 void handle_video_subscriptions_for_all_peers(ko_call_ctx*) {}
 void refresh_video_subscription_stats(ko_call_ctx*) {}
 
-// Video codecs
-
-// The end of a call
-
-// The beginning of a call
-
 // Earlier calls
 pj_status_t maybe_process_history_based_bwe(ko_call_ctx*) { return PJ_SUCCESS; }
 void init_voip_history(ko_call_ctx*) {}
 void save_call_history(ko_call_ctx*) {}
 
-// Handlers of messages
-
-// Relays
-
-// The operations of the application
-
-// Participants for media code
-
-// The system context
-
-// Registration and start
-
-// Information about the call
-
-// Events
-
-pj_status_t call_update_video_rate_control_for_group(ko_call_ctx*) { return PJ_SUCCESS; }
-void apply_flow_control_to_video_streams(ko_call_ctx*) {}
-
 // Events of the network transport
 int transport_p2p_cb(transport_p2p_event, const void*, void*) { return 0; }
 void ko_init_bwe_cb(pj_initial_bwe*, int32_t, void*) {}
 void ko_one_side_init_bwe_cb(ko_one_side_bwe*, int32_t, void*) {}
-
-pj_status_t ko_call_save_field_stats_for_1_to_1_call(ko_call_ctx*, ko_call_participant*, bool) { return PJ_SUCCESS; }

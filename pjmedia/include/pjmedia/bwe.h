@@ -22,4 +22,4 @@ void pjmedia_rtp_fill_rx_pkt_info(const pjmedia_rtp_header* header, const pjmedi
                                   uint32_t clock_rate, uint32_t size, int64_t arrival_us, rbwe_packet_info* out);
 
 /// Chooses the parts of the delay-based estimators that are made from now on, in the whole process.
-void apply_delay_based_bwe_switches(const ko_bwe_params& params);
+void apply_delay_based_bwe_trials(const ko_bwe_params& params);

@@ -402,7 +402,7 @@ pj_status_t update_voip_params_in_use(ko_call_ctx* ctx, bool video, bool force, 
 
     choose_address_family(ctx);
     configure_transport(ctx, *settings, video);
-    apply_delay_based_bwe_switches(params.media.bwe);
+    apply_delay_based_bwe_trials(params.media.bwe);
     apply_user_choices(ctx, video);
     configure_rate_controls(ctx, self);
     if (const pj_status_t status = restrict_audio_rates(ctx); status != PJ_SUCCESS)
