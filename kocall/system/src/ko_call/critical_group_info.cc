@@ -52,8 +52,8 @@ struct stream_changes {
 
 pj_status_t apply_voip_params(ko_call_ctx* ctx, const ko_voip_params* params, stream_changes* changes)
 {
-    if (!params)
-        return PJ_SUCCESS;
+    if (!params || params->text_size == 0)
+        return PJ_SUCCESS;  // the message brought none: those in use stay
     const bool video = ctx->video.is_enabled;
     voip_settings_store_clear(ctx->voip_settings, !video);
     pj_status_t status = store_raw_voip_params_for_role(ctx->voip_settings, video, params, true);

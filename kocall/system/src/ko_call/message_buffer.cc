@@ -278,7 +278,8 @@ void flush_group_before_terminate(ko_message_buffer* buffer, ko_call_ctx* ctx)
 /// True when the message waits for the end of the window.
 bool hold_for_group(ko_message_buffer* buffer, ko_call_ctx* ctx, const call_message_header* message, size_t length)
 {
-    if (group_window_left_ms(buffer) > 0 || !buffer->group.empty()) {
+    const bool is_gathering = group_window_left_ms(buffer) > 0 || !buffer->group.empty();
+    if (is_gathering && buffer->group.size() < MOST_MESSAGES) {
         PJ_LOG(3, SENDER, "group_message_buffer: buffering message, type=%s", call_message_type_name(message->type));
         hold(buffer, &buffer->group, message, length);
         return true;
@@ -339,8 +340,10 @@ bool record_begin(ko_message_buffer* buffer, const ko_call_ctx* ctx, const call_
     if (!begins_call(message) || !is_recorded)
         return false;
     const int32_t transaction_id = transaction_id_of(message);
-    PJ_LOG(3, SENDER, "Recording %s received transaction_id: %d", call_message_type_name(message->type),
-           transaction_id);
+    const char* name = message->type == kCallMessageOffer      ? "call offer"
+                       : message->type == kCallMessageOfferAck ? "call offer ack"
+                                                               : "link_join ack";
+    PJ_LOG(3, SENDER, "Recording %s received transaction_id: %d", name, transaction_id);
     buffer->known.record(message->call_id, transaction_id, ctx->identities.call_id);
     return true;
 }
