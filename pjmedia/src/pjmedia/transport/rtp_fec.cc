@@ -184,7 +184,8 @@ pj_status_t pjmedia_rtp_fec_sender_add_media_packet(pjmedia_rtp_fec_sender* send
     if (sender->block.block_size() == 0 || sender->generation->applies_settings_at_once)
         sender->current = sender->next;
     if (!sender->block.add(packet, size))
-        PJ_LOG(3, SENDER, "Can't add media packets for the frame. Max is %zu", FEC_MAX_PACKETS);
+        PJ_LOG(3, "ulpfec.c", "AddRtpPacketAndGenerateFec: Can't add media packets for the frame. Max is %zu",
+               FEC_MAX_PACKETS);
     if (!ends_frame && !(bytes[1] & PJMEDIA_RTP_MARKER_BIT))
         return PJ_SUCCESS;
 

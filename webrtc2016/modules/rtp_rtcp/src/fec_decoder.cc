@@ -31,15 +31,25 @@ fec_mask bit_of(uint16_t seq, uint16_t base_seq)
 }
 
 /// Returns the header's size, 0 when the packet does not hold it and the parity it announces.
-size_t read_header(const uint8_t* payload, size_t size, fec_parity_header* header)
+size_t read_header(uint16_t seq, const uint8_t* payload, size_t size, fec_parity_header* header)
 {
-    if (size < FEC_SHORT_HEADER_SIZE || size > FEC_MAX_PACKET_SIZE)
+    const bool has_long_mask = size > 0 && payload[0] & FEC_LONG_MASK_BIT;
+    const size_t header_size = has_long_mask ? FEC_LONG_HEADER_SIZE : FEC_SHORT_HEADER_SIZE;
+    if (size < header_size) {
+        PJ_LOG(3, SENDER,
+               "StartPacketRecovery: The FEC packet %d is truncated %zu: it does not contain enough room for its own "
+               "header.",
+               seq, size);
         return 0;
-    const size_t header_size = payload[0] & FEC_LONG_MASK_BIT ? FEC_LONG_HEADER_SIZE : FEC_SHORT_HEADER_SIZE;
-    if (size < header_size)
-        return 0;
+    }
     std::memcpy(header, payload, header_size);
-    return header_size + read_be16(header->parity_length) <= size ? header_size : 0;
+    const size_t parity_length = read_be16(header->parity_length);
+    if (parity_length > size - header_size) {
+        PJ_LOG(3, SENDER, "StartPacketRecovery: Incorrect protection length %zu, dropping FEC packet %d.",
+               parity_length, seq);
+        return 0;
+    }
+    return header_size;
 }
 
 }  // namespace
@@ -63,11 +73,9 @@ void fec_decoder::add_media(const void* packet, size_t size)
 void fec_decoder::add_parity(uint16_t seq, uint32_t media_ssrc, const uint8_t* payload, size_t size)
 {
     fec_parity_header header;
-    const size_t header_size = read_header(payload, size, &header);
-    if (header_size == 0) {
-        PJ_LOG(3, SENDER, "FEC packet %d is truncated: it has %zu bytes", seq, size);
+    const size_t header_size = read_header(seq, payload, size, &header);
+    if (header_size == 0)
         return;
-    }
 
     const uint16_t base_seq = read_be16(header.base_seq);
     const fec_mask mask = fec_mask{read_be16(header.mask)} << 48 | fec_mask{read_be32(header.mask + 2)} << 16;

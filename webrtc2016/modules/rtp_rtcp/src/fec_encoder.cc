@@ -72,8 +72,8 @@ bool fec_encoder::protect(fec_pattern pattern, size_t parity_packets)
     for (const fec_packet& packet : std::span(media_, media_count_)) {
         const size_t place = static_cast<uint16_t>(seq_of(packet) - base_seq);
         if (place < next_place || place >= FEC_MAX_PACKETS) {
-            PJ_LOG(3, SENDER, "EncodeFec: no mask holds the sequence numbers of %zu packets from %d on", media_count_,
-                   base_seq);
+            PJ_LOG(3, SENDER, "EncodeFec: num_mask_bits < 0, return. num_media_packets %zu, num_fec_packets %zu",
+                   media_count_, parity_packets);
             return false;
         }
         next_place = place + 1;

@@ -16,7 +16,8 @@ public:
 
     /// A whole RTP packet, its fixed header at least and FEC_MAX_PACKET_SIZE at most.
     void add_media(const void* packet, size_t size);
-    /// The payload of the RTP packet with that number. Packets that are rebuilt from it get the SSRC.
+    /// The payload, of FEC_MAX_PACKET_SIZE at most, of the RTP packet with that number. Packets that are rebuilt from
+    /// it get the SSRC.
     void add_parity(uint16_t seq, uint32_t media_ssrc, const uint8_t* payload, size_t size);
 
     /// The oldest packet that is due, or none. Whoever takes it over clears its mark.
