@@ -298,6 +298,25 @@ TEST_F(GroupUpdate, AnAcknowledgedOfferBringsTheRelaysOfACallBetweenTwo)
     EXPECT_EQ(count_events(KO_EVENT_CALL_OFFER_ACK_RECEIVED), 1U);
 }
 
+TEST_F(GroupUpdate, ARefusedInvitationLeavesACallBetweenTwoAlone)
+{
+    begin();
+    const std::string two = group_info(1, {{"100"}, {"200"}}, "call-id='A'");
+    ASSERT_EQ(receive_ack("offer", "<ack>" + two + "</ack>", 0, "A@call"), PJ_SUCCESS);
+    ASSERT_EQ(update(2, {{"100"}, {"200"}, {"300", "rejected"}}), PJ_SUCCESS);
+    ASSERT_FALSE(ctx()->group.is_group_call);
+    {
+        const ko_stream_mutex_guard lock;
+        ctx()->signaling.outstanding_offers++;
+    }
+    set_sampling_rates({});  // whoever opens the sound device once more fails
+    const std::string refused = "<error call-id='A' jid='400@@' code='404'/>";
+    EXPECT_EQ(receive_ack("offer", "<ack>" + group_info(3, {{"100"}, {"200"}}, "call-id='A'") + refused + "</ack>", 207,
+                          "A@call"),
+              PJ_SUCCESS);
+    EXPECT_EQ(count_events(KO_EVENT_NO_AUDIO_SAMPLING_RATE), 0U);
+}
+
 TEST_F(GroupUpdate, AnOfferThatStillRingsCanBeTakenBack)
 {
     begin();
@@ -336,6 +355,20 @@ TEST_F(GroupUpdate, ParticipantsTellAboutThemselves)
     EXPECT_EQ(limit.frame_rate, 15U);
     EXPECT_THAT(numbers_of(KO_EVENT_MUTE_STATE_CHANGED), ElementsAre(1, 0, 1));
     EXPECT_EQ(count_events(KO_EVENT_MUTED_BY_PARTICIPANT), 1U);
+}
+
+TEST_F(GroupUpdate, SelfMayWaitForOthers)
+{
+    settings.group_lonely_wait = 1;
+    settings.heartbeat_interval_sec = 30;
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}}, RELAY), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->state, kCallStateCallActive);
+    EXPECT_EQ(update(2, {{"100"}, {"300", "terminated"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->state, kCallStateConnectedLonely);
+    EXPECT_EQ(update(3, {{"100"}, {"400"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->state, kCallStateCallActive);
+    EXPECT_EQ(count_events(KO_EVENT_GROUP_INFO_CHANGED), 3U);
 }
 
 TEST_F(GroupUpdate, JoiningThroughALinkMayBeLonely)

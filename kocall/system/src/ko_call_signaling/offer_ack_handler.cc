@@ -250,8 +250,10 @@ pj_status_t take_acknowledgement(ko_call_ctx* ctx, const offer_ack_message& ack)
     if (const pj_status_t status = update_participants(ctx, ack); status != PJ_SUCCESS)
         return status;
 
-    const bool has_started = ctx->audio.is_set_up || !ctx->is_caller || ctx->state == kCallStateCallActive;
-    if ((ctx->group.is_group_call && has_started) || ctx->link.token[0])
+    // Later ones answer invitations, also when a call between two stayed what it was.
+    const bool has_started =
+        ctx->audio.is_set_up || !ctx->is_caller || (ctx->group.is_group_call && ctx->state == kCallStateCallActive);
+    if (has_started || ctx->link.token[0])
         return PJ_SUCCESS;
     if (const pj_status_t status = start_calling(ctx, ack); status != PJ_SUCCESS)
         return call.is_over() ? KO_ECALL_NOT_ACTIVE : status;
