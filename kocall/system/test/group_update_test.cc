@@ -452,7 +452,10 @@ TEST_F(GroupUpdate, ALinkIsAskedForBeforeItsCallIsJoined)
     EXPECT_EQ(receive_ack("link_query", "<ack><error token='U'/></ack>", 404), PJ_EIGNORED);
     EXPECT_EQ(receive_ack("link_query", "<ack><error token='T'/></ack>", 404), PJ_SUCCESS);
     EXPECT_EQ(count_events(KO_EVENT_LINK_QUERY_NACK_RECEIVED), 1U);
-    const char* ack = "<ack><link_query token='T' media='audio' link_creator='200@@'/></ack>";
+    const std::string ack = "<ack><link_query token='T' media='audio' link_creator='200@@'/></ack>";
+    std::string late = ack;
+    late.replace(late.find("'T'"), 3, "'U'");
+    EXPECT_EQ(receive_ack("link_query", late), PJ_EIGNORED) << "another link was asked for before";
     EXPECT_EQ(receive_ack("link_query", ack), PJ_SUCCESS);
     EXPECT_EQ(ctx()->link.state, kCallLinkStateQueryAcked);
     EXPECT_EQ(receive_ack("link_query", ack), PJ_EIGNORED);

@@ -206,6 +206,10 @@ pj_status_t handle_link_query_ack(ko_call_ctx* ctx, const link_query_ack_message
         return PJ_EIGNORED;
     }
     PJ_LOG(3, SENDER, "Handle MESSAGE LinkQueryAck token: %.4s", message.link_token);
+    if (std::string_view(message.link_token) != ctx->link.token) {
+        PJ_LOG(4, SENDER, "handle_link_query_ack: token does not match, ignore");
+        return PJ_EIGNORED;
+    }
     if (message.error_code == 0) {
         {
             const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
@@ -216,10 +220,6 @@ pj_status_t handle_link_query_ack(ko_call_ctx* ctx, const link_query_ack_message
     }
 
     PJ_LOG(1, SENDER, "handle_link_query_ack: error code: %u", message.error_code);
-    if (std::string_view(message.link_token) != ctx->link.token) {
-        PJ_LOG(4, SENDER, "handle_link_query_ack: token does not match, ignore");
-        return PJ_EIGNORED;
-    }
     leave_lobby(ctx, kLobbyExitLinkQueryNack, message.error_code);
     ko_call_send_event(ctx, KO_EVENT_LINK_QUERY_NACK_RECEIVED, &message.error_code);
     return PJ_SUCCESS;
