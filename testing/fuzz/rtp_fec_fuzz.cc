@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <vector>
 
+#include <pj/log.h>
 #include <pj/status.h>
 
 #include "testing/test_pool.h"
@@ -11,6 +12,7 @@
 /// The input is a row of packets, each behind a byte that tells its kind and length. What is rebuilt is an RTP packet.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
+    pj_log_set_log_func(nullptr);
     const auto on_recovered = [](void*, uint8_t* packet, size_t length) {
         if (length < PJMEDIA_RTP_HEADER_SIZE || packet[0] >> 6 != 2)
             std::abort();
