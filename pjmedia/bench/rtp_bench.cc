@@ -67,6 +67,7 @@ BENCH(rtp_packet)
     bench_report("RTP packet with three extensions, written and read", ours, bench_at_most,
                  bench_nanoseconds(protect, ROUNDS) / 10, "ns");
     srtp_dealloc(protection);
+    srtp_shutdown();
     pj_pool_release(pool);
     pj_caching_pool_destroy(&factory);
 }
