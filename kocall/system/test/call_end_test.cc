@@ -104,11 +104,6 @@ TEST_F(CallEnd, AfterThoseWhoStillUseTheCall)
 
 TEST_F(CallEnd, FromSeveralThreadsWhileOthersUseTheEngine)
 {
-    const auto used_memory = [] {
-        size_t total = 0;
-        ko_call_engine().pool_factory->get_used_capacity(ko_call_engine().pool_factory, &total);
-        return total;
-    };
     const size_t memory_before = used_memory();
     constexpr int CALLS = 1000;
     std::vector<std::thread> threads;

@@ -27,6 +27,7 @@
 #include <testing/test_pool.h>
 
 #include "ko_call/engine_state.h"
+#include "ko_call/message_buffer.h"
 #include "stanza_text.h"
 
 class engine_fixture : public testing::Test {
@@ -47,6 +48,7 @@ protected:
     engine_fixture()
     {
         EXPECT_EQ(start_engine(), PJ_SUCCESS);
+        forget_messages();
         set_text(settings.self_device_raw_jid, SELF);
         set_text(settings.self_alternative_device_raw_jid, "900:1@lid");
         const std::lock_guard lock(recorder().mutex);
@@ -58,7 +60,7 @@ protected:
     }
     ~engine_fixture() override
     {
-        ko_call_end(0);
+        end_calls();
         const std::lock_guard lock(recorder().mutex);
         recorder().settings = nullptr;
     }
@@ -121,10 +123,33 @@ protected:
         recorder().stanzas.clear();
     }
 
+    /// What the engine knows of earlier calls, and the messages that it holds back.
+    static void forget_messages()
+    {
+        const ko_stream_mutex_guard lock;
+        ko_engine& engine = ko_call_engine();
+        message_buffer_destroy(engine.message_buffer);
+        EXPECT_EQ(message_buffer_create(engine.pool_factory, &engine.message_buffer), PJ_SUCCESS);
+    }
+
+    static size_t used_memory()
+    {
+        size_t total = 0;
+        ko_call_engine().pool_factory->get_used_capacity(ko_call_engine().pool_factory, &total);
+        return total;
+    }
+
     // ---- the application ----
 
     /// Read at the beginning of each call.
     ko_app_settings settings;
+
+    /// The one that there is, and the one that waits for its end.
+    static void end_calls()
+    {
+        while (ko_call_end(0) == PJ_SUCCESS) {
+        }
+    }
 
     static void set_sampling_rates(std::vector<int32_t> rates)
     {

@@ -15,10 +15,7 @@ class PendingCall : public engine_fixture {
 protected:
     PendingCall()
     {
-        EXPECT_EQ(start_call("OWN"), PJ_SUCCESS);
-        ko_system_context_lock_stream_mutex();
-        ctx()->voip_params.enable_pending_call = true;
-        change_call_state(ctx(), kCallStateCallActive);
+        begin_own_call();
 
         offer_->type = kCallMessageOffer;
         set_text(offer_->call_id, "OTHER");
@@ -26,12 +23,15 @@ protected:
         offer_->target_jid = offer_->target_device_jid = offer_->call_creator = device_of(pool_, "400@@");
         offer_->target_user_jid = user("400@@");
     }
-    ~PendingCall() override
+    ~PendingCall() override { end_current_call(ctx()); }
+
+    static void begin_own_call()
     {
         end_current_call(ctx());
-        ko_system_context_unlock_stream_mutex();
+        EXPECT_EQ(start_call("OWN"), PJ_SUCCESS);
+        ctx()->voip_params.enable_pending_call = true;
+        change_call_state(ctx(), kCallStateCallActive);
     }
-
     const ko_jid* user(const char* device)
     {
         const ko_jid* jid = nullptr;
@@ -56,6 +56,8 @@ protected:
         return info;
     }
 
+    const ko_mutex_guard api_lock_{ko_call_engine().api_mutex};
+    const ko_stream_mutex_guard stream_lock_;
     test_pool pool_;
     offer_message* offer_ = pj_pool_new<offer_message>(pool_);
 };
@@ -114,6 +116,22 @@ TEST_F(PendingCall, ComesInWhenTheOwnCallEnds)
     EXPECT_EQ(receive(*offer_, sizeof *offer_), PJ_SUCCESS);
     end_current_call(ctx());
     EXPECT_FALSE(pending_call_exists());
+}
+
+TEST_F(PendingCall, DoesNotComeInOnceItsCallerGaveUp)
+{
+    for (const ko_call_event_id moment : {KO_EVENT_CALL_MISSED, KO_EVENT_CALL_WAITING_STATE_CHANGED}) {
+        begin_own_call();
+        EXPECT_EQ(receive(*offer_, sizeof *offer_), PJ_SUCCESS);
+        set_on_event([moment](ko_call_event_id id) {
+            if (id == moment)
+                ko_call_end(0);
+        });
+        EXPECT_EQ(receive_terminate("OTHER"), PJ_SUCCESS);
+        set_on_event(nullptr);
+        EXPECT_FALSE(pending_call_exists());
+        EXPECT_EQ(ctx()->pool, nullptr);
+    }
 }
 
 }  // namespace

@@ -73,6 +73,12 @@ void clear_pending_call(ko_call_ctx* ctx)
         tone_playback_manager_stop_tone(ctx->tones, kToneTypeIncomingPendingCall);
 }
 
+/// False also while the application is told that the call is over. It may do anything then.
+bool still_waits()
+{
+    return waiting && waiting->result == kCallLogInvalid;
+}
+
 const offer_message* buffered_offer(const pending_call& call)
 {
     for (const buffered_message* entry : pj_list_items<buffered_message>(&call.messages))
@@ -148,12 +154,8 @@ pj_status_t fill_call(ko_call_ctx* ctx, const offer_message& offer, pending_call
             return status;
         }
     }
-    if (!is_group || !offer.group_jid)
+    if (!is_group || !offer.group_jid || names_own_group(ctx, offer))
         return PJ_SUCCESS;
-    if (names_own_group(ctx, offer)) {
-        ko_call_send_event(ctx, KO_EVENT_LINKED_GROUP_CALL_DOWNGRADED, nullptr);
-        return PJ_SUCCESS;
-    }
     return ko_jid_clone(call->pool, &call->group, offer.group_jid);
 }
 
@@ -179,7 +181,8 @@ pj_status_t create_call(ko_call_ctx* ctx, const offer_message& offer)
 
 pj_status_t handle_offer_of_pending_call(ko_call_ctx* ctx, const offer_message& offer)
 {
-    if (!waiting) {
+    const bool is_new = !waiting;
+    if (is_new) {
         if (const pj_status_t status = create_call(ctx, offer))
             return status;
     }
@@ -194,6 +197,11 @@ pj_status_t handle_offer_of_pending_call(ko_call_ctx* ctx, const offer_message& 
     if (names_own_group(ctx, offer)) {
         auto* last = static_cast<buffered_message*>(waiting->messages.prev);
         static_cast<offer_message*>(last->message)->group_jid = nullptr;
+        const ko_call_watch call(ctx);
+        if (is_new)
+            ko_call_send_event(ctx, KO_EVENT_LINKED_GROUP_CALL_DOWNGRADED, nullptr);
+        if (call.is_over())
+            return PJ_SUCCESS;  // the application ended it, and the other call has come in
     }
     if (ctx->tones)
         tone_playback_manager_start_tone(ctx->tones, kToneTypeIncomingPendingCall);
@@ -201,21 +209,17 @@ pj_status_t handle_offer_of_pending_call(ko_call_ctx* ctx, const offer_message& 
     return PJ_SUCCESS;
 }
 
-/// The caller gave up. The application may end the own call when it is told: nothing waits any longer then.
+/// The caller gave up.
 void handle_terminate_of_pending_call(ko_call_ctx* ctx, const call_message_header* terminate)
 {
-    pending_call* call = waiting;
-    call->result = kCallLogMissed;
     PJ_LOG(4, SENDER, "handle_pending_call_terminate: Sending call missed event. Clearing pending call with id:%s",
            waiting->call_id);
+    waiting->result = kCallLogMissed;
     ctx->pending.terminated++;
-    if (const offer_message* offer = buffered_offer(*call))
+    if (const offer_message* offer = buffered_offer(*waiting))
         send_call_missed_event(ctx, *offer);
-    if (waiting == call)
-        ko_call_send_event(ctx, KO_EVENT_CALL_WAITING_STATE_CHANGED, ko_call_event_number(CALL_WAITS_NO_LONGER));
-    if (waiting != call)
-        return;
-    if (call->is_joinable_group)
+    ko_call_send_event(ctx, KO_EVENT_CALL_WAITING_STATE_CHANGED, ko_call_event_number(CALL_WAITS_NO_LONGER));
+    if (waiting->is_joinable_group)
         send_joinable_call_log_update_for_message(ctx, terminate);
     clear_pending_call(ctx);
 }
@@ -293,14 +297,10 @@ pj_status_t handle_pending_call_message(ko_call_ctx* ctx, const call_message_hea
 
 pj_status_t maybe_process_pending_call_messages(ko_call_ctx* ctx)
 {
+    if (!still_waits())
+        return PJ_SUCCESS;
     // Taken out first: a message may end the new call at once, which comes back here.
     pending_call* call = std::exchange(waiting, nullptr);
-    if (!call)
-        return PJ_SUCCESS;
-    if (call->result != kCallLogInvalid) {  // it is being turned away
-        release(call);
-        return PJ_SUCCESS;
-    }
 
     pj_status_t status = PJ_SUCCESS;
     for (const buffered_message* entry : pj_list_items<buffered_message>(&call->messages)) {
@@ -331,26 +331,24 @@ pj_status_t maybe_process_pending_call_messages(ko_call_ctx* ctx)
 
 pj_status_t reject_pending_call(ko_call_ctx* ctx, const char* call_id)
 {
-    if (!pending_call_matches(call_id))
+    if (!still_waits() || !pending_call_matches(call_id))
         return KO_ECALL_PENDING_CALL_ID_MISMATCH;
-    const pending_call* call = waiting;
     waiting->result = kCallLogRejected;
     ctx->pending.rejected++;
     const pj_status_t status = make_and_send_reject_msg(ctx, "",
-                                                        {.jid_text = call->caller_text,
-                                                         .call_creator = call->creator,
-                                                         .call_id = call->call_id,
-                                                         .is_group = call->participant_count > 1,
-                                                         .offer = buffered_offer(*call)});
-    if (status == PJ_SUCCESS && waiting == call)
+                                                        {.jid_text = waiting->caller_text,
+                                                         .call_creator = waiting->creator,
+                                                         .call_id = waiting->call_id,
+                                                         .is_group = waiting->participant_count > 1,
+                                                         .offer = buffered_offer(*waiting)});
+    if (status == PJ_SUCCESS)
         ko_call_send_event(ctx, KO_EVENT_CALL_WAITING_STATE_CHANGED, ko_call_event_number(CALL_WAITS_NO_LONGER));
-    if (waiting == call)
-        clear_pending_call(ctx);
+    clear_pending_call(ctx);
     return status;
 }
 
 void maybe_reject_pending_call(ko_call_ctx* ctx)
 {
-    if (waiting)
+    if (still_waits())
         reject_pending_call(ctx, waiting->call_id);
 }

@@ -280,5 +280,7 @@ pj_status_t end_current_call(ko_call_ctx* ctx)
     }
     const bool is_before_calling = ctx->state == kCallStateLink || ctx->state == kCallStatePreCalling;
     end_call_no_msg(ctx, is_before_calling ? kEndBeforeCalling : kEndCall);
-    return maybe_process_pending_call_messages(ctx);
+    // This call is over, whatever becomes of the one that waited.
+    maybe_process_pending_call_messages(ctx);
+    return PJ_SUCCESS;
 }
