@@ -16,6 +16,7 @@
 #include "ko_call/engine_state.h"
 #include "ko_call/group_call.h"
 #include "ko_call/group_housekeeping.h"
+#include "ko_call/shown_jid.h"
 #include "ko_call/tone_playback.h"
 #include "ko_call_signaling/message_makers.h"
 #include "ko_call_signaling/offer_resend.h"
@@ -24,9 +25,6 @@ namespace {
 
 constexpr char SENDER[] = "ko_call";
 constexpr uint32_t MOST_CONNECTED_WITH_TONES = 8;
-
-/// For log lines with "%.*s".
-#define SHOWN(jid) static_cast<int>(ko_jid_get_redacted(jid).size()), ko_jid_get_redacted(jid).data()
 
 // ---- invitations ----
 

@@ -20,6 +20,7 @@
 #include "ko_call/group_call.h"
 #include "ko_call/group_info.h"
 #include "ko_call/message_records.h"
+#include "ko_call/shown_jid.h"
 #include "ko_call/tone_playback.h"
 #include "ko_call_signaling/answering_device.h"
 #include "ko_call_signaling/app_events.h"
@@ -35,9 +36,6 @@
 namespace {
 
 constexpr char SENDER[] = "ko_call_signaling";
-
-/// For log lines with "%.*s".
-#define SHOWN(jid) static_cast<int>(ko_jid_get_redacted(jid).size()), ko_jid_get_redacted(jid).data()
 
 void set_result(ko_call_ctx* ctx, ko_call_result result)
 {

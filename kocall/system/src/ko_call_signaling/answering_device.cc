@@ -12,6 +12,7 @@
 #include "ko_call/group_call.h"
 #include "ko_call/network_restart.h"
 #include "ko_call/participant_devices.h"
+#include "ko_call/shown_jid.h"
 #include "ko_call/video_codecs.h"
 #include "ko_call_signaling/message_handlers.h"
 #include "ko_call_signaling/message_makers.h"
@@ -21,9 +22,6 @@
 namespace {
 
 constexpr char SENDER[] = "ko_call_signaling";
-
-/// For log lines with "%.*s".
-#define SHOWN(jid) static_cast<int>(ko_jid_get_redacted(jid).size()), ko_jid_get_redacted(jid).data()
 
 const char* reason_for_others(call_message_type source)
 {

@@ -15,6 +15,7 @@
 #include "ko_call/message_buffer.h"
 #include "ko_call/message_records.h"
 #include "ko_call/pending_call.h"
+#include "ko_call/shown_jid.h"
 #include "ko_call_signaling/app_events.h"
 #include "ko_call_signaling/call_progress.h"
 #include "ko_call_signaling/message_handlers.h"
@@ -188,9 +189,6 @@ bool is_offer_to_be_handled(ko_call_ctx* ctx, const offer_message& offer)
 }
 
 // ---- the sender ----
-
-/// For log lines with "%.*s".
-#define SHOWN(jid) static_cast<int>(ko_jid_get_redacted(jid).size()), ko_jid_get_redacted(jid).data()
 
 const char* role_name(const ko_call_ctx* ctx)
 {

@@ -13,15 +13,13 @@
 #include "ko_call/engine_state.h"
 #include "ko_call/group_call.h"
 #include "ko_call/message_records.h"
+#include "ko_call/shown_jid.h"
 #include "ko_call_signaling/call_end.h"
 #include "ko_call_signaling/message_makers.h"
 
 namespace {
 
 constexpr char SENDER[] = "ko_call_signaling";
-
-/// For log lines with "%.*s".
-#define SHOWN(jid) static_cast<int>(ko_jid_get_redacted(jid).size()), ko_jid_get_redacted(jid).data()
 
 bool is_waiting_for_answer(const ko_call_ctx* ctx)
 {

@@ -14,6 +14,7 @@
 #include "ko_call/group_call.h"
 #include "ko_call/pending_call.h"
 #include "ko_call/screen_share.h"
+#include "ko_call/shown_jid.h"
 #include "ko_call_signaling/message_handlers.h"
 #include "ko_call_signaling/message_makers.h"
 
@@ -28,9 +29,6 @@ ko_call_participant* peer_of(const ko_call_ctx* ctx, const call_message_header& 
     ko_call_participant* participant = call_find_participant(ctx, message.target_user_jid);
     return participant && !participant->info.is_self ? participant : nullptr;
 }
-
-/// For "%.*s".
-#define SHOWN(jid) static_cast<int>(ko_jid_get_redacted(jid).size()), ko_jid_get_redacted(jid).data()
 
 // ---- sound ----
 
