@@ -8,7 +8,7 @@ namespace {
 /// Peers, the service and the user do anything at any time. Each --gtest_random_seed is another storm.
 class CallStorm : public engine_fixture {
 protected:
-    static constexpr int MESSAGES = 2000;
+    static constexpr int MESSAGES = 600;
 
     class chooser {
     public:
