@@ -19,6 +19,8 @@ const std::string SETTINGS = "<voip_settings uncompressed='1'>\"{}\"</voip_setti
 const std::string RELAY =
     "<relay transaction-id='1'><token>AA</token><te2 relay_id='1' token_id='0'>0A000001 1F90</te2></relay>";
 
+const std::string GROUP = "5-6@" + std::string(KO_SERVICE_GROUP_DOMAIN);
+
 /// Offers of 200, unless another user is named.
 class CallOffer : public engine_fixture {
 protected:
@@ -40,6 +42,15 @@ protected:
                     user + (i == 1 ? ".0:1" : "") + "@@'/></user>";
         }
         return text + "</group_info>";
+    }
+    /// The user is about to call the group.
+    static void prepare_call_of_group(const char* call_id)
+    {
+        ASSERT_EQ(start_call(call_id), PJ_SUCCESS);
+        const ko_stream_mutex_guard lock;
+        ASSERT_EQ(ko_jid_create_group_from_raw(ctx()->pool, &ctx()->identities.group, GROUP), PJ_SUCCESS);
+        change_call_state(ctx(), kCallStatePreCalling);
+        clear();
     }
     /// 200 has two devices, and both ring.
     static void call_peer(const char* call_id)
@@ -171,16 +182,8 @@ TEST_F(CallOffer, WaitsUntilTheActiveCallIsOver)
 
 TEST_F(CallOffer, OfTheOwnGroupIsJoinedThroughTheLobby)
 {
-    const std::string attributes = "joinable='1' group-jid='5-6@" + std::string(KO_SERVICE_GROUP_DOMAIN) + "'";
-    ASSERT_EQ(start_call("B"), PJ_SUCCESS);
-    {
-        const ko_stream_mutex_guard lock;
-        ASSERT_EQ(ko_jid_create_group_from_raw(ctx()->pool, &ctx()->identities.group,
-                                               "5-6@" + std::string(KO_SERVICE_GROUP_DOMAIN)),
-                  PJ_SUCCESS);
-        change_call_state(ctx(), kCallStatePreCalling);
-    }
-    clear();
+    const std::string attributes = "joinable='1' group-jid='" + GROUP + "'";
+    prepare_call_of_group("B");
     receive("A", AUDIO + group_info(3), attributes);
     EXPECT_THAT(sent_tags(), ElementsAre("lobby"));
     EXPECT_THAT(told_states(), ElementsAre(kCallStateRejoining));
@@ -190,6 +193,18 @@ TEST_F(CallOffer, OfTheOwnGroupIsJoinedThroughTheLobby)
     receive("A", AUDIO + group_info(4), attributes);
     EXPECT_THAT(sent_tags(), ElementsAre("lobby", "preaccept"));
     EXPECT_EQ(told_states().back(), kCallStateReceivedCall);
+}
+
+TEST_F(CallOffer, OfTheOwnGroupComesTooLateWhenTheApplicationBeginsAnotherCall)
+{
+    prepare_call_of_group("B");
+    set_on_event([](ko_call_event_id id) {
+        if (id == KO_EVENT_AUTO_SWITCHED_TO_NEW_CALL)
+            start_call("C", {"400@@"});
+    });
+    receive("A", AUDIO + group_info(3), "joinable='1' group-jid='" + GROUP + "'");
+    EXPECT_STREQ(ctx()->identities.call_id, "C");
+    EXPECT_THAT(sent_tags(), ElementsAre("offer", "reject"));
 }
 
 TEST_F(CallOffer, OfAGroupThatOthersCanJoinIsLoggedWhenThatChanges)

@@ -407,7 +407,9 @@ pj_status_t join_call_of_own_group(ko_call_ctx* ctx, const offer_message& offer)
     deferred->is_deferred_joinable = true;
     end_call_no_msg(ctx, kEndForOtherCall);
     ko_call_send_event(ctx, KO_EVENT_AUTO_SWITCHED_TO_NEW_CALL, &event);
-    const pj_status_t status = handle_offer(ctx, *deferred);
+    // The application may have begun another call when it was told.
+    const pj_status_t status =
+        ctx->state == kCallStateNone ? handle_offer(ctx, *deferred) : handle_call_offer_in_active_call(ctx, offer);
     pj_wipe(deferred, sizeof *deferred);
     return status;
 }
