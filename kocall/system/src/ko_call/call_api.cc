@@ -419,12 +419,7 @@ pj_status_t ko_call_reject(const char* reason)
     if (has_no_offer)
         call_result_from_reject_reason(ctx, reason);
     else
-        status = make_and_send_reject_msg(ctx, reason,
-                                          {.jid_text = ctx->identities.peer_jid_text,
-                                           .call_creator = ctx->identities.creator_device,
-                                           .call_id = ctx->identities.call_id,
-                                           .is_group = ctx->group.is_created_on_server,
-                                           .offer = ctx->signaling.received_offer});
+        status = make_and_send_reject_msg(ctx, reason, reject_target_of_current_call(ctx));
     end_current_call(ctx);
     PJ_LOG(3, SENDER, "ko_call_reject end");
     return status;

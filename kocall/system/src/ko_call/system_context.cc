@@ -363,10 +363,30 @@ transport_p2p* find_transport(pj_status_t* status)
     return *status == PJ_SUCCESS ? ctx->media.transport : nullptr;
 }
 
-pj_status_t print_address(const pj_sockaddr& address, char* text, size_t size, pj_status_t missing)
+/// One of the two ways that packets go.
+struct packet_direction {
+    int32_t (*get_transport_type)(transport_p2p*, bool);
+    decltype(ko_transport_get_last_tx_addr)* get_address;
+    pj_status_t no_address;
+};
+constexpr packet_direction SENDING = {ko_transport_get_tx_transport_type, ko_transport_get_last_tx_addr,
+                                      KO_ECALL_NO_MEDIA_SENT};
+constexpr packet_direction RECEIVING = {ko_transport_get_rx_transport_type, ko_transport_get_last_rx_addr,
+                                        KO_ECALL_NO_MEDIA_RECEIVED};
+
+pj_status_t print_address(const packet_direction& direction, char* text, size_t size, int32_t media_kind, int32_t* type)
 {
+    if (!text || size < SHORTEST_ADDRESS_BUFFER || !type)
+        return pj_invalid_arg();
+    const ko_stream_mutex_guard lock;  // the call may end without the API mutex
+    pj_status_t status;
+    transport_p2p* transport = find_transport(&status);
+    if (!transport)
+        return status;
+    *type = direction.get_transport_type(transport, media_kind != 0);
+    const pj_sockaddr address = direction.get_address(transport);
     if (address.family == 0)
-        return missing;
+        return direction.no_address;
     pj_sockaddr_print(&address, text, size, 0);
     return PJ_SUCCESS;
 }
@@ -386,28 +406,12 @@ pj_status_t ko_system_context_get_connected_elapsed_ms(uint32_t* msec)
 
 pj_status_t ko_system_context_get_self_public_addr_str(char* text, size_t size, int32_t media_kind, int32_t* type)
 {
-    if (!text || size < SHORTEST_ADDRESS_BUFFER || !type)
-        return pj_invalid_arg();
-    const ko_stream_mutex_guard lock;  // the call may end without the API mutex
-    pj_status_t status;
-    transport_p2p* transport = find_transport(&status);
-    if (!transport)
-        return status;
-    *type = ko_transport_get_tx_transport_type(transport, media_kind != 0);
-    return print_address(ko_transport_get_last_tx_addr(transport), text, size, KO_ECALL_NO_MEDIA_SENT);
+    return print_address(SENDING, text, size, media_kind, type);
 }
 
 pj_status_t ko_system_context_get_peer_public_addr_str(char* text, size_t size, int32_t media_kind, int32_t* type)
 {
-    if (!text || size < SHORTEST_ADDRESS_BUFFER || !type)
-        return pj_invalid_arg();
-    const ko_stream_mutex_guard lock;  // the call may end without the API mutex
-    pj_status_t status;
-    transport_p2p* transport = find_transport(&status);
-    if (!transport)
-        return status;
-    *type = ko_transport_get_rx_transport_type(transport, media_kind != 0);
-    return print_address(ko_transport_get_last_rx_addr(transport), text, size, KO_ECALL_NO_MEDIA_RECEIVED);
+    return print_address(RECEIVING, text, size, media_kind, type);
 }
 
 ko_screen_size ko_system_context_get_screen_size()

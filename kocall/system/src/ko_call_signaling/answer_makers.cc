@@ -134,11 +134,21 @@ reject_target reject_target_of(const offer_message& offer)
             .offer = &offer};
 }
 
+reject_target reject_target_of_current_call(const ko_call_ctx* ctx)
+{
+    return {.jid_text = ctx->identities.peer_jid_text,
+            .call_creator = ctx->identities.creator_device,
+            .call_id = ctx->identities.call_id,
+            .is_group = ctx->group.is_created_on_server,
+            .offer = ctx->signaling.received_offer};
+}
+
 pj_status_t make_and_send_reject_msg(ko_call_ctx* ctx, const char* reason, const reject_target& target)
 {
     const bool is_current_call = std::string_view(target.call_id) == ctx->identities.call_id;
     const ko_jid* group = target.offer ? target.offer->group_jid : nullptr;
     const bool is_same_group = group && ctx->identities.group && ko_jid_equal(group, ctx->identities.group);
+
     reject_message reject;
     reject.type = kCallMessageReject;
     pj_strncpy_status(reject.call_id, sizeof reject.call_id, target.call_id);
@@ -163,12 +173,7 @@ pj_status_t make_and_send_reject_msg(ko_call_ctx* ctx, const char* reason, const
 
 void reject_and_end_current_call(ko_call_ctx* ctx, const char* reason)
 {
-    make_and_send_reject_msg(ctx, reason,
-                             {.jid_text = ctx->identities.peer_jid_text,
-                              .call_creator = ctx->identities.creator_device,
-                              .call_id = ctx->identities.call_id,
-                              .is_group = ctx->group.is_created_on_server,
-                              .offer = ctx->signaling.received_offer});
+    make_and_send_reject_msg(ctx, reason, reject_target_of_current_call(ctx));
     end_current_call(ctx);
 }
 

@@ -32,6 +32,8 @@ struct reject_target {
 pj_status_t make_and_send_reject_msg(ko_call_ctx* ctx, const char* reason, const reject_target& target);
 /// The target that the sender of an offer is.
 reject_target reject_target_of(const offer_message& offer);
+/// The peer of the call that there is.
+reject_target reject_target_of_current_call(const ko_call_ctx* ctx);
 /// The call can't go on: its peer is told, and it ends.
 void reject_and_end_current_call(ko_call_ctx* ctx, const char* reason);
 
