@@ -1,0 +1,172 @@
+#pragma once
+
+/// Audio codecs: the manager where streams find them, and what a codec implements.
+
+#include <pj/list.h>
+#include <pjmedia/format.h>
+#include <pjmedia/frame.h>
+
+struct pjmedia_endpt;
+
+struct pjmedia_codec_info {
+    pjmedia_format_type type = PJMEDIA_TYPE_AUDIO;
+    uint32_t pt = 0;  ///< RTP payload type
+    pj_str_t encoding_name;
+    uint32_t clock_rate = 0;  ///< Hz
+    uint32_t channel_cnt = 0;
+    uint32_t library = 1;  ///< 1 the built-in library, 2 an external one
+};
+
+constexpr size_t PJMEDIA_CODEC_ID_SIZE = 32;
+/// "opus/16000/1". None, and an empty buffer, when it doesn't fit.
+const char* pjmedia_codec_info_to_id(const pjmedia_codec_info* info, char* buffer, size_t size);
+
+struct pjmedia_codec_fmtp {
+    uint8_t cnt = 0;
+    struct {
+        pj_str_t name;
+        pj_str_t val;
+    } param[16];
+};
+
+/// Settings of one codec instance.
+struct pjmedia_codec_param {
+    struct {
+        uint32_t clock_rate = 0;
+        uint32_t channel_cnt = 0;
+        uint32_t avg_bps = 0;  ///< to aim at
+        uint32_t min_bps = 0;
+        uint32_t max_bps = 0;
+        uint32_t max_rx_frame_size = 0;
+        uint8_t library = 0;     ///< as in pjmedia_codec_info
+        uint16_t frm_ptime = 0;  ///< ms
+        uint16_t enc_ptime = 0;
+        uint8_t pcm_bits_per_sample = 0;
+        uint8_t pt = 0;
+    } info;
+    struct {
+        uint8_t frm_per_pkt = 0;  ///< 0 counts as 1
+        uint8_t plc = 0;          ///< concealment of lost packets, 0 to 3
+        bool enc_fec = false;     ///< in-band error correction
+        bool dec_fec = false;
+        bool dtx = false;  ///< silence isn't sent
+        uint8_t vad_threshold = 0;
+        uint16_t non_speech_bitrate = 0;
+        pjmedia_codec_fmtp enc_fmtp;
+        pjmedia_codec_fmtp dec_fmtp;
+    } setting;
+    int32_t max_cpu_pct = 0;
+    int32_t application = 0;  ///< 0 voice, 1 general audio, 2 restricted low delay
+    int32_t calculate_audio_level = 0;
+    int32_t fec_loss_threshold = 0;
+    int32_t max_bandwidth = 0;  ///< index
+};
+
+struct pjmedia_codec;
+struct pjmedia_codec_factory;
+struct pjmedia_codec_stat;  ///< each codec's own
+
+// ---- what a codec implements; all of it ----
+
+struct pjmedia_codec_op {
+    pj_status_t (*init)(pjmedia_codec* codec, pj_pool_t* pool) = nullptr;
+    pj_status_t (*open)(pjmedia_codec* codec, const pjmedia_codec_param* param) = nullptr;
+    pj_status_t (*close)(pjmedia_codec* codec) = nullptr;
+    pj_status_t (*modify)(pjmedia_codec* codec, const pjmedia_codec_param* param) = nullptr;
+    /// Splits a payload. `frame_cnt` is the room in `frames` before, and how many there are after.
+    pj_status_t (*parse)(pjmedia_codec* codec, void* packet, size_t size, const pj_timestamp* timestamp, uint32_t pt,
+                         uint32_t* frame_cnt, pjmedia_frame* frames) = nullptr;
+    /// 1 when it made a frame, also when that is silence that isn't sent. Anything else, 0 too, is a failure.
+    pj_status_t (*encode)(pjmedia_codec* codec, const pjmedia_frame* input, size_t capacity,
+                          pjmedia_frame* output) = nullptr;
+    pj_status_t (*decode)(pjmedia_codec* codec, const pjmedia_frame* input, size_t capacity,
+                          pjmedia_frame* output) = nullptr;
+    /// Conceals one lost frame.
+    pj_status_t (*recover)(pjmedia_codec* codec, size_t capacity, pjmedia_frame* output) = nullptr;
+    /// `directions` is a pjmedia_dir.
+    pj_status_t (*get_stats)(pjmedia_codec* codec, uint32_t directions, pjmedia_codec_stat* out) = nullptr;
+    pj_status_t (*reset_stats)(pjmedia_codec* codec) = nullptr;
+    pj_status_t (*ctl)(pjmedia_codec* codec, int32_t* value) = nullptr;
+    pj_status_t (*has_voice)(pjmedia_codec* codec, const pjmedia_frame* frame, bool* out) = nullptr;
+    pj_status_t (*has_fec)(pjmedia_codec* codec, const pjmedia_frame* frame, bool* out) = nullptr;
+
+    // One packet out of several frames; `which` of the codec's two builders.
+
+    pj_status_t (*repack_init)(pjmedia_codec* codec, int32_t which) = nullptr;
+    pj_status_t (*repack_add)(pjmedia_codec* codec, int32_t which, const pjmedia_frame* frame,
+                              size_t size_limit) = nullptr;
+    pj_status_t (*repack_out)(pjmedia_codec* codec, int32_t which, uint32_t bit_info, size_t* size,
+                              pjmedia_frame* output) = nullptr;
+    pj_status_t (*repack_out_range)(pjmedia_codec* codec, int32_t which, uint32_t bit_info, int32_t first, int32_t last,
+                                    size_t* size, pjmedia_frame* output) = nullptr;
+    /// As many frames from `first` on as fit; `last` is set.
+    pj_status_t (*repack_out_fit)(pjmedia_codec* codec, int32_t which, uint32_t bit_info, int32_t first, int32_t* last,
+                                  size_t* size, pjmedia_frame* output) = nullptr;
+};
+
+/// Made, and taken back, by its factory.
+struct pjmedia_codec : pj_list {
+    void* codec_data = nullptr;
+    pjmedia_codec_factory* factory = nullptr;
+    const pjmedia_codec_op* op = nullptr;
+};
+
+/// The first four run under the manager's lock and must not call it.
+struct pjmedia_codec_factory_op {
+    /// PJMEDIA_CODEC_EUNSUP when it can't make such a codec.
+    pj_status_t (*test_alloc)(pjmedia_codec_factory* factory, const pjmedia_codec_info* info) = nullptr;
+    pj_status_t (*default_attr)(pjmedia_codec_factory* factory, const pjmedia_codec_info* info,
+                                pjmedia_codec_param* out) = nullptr;
+    /// `count` is the room in `infos` before, and how many there are after.
+    pj_status_t (*enum_info)(pjmedia_codec_factory* factory, uint32_t* count, pjmedia_codec_info* infos) = nullptr;
+    pj_status_t (*alloc_codec)(pjmedia_codec_factory* factory, const pjmedia_codec_info* info,
+                               pjmedia_codec** out) = nullptr;
+    pj_status_t (*dealloc_codec)(pjmedia_codec_factory* factory, pjmedia_codec* codec) = nullptr;
+    /// Unregisters the factory and frees what it holds.
+    pj_status_t (*destroy)(pjmedia_codec_factory* factory) = nullptr;
+};
+
+struct pjmedia_codec_factory : pj_list {
+    void* factory_data = nullptr;
+    const pjmedia_codec_factory_op* op = nullptr;
+};
+
+// ---- the manager; any thread ----
+
+constexpr size_t PJMEDIA_CODEC_MGR_MAX_CODECS = 32;
+
+/// 255 is given once: the next that gets it moves the earlier one to 254. 128 is normal, 0 disabled.
+using pjmedia_codec_priority = uint8_t;
+
+struct pjmedia_codec_mgr {
+    pj_pool_factory* pool_factory = nullptr;
+    pj_pool_t* pool = nullptr;
+    pj_mutex_t* mutex = nullptr;
+    pj_list factory_list;
+    uint32_t codec_cnt = 0;
+    struct codec_desc {
+        pjmedia_codec_info info;
+        char id[PJMEDIA_CODEC_ID_SIZE] = {};
+        int32_t prio = 0;
+        pjmedia_codec_factory* factory = nullptr;
+    } codec_desc[PJMEDIA_CODEC_MGR_MAX_CODECS];  ///< highest priority first
+};
+
+pj_status_t pjmedia_codec_mgr_init(pjmedia_codec_mgr* mgr, pj_pool_factory* factory);
+/// Destroys the factories too.
+pj_status_t pjmedia_codec_mgr_destroy(pjmedia_codec_mgr* mgr);
+pj_status_t pjmedia_codec_mgr_register_factory(pjmedia_codec_mgr* mgr, pjmedia_codec_factory* factory);
+pj_status_t pjmedia_codec_mgr_unregister_factory(pjmedia_codec_mgr* mgr, pjmedia_codec_factory* factory);
+/// Of all codecs whose id begins so, in any case. PJ_ENOTFOUND when there is none.
+pj_status_t pjmedia_codec_mgr_set_codec_priority(pjmedia_codec_mgr* mgr, const pj_str_t* id_prefix,
+                                                 pjmedia_codec_priority prio);
+pj_status_t pjmedia_codec_mgr_get_default_param(pjmedia_codec_mgr* mgr, const pjmedia_codec_info* info,
+                                                pjmedia_codec_param* out);
+pj_status_t pjmedia_codec_mgr_alloc_codec(pjmedia_codec_mgr* mgr, const pjmedia_codec_info* info, pjmedia_codec** out);
+pj_status_t pjmedia_codec_mgr_dealloc_codec(pjmedia_codec_mgr* mgr, pjmedia_codec* codec);
+
+/// The set of audio codecs, registered at start-up.
+struct pjmedia_audio_codec_config {
+    int32_t ptime = 30;  ///< ms; 20 or 30
+};
+pj_status_t pjmedia_audio_codecs_init(pjmedia_endpt* endpoint, const pjmedia_audio_codec_config* config);
