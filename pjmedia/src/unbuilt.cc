@@ -30,7 +30,8 @@ void pjmedia_endpt_create_exit_events(pjmedia_endpt*) {}
 void pjmedia_endpt_set_poll_timeout(pjmedia_endpt*, uint32_t) {}
 
 // Sound
-void pjmedia_conf_set_mix_limits(pjmedia_conf*, const ko_media_params&) {}
+void pjmedia_conf_set_mix_limits(pjmedia_conf*, const pjmedia_conf_mix_settings&) {}
+pjmedia_conf_mix_settings fill_conf_bridge_params(const ko_media_params&) { return {}; }
 pj_status_t update_audio_stream_info(ko_system_context*, participant_media*, uint32_t) { return PJ_SUCCESS; }
 void pjmedia_stream_set_jbuf_params(pjmedia_stream*, const ko_media_params&) {}
 
@@ -153,6 +154,8 @@ void pjmedia_endpt_resume_threads(pjmedia_endpt*) {}
 pj_status_t pjmedia_stream_mute(pjmedia_stream*) { return PJ_SUCCESS; }
 pj_status_t pjmedia_stream_unmute(pjmedia_stream*) { return PJ_SUCCESS; }
 uint8_t pjmedia_stream_get_audio_level(const pjmedia_stream*) { return 0; }
+bool pjmedia_stream_is_speaker_detection_enabled(const pjmedia_stream*) { return false; }
+int32_t pjmedia_stream_get_speaker_status(const pjmedia_stream*) { return 1; }
 void pjmedia_stream_piggyback_set_video_enabled(pjmedia_stream*, bool) {}
 pj_status_t pjmedia_stream_send_rtcp_bye(pjmedia_stream*, const char*) { return PJ_SUCCESS; }
 
@@ -165,6 +168,10 @@ pj_status_t pjmedia_conf_remove_port(pjmedia_conf*, int32_t) { return PJ_SUCCESS
 pj_status_t pjmedia_conf_connect_port(pjmedia_conf*, int32_t, int32_t, int32_t) { return PJ_SUCCESS; }
 pj_status_t pjmedia_conf_disconnect_port(pjmedia_conf*, int32_t, int32_t) { return PJ_SUCCESS; }
 pj_status_t pjmedia_conf_destroy(pjmedia_conf*) { return PJ_SUCCESS; }
+pj_status_t pjmedia_conf_create(pj_pool_t*, uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, const pjmedia_conf_mix_settings&, pjmedia_conf**) { return PJ_ENOTSUP; }
+pjmedia_port* pjmedia_conf_get_master_port(pjmedia_conf*) { return nullptr; }
+pj_status_t pjmedia_conf_get_avg_mixed_pct(pjmedia_conf*, int32_t* percent) { *percent = -1; return PJ_SUCCESS; }
+pj_status_t pjmedia_conf_get_delay_buf_stats(pjmedia_conf*, uint32_t* underflows, uint32_t* overflows) { *underflows = *overflows = 0; return PJ_SUCCESS; }
 
 pj_status_t ko_vid_rate_control_create(pj_pool_t*, int32_t, ko_vid_rate_control**) { return PJ_SUCCESS; }
 pj_status_t ko_vid_quality_manager_create(pj_pool_t*, const ko_media_params&, ko_vid_quality_manager**) { return PJ_SUCCESS; }

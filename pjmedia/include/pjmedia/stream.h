@@ -30,6 +30,9 @@ pj_status_t pjmedia_stream_mute(pjmedia_stream* stream);
 pj_status_t pjmedia_stream_unmute(pjmedia_stream* stream);
 /// Last measured level of what comes in, 0 (loudest) to 127 (silence); 0 also before the first.
 uint8_t pjmedia_stream_get_audio_level(const pjmedia_stream* stream);
+bool pjmedia_stream_is_speaker_detection_enabled(const pjmedia_stream* stream);
+/// 0 while the speaker talks.
+int32_t pjmedia_stream_get_speaker_status(const pjmedia_stream* stream);
 /// Sound may travel behind video packets.
 void pjmedia_stream_piggyback_set_video_enabled(pjmedia_stream* stream, bool enabled);
 /// 1 to 30,000 ms between reports.

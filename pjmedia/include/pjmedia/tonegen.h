@@ -17,14 +17,17 @@ struct pjmedia_tone_desc {
 /// Any combination.
 enum pjmedia_tonegen_options : uint32_t {
     PJMEDIA_TONEGEN_LOOP = 1,
+    PJMEDIA_TONEGEN_NO_LOCK = 2,   ///< of the generator: one thread uses it
     PJMEDIA_TONEGEN_MULTIPLY = 4,  ///< one frequency modulates the other; else they are added
 };
 
 struct pjmedia_tonegen_setting {
     const char* name = nullptr;
     uint32_t clock_rate = 0;
-    uint32_t channel_count = 1;
-    uint32_t samples_per_frame = 0;
+    uint32_t channel_count = 1;      ///< 1 or 2
+    uint32_t samples_per_frame = 0;  ///< of all channels
+    uint32_t bits_per_sample = 16;
+    uint32_t options = 0;
 };
 pj_status_t pjmedia_tonegen_create(pj_pool_t* pool, const pjmedia_tonegen_setting& setting, pjmedia_port** out);
 /// Adds the tones to the queue, which has room for 32. `options` hold for the whole queue.
