@@ -1,0 +1,67 @@
+#pragma once
+
+/// One way from the engine's threads to a callback in script: records wait in a queue, and a wake-up of the host's
+/// event loop has them delivered on the JavaScript thread.
+
+#include <atomic>
+#include <deque>
+#include <mutex>
+#include <utility>
+
+#include <nan.h>
+
+/// What doesn't depend on the kind of record. All of it for the JavaScript thread but `has_callback`.
+class js_callback_channel {
+public:
+    js_callback_channel() = default;
+    js_callback_channel(const js_callback_channel&) = delete;
+    js_callback_channel& operator=(const js_callback_channel&) = delete;
+
+    /// An open channel stays as it is.
+    void open(uv_loop_t* loop, uv_async_cb flush);
+    /// Forgets the callback; from then on nothing is queued. Records that wait stay until the channel is used again.
+    void close();
+
+    /// Keeps any value; only functions are called.
+    void set_callback(v8::Local<v8::Value> value);
+    /// Any thread.
+    bool has_callback() const { return has_callback_; }
+    /// No mutex is held meanwhile. What the callback throws goes to the host, like any uncaught exception.
+    void call(int argc, v8::Local<v8::Value> argv[]);
+
+protected:
+    /// With the mutex held. Several wake-ups before the event loop's next turn are one.
+    void wake_up();
+
+    std::mutex mutex_;  ///< guards the handle, and the queue of the channel
+
+private:
+    uv_async_t* handle_ = nullptr;  ///< a new one each time; its close operation frees it
+    std::atomic<bool> has_callback_ = false;
+    Nan::Global<v8::Value> callback_;
+};
+
+template <class Record>
+class js_channel : public js_callback_channel {
+public:
+    /// Any thread. False, and nothing queued, when no callback is registered.
+    bool post(Record&& record)
+    {
+        std::lock_guard lock(mutex_);
+        if (!has_callback())
+            return false;
+        queue_.push_back(std::move(record));
+        wake_up();
+        return true;
+    }
+
+    /// All records that wait, eldest first.
+    std::deque<Record> take()
+    {
+        std::lock_guard lock(mutex_);
+        return std::exchange(queue_, {});
+    }
+
+private:
+    std::deque<Record> queue_;
+};

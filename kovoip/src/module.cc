@@ -1,0 +1,36 @@
+#include <node.h>
+
+#include "api_task.h"
+#include "js_api.h"
+
+static void set_function(v8::Local<v8::Object> exports, const char* name, Nan::FunctionCallback handler)
+{
+    const v8::Local<v8::Function> function = Nan::GetFunction(Nan::New<v8::FunctionTemplate>(handler)).ToLocalChecked();
+    Nan::Set(exports, Nan::New(name).ToLocalChecked(), function);
+}
+
+static void binding_at_exit(void*)
+{
+    cleanup_context();
+}
+
+static void binding_module_init(v8::Local<v8::Object> exports, v8::Local<v8::Value>, void*)
+{
+#define KOVOIP_FUNCTION(name, handler) set_function(exports, #name, js_api::handler);
+#include "exports.def"
+#undef KOVOIP_FUNCTION
+    node::AtExit(node::GetCurrentEnvironment(Nan::GetCurrentContext()), binding_at_exit, nullptr);
+}
+
+static node::node_module module_record = {NODE_MODULE_VERSION, 0,       nullptr, __FILE__, binding_module_init, nullptr,
+                                          "binding",           nullptr, nullptr};
+
+static void register_binding()
+{
+    node_module_register(&module_record);
+}
+
+// The host finds the module through this: the loader runs it with the other initialisers of the file.
+extern "C" {
+[[gnu::visibility("default"), gnu::used, gnu::section(".init_array")]] void (*_register_binding_)() = register_binding;
+}

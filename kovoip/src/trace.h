@@ -1,0 +1,14 @@
+#pragma once
+
+/// Traces the entry and the exit of an entry point on standard output, nested ones indented. Any thread.
+
+class function_trace_scope {
+public:
+    explicit function_trace_scope(const char* name);
+    ~function_trace_scope();
+    function_trace_scope(const function_trace_scope&) = delete;
+    function_trace_scope& operator=(const function_trace_scope&) = delete;
+
+private:
+    const char* name_;
+};

@@ -1,0 +1,93 @@
+// Functions whose turn has not come: they let their callers go on as if there were nothing to do.
+
+#include "api_task.h"
+#include "binding_state.h"
+#include "from_js.h"
+#include "js_api.h"
+#include "platform_crypto.h"
+#include "shared_buffers.h"
+#include "to_js.h"
+
+// clang-format off
+
+// What script calls
+void js_api::init(const js_call_info&) {}
+void js_api::update_audio_video_switch(const js_call_info&) {}
+void js_api::get_call_info(const js_call_info&) {}
+void js_api::set_log_path(const js_call_info&) {}
+void js_api::cleanup(const js_call_info&) {}
+void js_api::refresh(const js_call_info&) {}
+void js_api::register_event_callback(const js_call_info&) {}
+void js_api::register_signaling_xmpp_callback(const js_call_info&) {}
+void js_api::register_logging_callback(const js_call_info&) {}
+void js_api::handle_incoming_signaling_receipt(const js_call_info&) {}
+void js_api::handle_incoming_signaling_offer(const js_call_info&) {}
+void js_api::handle_incoming_signaling_msg(const js_call_info&) {}
+void js_api::handle_incoming_signaling_ack(const js_call_info&) {}
+void js_api::start_call(const js_call_info&) {}
+void js_api::invite_to_group_call_md(const js_call_info&) {}
+void js_api::resend_offer_on_decryption_failure_md(const js_call_info&) {}
+void js_api::end(const js_call_info&) {}
+void js_api::accept_call(const js_call_info&) {}
+void js_api::reject_call(const js_call_info&) {}
+void js_api::reject_call_without_call_ctx(const js_call_info&) {}
+void js_api::resend_enc_rekey_retry(const js_call_info&) {}
+void js_api::mute(const js_call_info&) {}
+void js_api::video_turn_camera_on(const js_call_info&) {}
+void js_api::video_turn_camera_off(const js_call_info&) {}
+void js_api::video_stream_pause(const js_call_info&) {}
+void js_api::video_stream_resume(const js_call_info&) {}
+void js_api::video_request_upgrade(const js_call_info&) {}
+void js_api::video_accept_upgrade(const js_call_info&) {}
+void js_api::video_reject_upgrade(const js_call_info&) {}
+void js_api::video_cancel_upgrade(const js_call_info&) {}
+void js_api::set_screen_size(const js_call_info&) {}
+void js_api::notify_device_identity_changed_or_deleted_md(const js_call_info&) {}
+void js_api::get_num_participants_from_call_offer(const js_call_info&) {}
+void js_api::event_to_str(const js_call_info&) {}
+void js_api::register_video_preview_buffer(const js_call_info&) {}
+void js_api::register_video_buffer(const js_call_info&) {}
+void js_api::cleanup_video_buffer(const js_call_info&) {}
+void js_api::register_self_audio_buffer(const js_call_info&) {}
+void js_api::cleanup_audio_buffer(const js_call_info&) {}
+void js_api::update_network_medium(const js_call_info&) {}
+void js_api::debug_get_statistic_string(const js_call_info&) {}
+void js_api::select_device(const js_call_info&) {}
+void js_api::select_audio(const js_call_info&) {}
+void js_api::select_camera(const js_call_info&) {}
+void js_api::get_av_devices(const js_call_info&) {}
+void js_api::register_av_device_changed_callback(const js_call_info&) {}
+void js_api::register_av_device_status_changed_callback(const js_call_info&) {}
+void js_api::start_screen_sharing(const js_call_info&) {}
+void js_api::stop_screen_sharing(const js_call_info&) {}
+void js_api::get_screen_sharing_sources(const js_call_info&) {}
+
+// Tasks
+void run_api_task(const js_call_info&, int, api_task) {}
+void cleanup_context() {}
+
+// Events
+call_event_payload copy_event_payload(uint32_t, const void*) { return {}; }
+v8::Local<v8::Value> event_payload_to_js(const call_event_payload&) { return Nan::Null(); }
+
+// Conversions
+v8::Local<v8::Value> convert_tojs(const ko_xmpp_element*) { return Nan::Undefined(); }
+v8::Local<v8::Value> jid_to_js(const ko_jid*) { return Nan::Null(); }
+v8::Local<v8::Value> call_info_to_js(const ko_call_info&) { return Nan::Undefined(); }
+v8::Local<v8::Value> string_to_js(std::string_view) { return Nan::Null(); }
+std::string convert_to_std_string(v8::Local<v8::Value>) { return {}; }
+
+// The log
+void binding_log_writer(int, const char*, int) {}
+void flush_log_lines(uv_async_t*) {}
+void set_log_file_path(std::string) {}
+void restart_log_file() {}
+
+// Pictures
+void setup_video_preview_render_window() {}
+void setup_video_render_window(const ko_jid*, const std::string&) {}
+void cleanup_video_buffer_internal() {}
+
+// Keys
+const foundation_callbacks CRYPTO_CALLBACKS = {};
+bool hkdf_sha256(std::span<const uint8_t>, std::span<const uint8_t>, std::span<const uint8_t>, std::span<uint8_t>) { return false; }
