@@ -238,7 +238,6 @@ void ko_packet_cache_configure(ko_packet_cache*, const ko_transport_params&) {}
 pj_status_t pjmedia_transport_splitter_update_config(pjmedia_transport*, const ko_transport_splitter_params&) { return PJ_SUCCESS; }
 
 // Tones
-pj_status_t pjmedia_port_destroy(pjmedia_port*) { return PJ_SUCCESS; }
 pj_status_t pjmedia_tonegen_create(pj_pool_t*, const pjmedia_tonegen_setting&, pjmedia_port**) { return PJ_SUCCESS; }
 pj_status_t pjmedia_tonegen_play(pjmedia_port*, const pjmedia_tone_desc*, size_t, uint32_t) { return PJ_SUCCESS; }
 pj_status_t pjmedia_tonegen_rewind(pjmedia_port*) { return PJ_SUCCESS; }

@@ -28,7 +28,7 @@ pj_status_t pjmedia_circ_buf_read(pjmedia_circ_buf* buf, int16_t* samples, uint3
 pj_status_t pjmedia_circ_buf_copy(const pjmedia_circ_buf* buf, uint32_t offset, int16_t* samples, uint32_t count);
 /// Drops the eldest; as many as it holds, or more, empties it.
 pj_status_t pjmedia_circ_buf_adv_read_ptr(pjmedia_circ_buf* buf, uint32_t count);
-/// Moves the samples into one row at the start of the storage.
+/// Moves the samples into one row at the start of the storage. PJ_ETOOBIG when it is full and its samples wrap.
 pj_status_t pjmedia_circ_buf_pack_buffer(pjmedia_circ_buf* buf);
 /// What it holds, eldest first. The second run is empty unless the samples wrap.
 void pjmedia_circ_buf_get_read_regions(const pjmedia_circ_buf* buf, pjmedia_circ_buf_region* first,

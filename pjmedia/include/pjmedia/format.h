@@ -117,12 +117,14 @@ struct pjmedia_video_format_info {
 /// The format table, sorted by id. It is filled while the media start up and only read afterwards.
 struct pjmedia_video_format_mgr;
 
-/// Makes a table of at most `capacity` rows that holds the built-in formats. The first one serves the process.
+/// Makes a table of at most `capacity` rows that holds the built-in formats. The first one serves the process, so its
+/// pool lives as long.
 pj_status_t pjmedia_video_format_mgr_create(pj_pool_t* pool, uint32_t capacity, uint32_t options,
                                             pjmedia_video_format_mgr** out);
 /// The table of the process, or none.
 pjmedia_video_format_mgr* pjmedia_video_format_mgr_instance();
 
-/// Adds a row or replaces the one with its id. Here and below no manager means the one of the process.
+/// Adds a row, which must live as long as the table, or replaces the one with its id. A full table takes neither. Here
+/// and below no manager means the one of the process.
 pj_status_t pjmedia_register_video_format_info(pjmedia_video_format_mgr* mgr, const pjmedia_video_format_info* info);
 const pjmedia_video_format_info* pjmedia_get_video_format_info(pjmedia_video_format_mgr* mgr, uint32_t id);

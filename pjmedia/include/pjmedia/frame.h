@@ -3,6 +3,7 @@
 /// One piece of sound or picture on its way between ports, devices, converters and codecs.
 
 #include <limits>
+#include <source_location>
 
 #include <pj/types.h>
 
@@ -66,10 +67,10 @@ struct pjmedia_frame {
     pjmedia_frame_type type = PJMEDIA_FRAME_NONE;
     uint32_t format_id = 0;  ///< pjmedia_format_id of the payload; 0 for audio
     void* buf = nullptr;
-    size_t size = 0;         ///< bytes of payload
-    size_t capacity = 0;     ///< bytes of the buffer; copies never write beyond it
-    pj_timestamp timestamp;  ///< media clock units; in a device's pictures the counter's time of capture
-    uint32_t bit_info = 0;   ///< pjmedia_video_frame_bits or pjmedia_audio_frame_bits
+    size_t size = 0;              ///< bytes of payload
+    size_t capacity = 0;          ///< bytes of the buffer; copies never write beyond it
+    pj_timestamp timestamp = {};  ///< media clock units; in a device's pictures the counter's time of capture
+    uint32_t bit_info = 0;        ///< pjmedia_video_frame_bits or pjmedia_audio_frame_bits
 
     // ---- received packets, audio and video ----
 
@@ -79,13 +80,13 @@ struct pjmedia_frame {
 
     uint8_t audio_level = 0;  ///< 0 (loudest) to 127 (silence)
     bool has_voice = false;
-    bool inband_fec = false;     ///< encoder: the packet carries it; decoder: decode that part
-    bool late = false;           ///< the packet did not advance the sequence, or the frame was rebuilt
-    bool fec_fill = false;       ///< made by the jitter buffer from its successor's error correction
-    bool dtx_marked = false;     ///< sent during silence
-    bool after_dtx = false;      ///< first frame of the first packet after silence
-    uint32_t frame_seq = 0;      ///< number of the frame in its stream
-    pj_timestamp nack_deadline;  ///< playout may wait until then for this frame to be sent again; 0: it does not
+    bool inband_fec = false;          ///< encoder: the packet carries it; decoder: decode that part
+    bool late = false;                ///< the packet did not advance the sequence, or the frame was rebuilt
+    bool fec_fill = false;            ///< made by the jitter buffer from its successor's error correction
+    bool dtx_marked = false;          ///< sent during silence
+    bool after_dtx = false;           ///< first frame of the first packet after silence
+    uint32_t frame_seq = 0;           ///< number of the frame in its stream
+    pj_timestamp nack_deadline = {};  ///< playout may wait until then for this frame to be sent again; 0: it does not
 
     // ---- pictures ----
 
@@ -99,12 +100,12 @@ struct pjmedia_frame {
     int32_t chroma_pixel_stride = 0;  ///< bytes between neighbouring samples of the U and V planes
     /// The renderer shows the picture but counts no new one. Carried through conversion.
     bool not_new_picture = false;
-    vpx_roi_region roi;
+    vpx_roi_region roi = {};
 
     // ---- coded video: long-term references (LTR) and frames predicted from one (LTRP) ----
 
-    pjmedia_vid_codec_frame_info codec_info;  ///< received packets
-    uint16_t frame_hash = 0;                  ///< checksum of the reconstructed picture
+    pjmedia_vid_codec_frame_info codec_info = {};  ///< received packets
+    uint16_t frame_hash = 0;                       ///< checksum of the reconstructed picture
     bool frame_hash_valid = false;
     bool ltr_info_valid = false;  ///< this frame is to be kept as reference `ltr_index`
     uint8_t ltr_index = 0;
@@ -123,7 +124,10 @@ struct pjmedia_frame {
     bool switch_no_output = false;     ///< encoder: a codec switch has not produced a picture yet
 };
 
-/// Copies type, format, timestamp, bits and as much payload as the destination holds. The other fields stay.
-void pjmedia_frame_buf_copy(pjmedia_frame* dst, const pjmedia_frame* src);
-/// The same, with the payload `offset` bytes into the destination's buffer.
-void pjmedia_frame_buf_copy_with_offset(pjmedia_frame* dst, const pjmedia_frame* src, size_t offset);
+/// Copies type, format, timestamp, bits and as much payload as the destination holds. The other fields stay. A
+/// destination without capacity gets nothing; the log then tells the caller's place.
+void pjmedia_frame_buf_copy(pjmedia_frame* dst, const pjmedia_frame* src,
+                            std::source_location caller = std::source_location::current());
+/// The same, with the payload `offset` bytes into the destination's buffer. The size counts the payload alone.
+void pjmedia_frame_buf_copy_with_offset(pjmedia_frame* dst, const pjmedia_frame* src, size_t offset,
+                                        std::source_location caller = std::source_location::current());

@@ -14,10 +14,10 @@ enum pjmedia_port_signature : uint32_t {
 };
 
 struct pjmedia_port_info {
-    pj_str_t name;
+    pj_str_t name = {};
     uint32_t signature = 0;
     pjmedia_dir dir = PJMEDIA_DIR_NONE;
-    pjmedia_format fmt;
+    pjmedia_format fmt = {};
 };
 
 /// A port has no lock: its owner guards it. `lock` and `unlock` lend that guard to a user who makes several calls in a

@@ -1,0 +1,37 @@
+#include <pjmedia/frame.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include <pj/log.h>
+#include <pj/status.h>
+
+void pjmedia_frame_buf_copy(pjmedia_frame* dst, const pjmedia_frame* src, std::source_location caller)
+{
+    pjmedia_frame_buf_copy_with_offset(dst, src, 0, caller);
+}
+
+void pjmedia_frame_buf_copy_with_offset(pjmedia_frame* dst, const pjmedia_frame* src, size_t offset,
+                                        std::source_location caller)
+{
+    if (!dst || !dst->buf || !src || !src->buf) {
+        pj_invalid_arg();
+        return;
+    }
+    if (dst->capacity == 0) {
+        PJ_LOG(2, "frame.c", "pjmedia_frame_buf_copy dst_frame->capacity is 0, at %s:%u", caller.file_name(),
+               caller.line());
+        return;
+    }
+
+    const size_t room = dst->capacity - std::min(offset, dst->capacity);
+    if (src->size > room)
+        PJ_LOG(2, "frame.c", "Truncated frame while copying %zu from src to %zu in dst", src->size, room);
+
+    dst->type = src->type;
+    dst->format_id = src->format_id;
+    dst->timestamp = src->timestamp;
+    dst->bit_info = src->bit_info;
+    dst->size = std::min(src->size, room);
+    std::memcpy(static_cast<uint8_t*>(dst->buf) + offset, src->buf, dst->size);
+}
