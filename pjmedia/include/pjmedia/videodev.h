@@ -38,8 +38,9 @@ struct pjmedia_vid_dev_info {
     char name[64] = {};
     char driver[32] = {};
     pjmedia_dir dir = PJMEDIA_DIR_NONE;
-    bool has_callback = false;  ///< the device hands its pictures over by itself
-    uint32_t caps = 0;          ///< pjmedia_vid_dev_cap
+    bool has_callback = false;     ///< the device hands its pictures over by itself
+    bool is_front_facing = false;  ///< the camera looks at the user
+    uint32_t caps = 0;             ///< pjmedia_vid_dev_cap
     uint32_t fmt_cnt = 0;
     pjmedia_format fmt[PJMEDIA_VID_DEV_MAX_FORMATS];
 };

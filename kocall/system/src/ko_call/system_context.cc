@@ -434,7 +434,7 @@ pj_status_t ko_system_context_video_quality_query(int32_t* state, const ko_video
     const ko_call_participant* peer = find_only_peer();
     if (!peer)
         return PJ_ENOTSUP;
-    *state = peer->media.render_port ? pjmedia_vid_port_check_low_fps(peer->media.render_port, *query) : 0;
+    *state = peer->media.render_port ? pjmedia_vid_port_check_render_health(peer->media.render_port, *query) : 0;
     return PJ_SUCCESS;
 }
 
@@ -449,13 +449,13 @@ pj_status_t ko_system_context_get_video_encoder_value(int32_t* value)
     return PJ_SUCCESS;
 }
 
-pj_status_t ko_system_context_video_quality_value(ko_video_codec codec, int32_t* msec)
+pj_status_t ko_system_context_video_quality_value(uint32_t half_seconds, uint32_t* msec)
 {
     const ko_stream_mutex_guard lock;
     const ko_call_participant* peer = find_only_peer();
     if (!msec || !peer || !peer->media.render_port)
         return PJ_EINVAL;
-    *msec = pjmedia_vid_port_get_codec_active_time(peer->media.render_port, codec);
+    *msec = pjmedia_vid_port_get_freeze_time(peer->media.render_port, half_seconds);
     return PJ_SUCCESS;
 }
 

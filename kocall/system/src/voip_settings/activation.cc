@@ -309,7 +309,6 @@ void configure_video_ports(const ko_voip_params& params, ko_call_participant* se
         pjmedia_vid_port_set_enable_av_sync_dtx_check(port, media.enable_av_sync_dtx_check);
         pjmedia_vid_port_set_enable_av_sync_dtx_check_paused(port, media.enable_av_sync_dtx_check_paused);
         pjmedia_vid_port_set_start_clock_on_connect(port, media.enable_clock_thread_pause_resume);
-        pjmedia_vid_port_set_capture_locking(port, params.enable_converter_lock_during_encode);
     }
 }
 

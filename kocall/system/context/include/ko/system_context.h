@@ -201,7 +201,7 @@ struct ko_video_quality_query {
 /// 3 when they do, else 0. PJ_ENOTSUP unless exactly two participants are connected.
 pj_status_t ko_system_context_video_quality_query(int32_t* state, const ko_video_quality_query* query);
 pj_status_t ko_system_context_get_video_encoder_value(int32_t* value);
-/// Milliseconds for which the peer's video came in that codec.
-pj_status_t ko_system_context_video_quality_value(ko_video_codec codec, int32_t* msec);
+/// Milliseconds for which the peer's pictures stood still, in freezes of at least so many half seconds (1, 2, 4 or 8).
+pj_status_t ko_system_context_video_quality_value(uint32_t half_seconds, uint32_t* msec);
 /// Counts an event of the peer's video stream.
 void ko_system_context_set_video_stream_value(int32_t event_id, double value);
