@@ -17,6 +17,7 @@
 #include <pjmedia/vid_stream.h>
 
 #include <pj/pool.h>
+#include <pjmedia/audio_health.h>
 #include <pjmedia/event.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/transport_splitter.h>
@@ -211,6 +212,10 @@ void pjmedia_rtcp_history_clear(participant_media*) {}
 int64_t ko_transport_get_pkt_rx_timestamp_usec(const void*) { return -1'000'000; }
 bool ko_transport_has_server_relay_election(transport_p2p*) { return false; }
 void ko_transport_add_anomaly(transport_p2p*, ko_transport_anomaly) {}
+void ko_freeze_counts(ko_audio_health*, const int16_t*, size_t) {}
+pj_status_t pjmedia_snd_port_create(pj_pool_t*, int32_t, int32_t, uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, pjmedia_snd_port**) { return PJ_SUCCESS; }
+pj_status_t pjmedia_snd_port_create_player(pj_pool_t*, int32_t, uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, pjmedia_snd_port**) { return PJ_SUCCESS; }
+pj_status_t pjmedia_snd_port_connect(pjmedia_snd_port*, pjmedia_port*) { return PJ_SUCCESS; }
 pj_status_t pjmedia_snd_port_disconnect(pjmedia_snd_port*) { return PJ_SUCCESS; }
 pj_status_t pjmedia_snd_port_destroy(pjmedia_snd_port*) { return PJ_SUCCESS; }
 void ko_ts_logger_finish(ko_ts_logger*, uint32_t, char*, size_t) {}
