@@ -18,7 +18,6 @@
 
 #include <pj/pool.h>
 #include <pjmedia/audio_health.h>
-#include <pjmedia/event.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/transport_splitter.h>
 #include <pjmedia/ts_logger.h>
@@ -188,23 +187,6 @@ void ko_global_media_context_inc_network_changes() {}
 void ko_global_media_context_update_last_active_call_info(ko_system_context*, const pj_timestamp&) {}
 void ko_global_media_context_update_last_active_video_segment(ko_system_context*, const pj_timestamp&) {}
 void ko_global_media_context_update_last_probing_info(ko_system_context*, const pj_timestamp&) {}
-pj_status_t pjmedia_event_mgr_create(pj_pool_t*, uint32_t, pjmedia_event_mgr**) { return PJ_SUCCESS; }
-void pjmedia_event_mgr_destroy(pjmedia_event_mgr*) {}
-pjmedia_event_mgr* pjmedia_event_mgr_instance() { return nullptr; }
-void pjmedia_event_init(pjmedia_event* event, uint32_t type, const pj_timestamp*, void* source) { *event = {}; event->type = type; event->source = event->publisher = source; }
-static pjmedia_event_cb event_subscriber;
-static void* event_subscriber_data;
-pj_status_t pjmedia_event_subscribe(pjmedia_event_mgr*, pjmedia_event_cb cb, void* user_data, void*)
-{
-    event_subscriber = cb;
-    event_subscriber_data = user_data;
-    return PJ_SUCCESS;
-}
-pj_status_t pjmedia_event_unsubscribe(pjmedia_event_mgr*, pjmedia_event_cb, void*, void*) { event_subscriber = nullptr; return PJ_SUCCESS; }
-pj_status_t pjmedia_event_publish(pjmedia_event_mgr*, void*, pjmedia_event* event, uint32_t)
-{
-    return event_subscriber ? event_subscriber(event, event_subscriber_data) : PJ_SUCCESS;
-}
 
 // Counters that streams of a participant hand on
 void pjmedia_rtcp_history_clear(participant_media*) {}

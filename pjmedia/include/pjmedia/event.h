@@ -202,7 +202,8 @@ constexpr uint32_t PJMEDIA_EVENT_MGR_NO_THREAD = 0x1;
 
 /// The newest manager serves the process. `out` may be none.
 pj_status_t pjmedia_event_mgr_create(pj_pool_t* pool, uint32_t options, pjmedia_event_mgr** out);
-/// Here and below no manager means the one of the process.
+/// Ends the thread and drops what still waits for it. Not from a callback. Here and below no manager means the one of
+/// the process.
 void pjmedia_event_mgr_destroy(pjmedia_event_mgr* mgr);
 pjmedia_event_mgr* pjmedia_event_mgr_instance();
 
@@ -214,11 +215,12 @@ pj_status_t pjmedia_event_publish(pjmedia_event_mgr* mgr, void* publisher, pjmed
 
 /// No publisher means all of them.
 pj_status_t pjmedia_event_subscribe(pjmedia_event_mgr* mgr, pjmedia_event_cb cb, void* user_data, void* publisher);
-/// `in_callback` is 1 while this subscription's callback runs. Whoever unsubscribes waits for 0 before it frees what
-/// the callback uses.
+/// `in_callback` starts at 0 and counts the callbacks that run for its subscriptions. Whoever unsubscribes waits for 0
+/// before it frees what they use, the flag among it; a callback must not wait for itself.
 pj_status_t pjmedia_event_subscribe_with_flag(pjmedia_event_mgr* mgr, pjmedia_event_cb cb, void* user_data,
                                               void* publisher, std::atomic<int32_t>* in_callback);
-/// Ends the subscriptions of a callback. No user data or no publisher means any.
+/// Ends the subscriptions of a callback. No user data or no publisher means any. A callback that runs at that moment on
+/// another thread goes on.
 pj_status_t pjmedia_event_unsubscribe(pjmedia_event_mgr* mgr, pjmedia_event_cb cb, void* user_data, void* publisher);
 
 /// Highest number of waiting events since the last reset.
