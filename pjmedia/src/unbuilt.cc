@@ -1,8 +1,10 @@
 // Functions whose turn has not come: they let their callers go on as if there were nothing to do.
+#include <pjmedia/audiodev.h>
 
 #include <pjmedia/bwe.h>
+#include <pjmedia/codec.h>
 #include <pjmedia/conference.h>
-#include <pjmedia/endpoint.h>
+#include <pjmedia/errors.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/participant_media.h>
@@ -18,18 +20,16 @@
 
 #include <pj/pool.h>
 #include <pjmedia/audio_health.h>
-#include <pjmedia/media_context.h>
 #include <pjmedia/transport_splitter.h>
 #include <pjmedia/ts_logger.h>
 #include "pjmedia/transport/transport_p2p_state.h"
 
 // clang-format off
 
-// The media endpoint
-void pjmedia_endpt_create_exit_events(pjmedia_endpt*) {}
-void pjmedia_endpt_set_poll_timeout(pjmedia_endpt*, uint32_t) {}
-
 // Sound
+pj_status_t pjmedia_aud_subsys_init(pj_pool_factory*) { return PJ_SUCCESS; }
+pj_status_t pjmedia_aud_subsys_shutdown() { return PJ_SUCCESS; }
+pj_str_t pjmedia_strerror(pj_status_t, char* buffer, size_t) { return {buffer, 0}; }
 void pjmedia_conf_set_mix_limits(pjmedia_conf*, const pjmedia_conf_mix_settings&) {}
 pjmedia_conf_mix_settings fill_conf_bridge_params(const ko_media_params&) { return {}; }
 pj_status_t update_audio_stream_info(ko_system_context*, participant_media*, uint32_t) { return PJ_SUCCESS; }
@@ -69,20 +69,6 @@ void vrc_apply_params(ko_vid_rate_control*, pj_pool_t*, const ko_media_params&) 
 void vqm_apply_params(ko_vid_quality_manager*, const ko_media_params&) {}
 void ko_trov_sfu_bitrate_controller_reset_server_clock(ko_trov_sfu_bitrate_controller*) {}
 
-struct pjmedia_endpt { pj_pool_factory* factory; };
-pj_status_t pjmedia_endpt_create(pj_pool_factory* factory, pj_ioqueue_t*, uint32_t, pjmedia_endpt** out)
-{
-    static pjmedia_endpt endpoint;
-    endpoint.factory = factory;
-    *out = &endpoint;
-    return PJ_SUCCESS;
-}
-pj_pool_t* pjmedia_endpt_create_pool(pjmedia_endpt* endpoint, const char* name, size_t initial_size, size_t increment)
-{
-    return pj_pool_create(endpoint->factory, name, initial_size, increment);
-}
-pj_status_t pjmedia_endpt_wait_graceful_exit(pjmedia_endpt*, uint32_t) { return PJ_SUCCESS; }
-pj_status_t pjmedia_endpt_atexit(pjmedia_endpt*, void (*)()) { return PJ_SUCCESS; }
 // Time series
 pj_status_t ko_ts_logger_register_event(ko_ts_logger*, ko_ts_event, int32_t, int32_t* id) { *id = -1; return PJ_SUCCESS; }
 pj_status_t ko_ts_logger_log_event(ko_ts_logger*, ko_ts_event, int32_t, pj_timestamp, int32_t, bool) { return PJ_SUCCESS; }
@@ -116,6 +102,7 @@ int32_t ko_transport_get_tx_transport_type(transport_p2p*, bool) { return 0; }
 int32_t ko_transport_get_rx_transport_type(transport_p2p*, bool) { return 0; }
 void ko_transport_restart_initial_bwe(transport_p2p*) {}
 pj_status_t pj_initial_bwe_restart(pj_initial_bwe*, transport_p2p*) { return PJ_SUCCESS; }
+bool pj_initial_bwe_get_result(pj_initial_bwe*, pj_initial_bwe_result*) { return false; }
 pj_status_t pj_initial_bwe_stop(pj_initial_bwe*) { return PJ_SUCCESS; }
 void pj_initial_bwe_set_init_bitrate(pj_initial_bwe*, int32_t) {}
 void pj_initial_bwe_clear_group_update(pj_initial_bwe*) {}
@@ -147,13 +134,10 @@ void send_stream_subscription_request(ko_system_context*) {}
 pj_status_t schedule_and_send_simulcast_stream_subscription(ko_system_context*) { return PJ_SUCCESS; }
 void set_peer_video_render_paused(const ko_participant_snapshot&, bool) {}
 
-// The workers of the media endpoint
-pj_status_t pjmedia_endpt_start_threads(pjmedia_endpt*) { return PJ_SUCCESS; }
-void pjmedia_endpt_stop_threads(pjmedia_endpt*) {}
-void pjmedia_endpt_pause_threads(pjmedia_endpt*) {}
-void pjmedia_endpt_resume_threads(pjmedia_endpt*) {}
-
 // Audio streams
+pj_status_t pjmedia_codec_opus_init(pjmedia_endpt*) { return PJ_SUCCESS; }
+uint32_t get_cur_rx_bitrate(const pjmedia_stream*) { return 0; }
+pj_status_t pjmedia_stream_get_rtcp_stat(const pjmedia_stream*, pjmedia_rtcp_stat* out) { *out = {}; return PJ_SUCCESS; }
 pj_status_t pjmedia_stream_mute(pjmedia_stream*) { return PJ_SUCCESS; }
 pj_status_t pjmedia_stream_unmute(pjmedia_stream*) { return PJ_SUCCESS; }
 uint8_t pjmedia_stream_get_audio_level(const pjmedia_stream*) { return 0; }
@@ -163,6 +147,8 @@ void pjmedia_stream_piggyback_set_video_enabled(pjmedia_stream*, bool) {}
 pj_status_t pjmedia_stream_send_rtcp_bye(pjmedia_stream*, const char*) { return PJ_SUCCESS; }
 
 // Video streams
+uint32_t pjmedia_vid_stream_get_cur_rx_bitrate(const pjmedia_vid_stream*) { return 0; }
+pj_status_t pjmedia_vid_stream_get_rtcp_stat(const pjmedia_vid_stream*, pjmedia_rtcp_stat* out) { *out = {}; return PJ_SUCCESS; }
 void pjmedia_vid_stream_set_rtcp_remote_flag(pjmedia_vid_stream*, bool) {}
 
 // The conference bridge
@@ -180,14 +166,6 @@ pj_status_t ko_vid_rate_control_create(pj_pool_t*, int32_t, ko_vid_rate_control*
 pj_status_t ko_vid_quality_manager_create(pj_pool_t*, const ko_media_params&, ko_vid_quality_manager**) { return PJ_SUCCESS; }
 ko_vid_rate_control* ko_vid_quality_manager_get_rate_control(ko_vid_quality_manager*, int32_t) { return nullptr; }
 
-void ko_global_media_context_reset() {}
-void ko_global_media_context_set_network_medium(ko_network_medium) {}
-void ko_global_media_context_set_mtu(int32_t) {}
-void ko_global_media_context_inc_network_changes() {}
-void ko_global_media_context_update_last_active_call_info(ko_system_context*, const pj_timestamp&) {}
-void ko_global_media_context_update_last_active_video_segment(ko_system_context*, const pj_timestamp&) {}
-void ko_global_media_context_update_last_probing_info(ko_system_context*, const pj_timestamp&) {}
-
 // Counters that streams of a participant hand on
 void pjmedia_rtcp_history_clear(participant_media*) {}
 
@@ -201,8 +179,6 @@ pj_status_t pjmedia_snd_port_connect(pjmedia_snd_port*, pjmedia_port*) { return 
 pj_status_t pjmedia_snd_port_disconnect(pjmedia_snd_port*) { return PJ_SUCCESS; }
 pj_status_t pjmedia_snd_port_destroy(pjmedia_snd_port*) { return PJ_SUCCESS; }
 void ko_ts_logger_finish(ko_ts_logger*, uint32_t, char*, size_t) {}
-ko_network_medium ko_global_media_context_get_network_medium() { return kNetworkMediumNone; }
-int32_t ko_global_media_context_get_mtu() { return 1480; }
 bool ko_transport_uses_xpop_relay(transport_p2p*) { return false; }
 
 // What group updates ask of media
@@ -217,9 +193,6 @@ pjmedia_vid_dev_stream* pjmedia_vid_port_get_stream(pjmedia_vid_port*) { return 
 void ko_transport_enable_one_side_bwe(transport_p2p*, bool) {}
 bool ko_transport_is_one_side_bwe_enabled(transport_p2p*) { return false; }
 
-static pjmedia_endpt* global_endpoint;
-pjmedia_endpt* ko_global_media_context_get_endpt() { return global_endpoint; }
-pj_status_t setup_media_endpt(pj_pool_factory* factory) { return pjmedia_endpt_create(factory, nullptr, 1, &global_endpoint); }
 // What the network transport is made of
 const pjmedia_transport_op TRANSPORT_P2P_OPERATIONS = {};
 pj_status_t pj_initial_bwe_create(transport_p2p*, pj_initial_bwe**) { return PJ_SUCCESS; }

@@ -21,6 +21,7 @@ protected:
     ~TransportP2P() override
     {
         ko_transport_p2p_destroy(transport_);
+        pjmedia_endpt_destroy(endpoint_);
         set_random_source(nullptr);
     }
 

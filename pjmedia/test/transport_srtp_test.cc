@@ -140,6 +140,7 @@ public:
     {
         if (transport)
             transport->op->destroy(transport);
+        pjmedia_endpt_destroy(endpoint);
     }
 
     pj_status_t add(srtp_direction direction, const bytes& key, const char* participant = "peer", uint32_t ssrc = SSRC)

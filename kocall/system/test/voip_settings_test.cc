@@ -29,9 +29,8 @@ protected:
         ctx_->pool = pool_;
         ctx_->voip_settings = &store_;
         ctx_->group_call = &group_;
-        pjmedia_endpt* endpoint = nullptr;
-        pjmedia_endpt_create(pool_.factory(), nullptr, 0, &endpoint);
-        EXPECT_EQ(ko_transport_p2p_create({.endpoint = endpoint}, &ctx_->media.transport), PJ_SUCCESS);
+        pjmedia_endpt_create(pool_.factory(), nullptr, 0, &endpoint_);
+        EXPECT_EQ(ko_transport_p2p_create({.endpoint = endpoint_}, &ctx_->media.transport), PJ_SUCCESS);
         group_.slot_count = 2;
         for (int i = 0; i < 2; i++) {
             group_.slots[i] = &participants_[i];
@@ -43,6 +42,7 @@ protected:
     ~VoipSettings() override
     {
         ko_transport_p2p_destroy(ctx_->media.transport);
+        pjmedia_endpt_destroy(endpoint_);
         field_stats_manager_destroy(&ctx_->field_stats);
     }
 
@@ -61,6 +61,7 @@ protected:
     }
 
     test_pool pool_;
+    pjmedia_endpt* endpoint_ = nullptr;
     voip_settings_store store_;
     ko_group_call group_;
     ko_call_participant participants_[2];

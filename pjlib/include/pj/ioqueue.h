@@ -132,4 +132,16 @@ pj_status_t pj_ioqueue_connect(pj_ioqueue_key_t* key, const pj_sockaddr* address
 /// mostly comes after the timeout, but may come earlier. Without a timeout it waits as long as anything is pending.
 int pj_ioqueue_poll(pj_ioqueue_t* queue, const pj_time_val* timeout);
 
+/// Polls don't sleep for a scope: for who waits until other threads have come back from theirs. No queue: nothing.
+class pj_ioqueue_hurry {
+public:
+    explicit pj_ioqueue_hurry(pj_ioqueue_t* queue);
+    ~pj_ioqueue_hurry();
+    pj_ioqueue_hurry(const pj_ioqueue_hurry&) = delete;
+    pj_ioqueue_hurry& operator=(const pj_ioqueue_hurry&) = delete;
+
+private:
+    pj_ioqueue_t* queue_;
+};
+
 pj_status_t pj_ioqueue_get_send_stat(pj_ioqueue_key_t* key, pj_ioqueue_send_stat* stat);

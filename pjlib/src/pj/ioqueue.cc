@@ -58,6 +58,7 @@ struct pj_ioqueue_t {
     pj_lock_t* lock = nullptr;
     bool owns_lock = false;
     int poller = -1;
+    int alarm = -1;             ///< raised by those who are in a hurry
     std::atomic<int> polls{0};  ///< threads that are in a poll
 
     size_t key_count = 0;
@@ -503,6 +504,8 @@ pj_status_t fill_queue(pj_ioqueue_t* queue, pj_pool_t* pool, size_t max_sockets)
     }
     if (const pj_status_t status = pj_os_poll_create(&queue->poller); status != PJ_SUCCESS)
         return status;
+    if (const pj_status_t status = pj_os_poll_add_alarm(queue->poller, &queue->alarm); status != PJ_SUCCESS)
+        return status;
     queue->owns_lock = true;
     return pj_lock_create_simple_mutex(pool, "ioq%p", &queue->lock);
 }
@@ -523,7 +526,7 @@ pj_status_t pj_ioqueue_create(pj_pool_t* pool, size_t max_sockets, pj_ioqueue_t*
     pj_list_init(&queue->closed_keys);
     if (const pj_status_t status = fill_queue(queue, pool, max_sockets); status != PJ_SUCCESS) {
         destroy_keys(queue);
-        pj_os_poll_destroy(queue->poller);
+        pj_os_poll_destroy(queue->poller, queue->alarm);
         return status;
     }
     PJ_LOG(4, "pjlib", "I/O Queue created (%p)", static_cast<void*>(queue));
@@ -536,7 +539,7 @@ pj_status_t pj_ioqueue_destroy(pj_ioqueue_t* queue)
     if (!queue)
         return pj_invalid_arg();
     destroy_keys(queue);
-    pj_os_poll_destroy(queue->poller);
+    pj_os_poll_destroy(queue->poller, queue->alarm);
     return queue->owns_lock ? pj_lock_destroy(queue->lock) : PJ_SUCCESS;
 }
 
@@ -564,6 +567,18 @@ int pj_ioqueue_poll(pj_ioqueue_t* queue, const pj_time_val* timeout)
     while (processed == 0 && anything_pending(queue))
         processed = poll_once(queue, A_WHILE);
     return processed;
+}
+
+pj_ioqueue_hurry::pj_ioqueue_hurry(pj_ioqueue_t* queue) : queue_(queue)
+{
+    if (queue_)
+        pj_os_poll_raise_alarm(queue_->alarm);
+}
+
+pj_ioqueue_hurry::~pj_ioqueue_hurry()
+{
+    if (queue_)
+        pj_os_poll_lower_alarm(queue_->alarm);
 }
 
 // ---- sockets ----

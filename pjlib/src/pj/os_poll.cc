@@ -1,6 +1,7 @@
 #include "pj/os_poll.h"
 
 #include <sys/epoll.h>
+#include <sys/eventfd.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -28,9 +29,31 @@ pj_status_t pj_os_poll_create(int* poller)
     return *poller == -1 ? pj_status_from_os(errno) : PJ_SUCCESS;
 }
 
-void pj_os_poll_destroy(int poller)
+void pj_os_poll_destroy(int poller, int alarm)
 {
+    close(alarm);
     close(poller);
+}
+
+pj_status_t pj_os_poll_add_alarm(int poller, int* alarm)
+{
+    *alarm = eventfd(0, EFD_SEMAPHORE | EFD_NONBLOCK | EFD_CLOEXEC);
+    epoll_event event = {};
+    event.events = EPOLLIN;
+    if (*alarm == -1 || epoll_ctl(poller, EPOLL_CTL_ADD, *alarm, &event) == -1)
+        return pj_status_from_os(errno);
+    return PJ_SUCCESS;
+}
+
+void pj_os_poll_raise_alarm(int alarm)
+{
+    eventfd_write(alarm, 1);
+}
+
+void pj_os_poll_lower_alarm(int alarm)
+{
+    eventfd_t one;
+    eventfd_read(alarm, &one);
 }
 
 pj_status_t pj_os_poll_add(int poller, pj_sock_t sock)

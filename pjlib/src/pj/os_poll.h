@@ -18,7 +18,12 @@ struct pj_os_poll_report {
 };
 
 pj_status_t pj_os_poll_create(int* poller);
-void pj_os_poll_destroy(int poller);
+void pj_os_poll_destroy(int poller, int alarm);
+
+/// While it is raised, waits end at once, with a report of token 0. It is down when it was lowered as often as raised.
+pj_status_t pj_os_poll_add_alarm(int poller, int* alarm);
+void pj_os_poll_raise_alarm(int alarm);
+void pj_os_poll_lower_alarm(int alarm);
 
 /// Adds a socket that nobody watches yet. A stream without a connection is reported once all the same, with token 0.
 pj_status_t pj_os_poll_add(int poller, pj_sock_t sock);

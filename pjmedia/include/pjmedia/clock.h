@@ -38,10 +38,10 @@ pj_status_t pjmedia_clock_modify(pjmedia_clock* clock, const pjmedia_clock_param
 
 struct pjmedia_clock_src {
     pjmedia_format_type media_type = PJMEDIA_TYPE_NONE;
-    uint32_t clock_rate = 0;   ///< Hz
-    uint32_t ptime_usec = 0;   ///< one frame
-    pj_timestamp timestamp;    ///< media units
-    pj_timestamp last_update;  ///< counter
+    uint32_t clock_rate = 0;        ///< Hz
+    uint32_t ptime_usec = 0;        ///< one frame
+    pj_timestamp timestamp = {};    ///< media units
+    pj_timestamp last_update = {};  ///< counter
 };
 
 pj_status_t pjmedia_clock_src_init(pjmedia_clock_src* source, pjmedia_format_type media_type, uint32_t clock_rate,

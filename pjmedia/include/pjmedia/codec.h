@@ -138,18 +138,19 @@ constexpr size_t PJMEDIA_CODEC_MGR_MAX_CODECS = 32;
 /// 255 is given once: the next that gets it moves the earlier one to 254. 128 is normal, 0 disabled.
 using pjmedia_codec_priority = uint8_t;
 
+struct pjmedia_codec_desc {
+    pjmedia_codec_info info;
+    char id[PJMEDIA_CODEC_ID_SIZE] = {};
+    pjmedia_codec_priority prio = 128;
+    pjmedia_codec_factory* factory = nullptr;
+};
+
 struct pjmedia_codec_mgr {
-    pj_pool_factory* pool_factory = nullptr;
     pj_pool_t* pool = nullptr;
-    pj_mutex_t* mutex = nullptr;
+    pj_mutex_t* mutex = nullptr;  ///< guards the rest
     pj_list factory_list;
     uint32_t codec_cnt = 0;
-    struct codec_desc {
-        pjmedia_codec_info info;
-        char id[PJMEDIA_CODEC_ID_SIZE] = {};
-        int32_t prio = 0;
-        pjmedia_codec_factory* factory = nullptr;
-    } codec_desc[PJMEDIA_CODEC_MGR_MAX_CODECS];  ///< highest priority first
+    pjmedia_codec_desc codec_desc[PJMEDIA_CODEC_MGR_MAX_CODECS];  ///< highest priority first
 };
 
 pj_status_t pjmedia_codec_mgr_init(pjmedia_codec_mgr* mgr, pj_pool_factory* factory);
@@ -165,8 +166,13 @@ pj_status_t pjmedia_codec_mgr_get_default_param(pjmedia_codec_mgr* mgr, const pj
 pj_status_t pjmedia_codec_mgr_alloc_codec(pjmedia_codec_mgr* mgr, const pjmedia_codec_info* info, pjmedia_codec** out);
 pj_status_t pjmedia_codec_mgr_dealloc_codec(pjmedia_codec_mgr* mgr, pjmedia_codec* codec);
 
-/// The set of audio codecs, registered at start-up.
+// ---- the set of audio codecs, registered at start-up ----
+
 struct pjmedia_audio_codec_config {
     int32_t ptime = 30;  ///< ms; 20 or 30
 };
+/// No configuration: the default one.
 pj_status_t pjmedia_audio_codecs_init(pjmedia_endpt* endpoint, const pjmedia_audio_codec_config* config);
+
+/// Opus, which is the whole set.
+pj_status_t pjmedia_codec_opus_init(pjmedia_endpt* endpoint);

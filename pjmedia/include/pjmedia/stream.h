@@ -7,6 +7,7 @@
 struct ko_media_params;
 struct ko_system_context;
 struct participant_media;
+struct pjmedia_rtcp_stat;
 struct pjmedia_stream;
 
 /// Parts of a stream's settings; any combination.
@@ -24,6 +25,10 @@ pj_status_t update_audio_stream_info(ko_system_context* context, participant_med
 
 /// How the jitter buffer treats silence.
 void pjmedia_stream_set_jbuf_params(pjmedia_stream* stream, const ko_media_params& params);
+
+/// Bits per second that come in now.
+uint32_t get_cur_rx_bitrate(const pjmedia_stream* stream);
+pj_status_t pjmedia_stream_get_rtcp_stat(const pjmedia_stream* stream, pjmedia_rtcp_stat* out);
 
 /// The participant is muted: silence goes out.
 pj_status_t pjmedia_stream_mute(pjmedia_stream* stream);

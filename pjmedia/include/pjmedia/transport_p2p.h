@@ -213,6 +213,14 @@ pj_initial_bwe* ko_transport_get_initial_bwe(transport_p2p* transport);
 void ko_transport_restart_initial_bwe(transport_p2p* transport);
 /// Forgets what was measured.
 void ko_transport_reset_initial_bwe(transport_p2p* transport);
+/// What probing found, in bits per second; 0 or less: nothing.
+struct pj_initial_bwe_result {
+    int32_t rott_tx_bitrate = 0;      ///< to the relay and back
+    int32_t e2e_peer_rx_bitrate = 0;  ///< as the peer received
+    int32_t e2e_rx_bitrate = 0;
+};
+/// False without an estimator, and before probing has finished.
+bool pj_initial_bwe_get_result(pj_initial_bwe* bwe, pj_initial_bwe_result* out);
 pj_status_t pj_initial_bwe_restart(pj_initial_bwe* bwe, transport_p2p* transport);
 pj_status_t pj_initial_bwe_stop(pj_initial_bwe* bwe);
 void pj_initial_bwe_set_init_bitrate(pj_initial_bwe* bwe, int32_t bitrate);

@@ -4,6 +4,7 @@
 
 #include <ko/voip_params.h>
 
+struct pjmedia_rtcp_stat;
 struct pjmedia_vid_stream;
 
 /// Adds codecs (bits of ko_video_codec) to those that the stream sends or receives. None is taken away.
@@ -11,6 +12,10 @@ void pjmedia_vid_stream_update_codec_masks(pjmedia_vid_stream* stream, uint32_t 
 /// Copies the settings of encoder and decoder that no rule changes. With `apply` the codec gets them at once.
 void pjmedia_vid_stream_update_codec_params(pjmedia_vid_stream* stream, const ko_vid_rc_params& params, bool apply);
 void pjmedia_vid_stream_update_stream_params(pjmedia_vid_stream* stream, const ko_vid_rc_params::stream_params& params);
+
+/// Bits per second that come in now.
+uint32_t pjmedia_vid_stream_get_cur_rx_bitrate(const pjmedia_vid_stream* stream);
+pj_status_t pjmedia_vid_stream_get_rtcp_stat(const pjmedia_vid_stream* stream, pjmedia_rtcp_stat* out);
 
 /// Of the encoder's rate control, as the stream was made.
 int32_t pjmedia_vid_stream_get_info_setting(const pjmedia_vid_stream* stream);

@@ -181,9 +181,9 @@ pj_status_t start_call(ko_call_ctx* ctx, const ko_call_start_request& request, c
     if (!is_call_ongoing(ctx))
         return KO_ECALL_NOT_ACTIVE;
 
-    const ko_network_medium medium = ko_global_media_context_get_network_medium();
+    const ko_network_medium medium = ko_global_media_context_get().network_medium;
     PJ_LOG(3, SENDER, "In call_start_done setting network medium %d", medium);
-    set_network_medium(ctx, medium, ko_global_media_context_get_mtu(), false);
+    set_network_medium(ctx, medium, ko_global_media_context_get().mtu, false);
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
     ctx->identities.device_class = ko_call_engine().device_class;
     ctx->times.start_ms = elapsed_ms(start);

@@ -136,8 +136,8 @@ pj_status_t ko_call_update_network_medium_2(ko_network_medium medium, int32_t mt
     if (const pj_status_t status = ko_call_enter_api())
         return status;
     const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
-    const ko_network_medium previous = ko_global_media_context_get_network_medium();
-    if (medium == previous && mtu == ko_global_media_context_get_mtu() && !force) {
+    const ko_network_medium previous = ko_global_media_context_get().network_medium;
+    if (medium == previous && mtu == ko_global_media_context_get().mtu && !force) {
         PJ_LOG(4, SENDER,
                "ko_call_update_network_medium_2, no change in network medium: %s and mtu: %d and force flag is false: "
                "%d",

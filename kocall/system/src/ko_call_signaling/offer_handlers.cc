@@ -275,7 +275,7 @@ void finish_offer(ko_call_ctx* ctx)
         PJ_LOG(4, SENDER, "handle_offer: handle incoming call offer takes %u ms",
                pj_elapsed_msec(&ctx->times.call_start, &ctx->times.offer_handled));
     }
-    set_network_medium(ctx, ko_global_media_context_get_network_medium(), ko_global_media_context_get_mtu(), false);
+    set_network_medium(ctx, ko_global_media_context_get().network_medium, ko_global_media_context_get().mtu, false);
     ko_call_send_event(ctx, KO_EVENT_CALL_OFFER_RECEIVED, nullptr);
 }
 

@@ -166,7 +166,7 @@ pj_status_t handle_ip_version_change_event(ko_call_ctx* ctx, uint16_t address_fa
 void handle_no_usable_socket_event(ko_call_ctx* ctx)
 {
     if (!ctx->voip_params.media.tp.enable_connections_send_success_rate_check ||
-        ko_global_media_context_get_network_medium() == kNetworkMediumNone)
+        ko_global_media_context_get().network_medium == kNetworkMediumNone)
         return;
     const pj_status_t status = restart_network_internal(ctx, true);
     if (status != PJ_SUCCESS)

@@ -112,11 +112,8 @@ void configure_for_network(ko_call_ctx* ctx)
 
 void configure_process(const ko_voip_params& params)
 {
-    pjmedia_endpt* endpoint = ko_global_media_context_get_endpt();
-    if (params.media.tp.enable_endpt_event_for_graceful_exit)
-        pjmedia_endpt_create_exit_events(endpoint);
     pj_error_counter_enable(params.enable_voip_err_detector);
-    pjmedia_endpt_set_poll_timeout(endpoint, params.media.tp.endpt_polling_timeout_msec);
+    pjmedia_endpt_set_poll_timeout(ko_global_media_context_get_endpt(), params.media.tp.endpt_polling_timeout_msec);
 }
 
 /// Small calls get all video that there is.
