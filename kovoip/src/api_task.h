@@ -1,43 +1,26 @@
 #pragma once
 
 /// Tasks: operations of the engine that script asked for. They run on the host's pool threads, one at a time, in the
-/// order of their calls; the result goes to a callback in script.
+/// order of their calls; the result goes to a callback in script. All of this is for the JavaScript thread.
 
 #include <functional>
-#include <memory>
-
-#include <ko/stanza.h>
-#include <pj/pool.h>
 
 #include "js_api.h"
+#include "stanza_pool.h"
 
-/// A pool of the engine with what a task needs: identifiers, stanzas. Wiped and released with its last holder, whether
-/// the task ran or was refused.
-class task_pool {
-public:
-    /// None when the engine has no memory.
-    static std::shared_ptr<task_pool> create(const char* name);
-    ~task_pool();
-    task_pool(const task_pool&) = delete;
-    task_pool& operator=(const task_pool&) = delete;
+using task_pool = stanza_pool;
 
-    pj_pool_t* get() const { return pool_; }
-    /// The stanza in it may hold keys.
-    void set_stanza(ko_xmpp_element* stanza) { stanza_ = stanza; }
-
-private:
-    explicit task_pool(pj_pool_t* pool) : pool_(pool) {}
-
-    pj_pool_t* pool_;
-    ko_xmpp_element* stanza_ = nullptr;
-};
-
-/// Its integer result is a status, as a rule. It must never wait for the JavaScript thread.
+/// Its integer result is a status, as a rule. It must never wait for the JavaScript thread, which may wait for it. What
+/// it holds is freed as soon as it ran.
 using api_task = std::function<int32_t()>;
 
-/// Queues a task. Its result goes to the argument at `callback_index`, when there is one and it is a function; below 0:
-/// to nobody. Before init() and after cleanup() the task is dropped.
+constexpr int NO_TASK_CALLBACK = -1;
+
+/// Queues a task. Its result goes to the argument at `callback_index`, when there is one and it is a function. Before
+/// init() and after cleanup() the task is dropped.
 void run_api_task(const js_call_info& info, int callback_index, api_task task);
 
+/// From now on tasks are queued.
+void accept_api_tasks();
 /// Lets the tasks that were queued finish (at most 5 seconds), refuses others, and closes the ways to script.
 void cleanup_context();

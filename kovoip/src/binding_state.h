@@ -3,33 +3,24 @@
 /// What the binding keeps for the process.
 
 #include <atomic>
+#include <memory>
 #include <mutex>
 #include <string>
-
-#include <ko/jid.h>
-#include <ko/stanza.h>
 
 #include "call_event.h"
 #include "js_channel.h"
 #include "log_writer.h"
+#include "stanza_pool.h"
 
-/// A call message on its way to the messaging service. It owns the engine's pool that holds the stanza: wiped and
-/// released with the record.
+/// A call message on its way to the messaging service.
 struct queued_stanza {
     std::string call_id;
-    std::string target;
-    ko_xmpp_element* stanza = nullptr;
-    pj_pool_t* pool = nullptr;
-
-    queued_stanza() = default;
-    queued_stanza(queued_stanza&& other) noexcept;
-    queued_stanza& operator=(queued_stanza&& other) noexcept;
-    ~queued_stanza();
+    const ko_jid* target = nullptr;  ///< in the pool, like the stanza
+    const ko_xmpp_element* stanza = nullptr;
+    std::unique_ptr<stanza_pool> pool;
 };
 
 struct kovoip_binding_state {
-    uv_loop_t* loop = nullptr;
-
     std::mutex settings_mutex;  ///< guards init_string
     std::string init_string;    ///< raw JID of the user's own device, as init() got it
 

@@ -1,5 +1,10 @@
 #include "js_channel.h"
 
+void call_script(v8::Local<v8::Function> function, int argc, v8::Local<v8::Value> argv[])
+{
+    Nan::AsyncResource("nan:Callback:Call").runInAsyncScope(Nan::GetCurrentContext()->Global(), function, argc, argv);
+}
+
 void js_callback_channel::open(uv_loop_t* loop, uv_async_cb flush)
 {
     std::lock_guard lock(mutex_);
@@ -7,6 +12,7 @@ void js_callback_channel::open(uv_loop_t* loop, uv_async_cb flush)
         return;
     handle_ = new uv_async_t;
     uv_async_init(loop, handle_, flush);
+    wake_up();
 }
 
 void js_callback_channel::close()
@@ -28,6 +34,7 @@ void js_callback_channel::set_callback(v8::Local<v8::Value> value)
     callback_.Reset(value);
     std::lock_guard lock(mutex_);
     has_callback_ = true;
+    wake_up();
 }
 
 void js_callback_channel::call(int argc, v8::Local<v8::Value> argv[])
@@ -36,12 +43,11 @@ void js_callback_channel::call(int argc, v8::Local<v8::Value> argv[])
         return;
     const v8::Local<v8::Value> callback = Nan::New(callback_);
     if (callback->IsFunction())
-        Nan::AsyncResource("kovoip").runInAsyncScope(Nan::GetCurrentContext()->Global(), callback.As<v8::Function>(),
-                                                     argc, argv);
+        call_script(callback.As<v8::Function>(), argc, argv);
 }
 
 void js_callback_channel::wake_up()
 {
-    if (handle_)
+    if (handle_ && has_callback_ && has_records_)
         uv_async_send(handle_);
 }

@@ -10,6 +10,10 @@
 
 #include <nan.h>
 
+/// Calls a function of script from the event loop, not from one of script's own calls. What it throws goes to the host,
+/// like any uncaught exception, and the caller goes on.
+void call_script(v8::Local<v8::Function> function, int argc, v8::Local<v8::Value> argv[]);
+
 /// What doesn't depend on the kind of record. All of it for the JavaScript thread but `has_callback`.
 class js_callback_channel {
 public:
@@ -19,21 +23,23 @@ public:
 
     /// An open channel stays as it is.
     void open(uv_loop_t* loop, uv_async_cb flush);
-    /// Forgets the callback; from then on nothing is queued. Records that wait stay until the channel is used again.
+    /// Forgets the callback; from then on nothing is queued. Records that wait are delivered to the next callback, once
+    /// the channel is open again.
     void close();
 
     /// Keeps any value; only functions are called.
     void set_callback(v8::Local<v8::Value> value);
     /// Any thread.
     bool has_callback() const { return has_callback_; }
-    /// No mutex is held meanwhile. What the callback throws goes to the host, like any uncaught exception.
+    /// No mutex is held meanwhile. It may close the channel, open it, and change its callback.
     void call(int argc, v8::Local<v8::Value> argv[]);
 
 protected:
     /// With the mutex held. Several wake-ups before the event loop's next turn are one.
     void wake_up();
 
-    std::mutex mutex_;  ///< guards the handle, and the queue of the channel
+    std::mutex mutex_;  ///< guards the handle, `has_records_`, and the queue of the channel
+    bool has_records_ = false;
 
 private:
     uv_async_t* handle_ = nullptr;  ///< a new one each time; its close operation frees it
@@ -44,13 +50,14 @@ private:
 template <class Record>
 class js_channel : public js_callback_channel {
 public:
-    /// Any thread. False, and nothing queued, when no callback is registered.
+    /// Any thread. False, and the record left as it is, when no callback is registered.
     bool post(Record&& record)
     {
         std::lock_guard lock(mutex_);
         if (!has_callback())
             return false;
         queue_.push_back(std::move(record));
+        has_records_ = true;
         wake_up();
         return true;
     }
@@ -59,6 +66,7 @@ public:
     std::deque<Record> take()
     {
         std::lock_guard lock(mutex_);
+        has_records_ = false;
         return std::exchange(queue_, {});
     }
 

@@ -1,7 +1,7 @@
 // Functions whose turn has not come: they let their callers go on as if there were nothing to do.
 
-#include "api_task.h"
 #include "binding_state.h"
+#include "device_manager.h"
 #include "from_js.h"
 #include "js_api.h"
 #include "platform_crypto.h"
@@ -11,15 +11,6 @@
 // clang-format off
 
 // What script calls
-void js_api::init(const js_call_info&) {}
-void js_api::update_audio_video_switch(const js_call_info&) {}
-void js_api::get_call_info(const js_call_info&) {}
-void js_api::set_log_path(const js_call_info&) {}
-void js_api::cleanup(const js_call_info&) {}
-void js_api::refresh(const js_call_info&) {}
-void js_api::register_event_callback(const js_call_info&) {}
-void js_api::register_signaling_xmpp_callback(const js_call_info&) {}
-void js_api::register_logging_callback(const js_call_info&) {}
 void js_api::handle_incoming_signaling_receipt(const js_call_info&) {}
 void js_api::handle_incoming_signaling_offer(const js_call_info&) {}
 void js_api::handle_incoming_signaling_msg(const js_call_info&) {}
@@ -44,27 +35,16 @@ void js_api::video_cancel_upgrade(const js_call_info&) {}
 void js_api::set_screen_size(const js_call_info&) {}
 void js_api::notify_device_identity_changed_or_deleted_md(const js_call_info&) {}
 void js_api::get_num_participants_from_call_offer(const js_call_info&) {}
-void js_api::event_to_str(const js_call_info&) {}
 void js_api::register_video_preview_buffer(const js_call_info&) {}
 void js_api::register_video_buffer(const js_call_info&) {}
 void js_api::cleanup_video_buffer(const js_call_info&) {}
 void js_api::register_self_audio_buffer(const js_call_info&) {}
 void js_api::cleanup_audio_buffer(const js_call_info&) {}
 void js_api::update_network_medium(const js_call_info&) {}
-void js_api::debug_get_statistic_string(const js_call_info&) {}
-void js_api::select_device(const js_call_info&) {}
-void js_api::select_audio(const js_call_info&) {}
-void js_api::select_camera(const js_call_info&) {}
-void js_api::get_av_devices(const js_call_info&) {}
-void js_api::register_av_device_changed_callback(const js_call_info&) {}
-void js_api::register_av_device_status_changed_callback(const js_call_info&) {}
-void js_api::start_screen_sharing(const js_call_info&) {}
-void js_api::stop_screen_sharing(const js_call_info&) {}
-void js_api::get_screen_sharing_sources(const js_call_info&) {}
 
-// Tasks
-void run_api_task(const js_call_info&, int, api_task) {}
-void cleanup_context() {}
+// Devices
+bool has_device_manager() { return false; }
+void create_device_manager(const device_manager_options&) {}
 
 // Events
 call_event_payload copy_event_payload(uint32_t, const void*) { return {}; }

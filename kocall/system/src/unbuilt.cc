@@ -1,5 +1,6 @@
 // Functions whose turn has not come: they let their callers go on as if there were nothing to do.
 
+#include <ko/call_api.h>
 #include <pj/status.h>
 
 #include "ko_call/call_media.h"
@@ -26,6 +27,7 @@ pj_status_t destroy_traffic_shaper(ko_call_ctx*) { return PJ_SUCCESS; }
 void update_stream_info_after_network_change(ko_call_ctx*) {}
 pj_status_t call_update_video_rate_control_for_group(ko_call_ctx*) { return PJ_SUCCESS; }
 void apply_flow_control_to_video_streams(ko_call_ctx*) {}
+pj_status_t ko_call_aud_dev_refresh() { return PJ_SUCCESS; }
 
 // Reports
 pj_status_t prepare_ko_call_fieldstats(ko_call_ctx*, ko_report_reason) { return PJ_SUCCESS; }
@@ -33,6 +35,7 @@ void prepare_ko_joinable_call_fieldstats(ko_call_ctx*, ko_report_reason) {}
 pj_status_t fill_group_call_segment_field_stats(ko_call_ctx*, ko_call_participant*, bool) { return PJ_SUCCESS; }
 pj_status_t ko_call_save_field_stats_for_1_to_1_call(ko_call_ctx*, ko_call_participant*, bool) { return PJ_SUCCESS; }
 void clear_pip_info(ko_call_ctx*) {}
+pj_status_t ko_call_get_overall_stats(char*, size_t) { return KO_ECALL_NOT_ACTIVE; }
 
 // The network path
 pj_status_t ko_call_restart_network(ko_call_ctx*) { return PJ_SUCCESS; }

@@ -83,6 +83,8 @@ pj_status_t ko_call_notify_device_identity_changed(const ko_jid* device);
 pj_status_t ko_call_update_network_medium_2(ko_network_medium medium, int32_t mtu, bool force);
 /// Also without a call.
 pj_status_t ko_call_process_pip_mode_change(bool is_on);
+/// Looks anew which audio devices there are. Also without a call.
+pj_status_t ko_call_aud_dev_refresh();
 
 // ---- video ----
 

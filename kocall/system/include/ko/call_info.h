@@ -175,3 +175,5 @@ pj_status_t ko_call_get_connected_elapsed_ms(uint32_t* msec);
 pj_status_t ko_call_get_setup_duration_ms(uint32_t* msec);
 /// Up to the first connection. Negative on failure.
 int32_t ko_call_get_elapsed_since_start_ms();
+/// A summary for people, of several lines, cut to the buffer; empty but in a video call.
+pj_status_t ko_call_get_overall_stats(char* buffer, size_t size);
