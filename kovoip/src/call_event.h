@@ -3,11 +3,12 @@
 /// Events of the engine on their way to script: copied on the engine's thread, so that nothing points into the engine's
 /// memory any more, and turned into JavaScript values on the JavaScript thread.
 
-#include <variant>
+#include <functional>
 
 #include <nan.h>
 
-using call_event_payload = std::variant<std::monostate>;
+/// Holds the copy and makes its JavaScript value, on the JavaScript thread. None for an event that carries nothing.
+using call_event_payload = std::function<v8::Local<v8::Value>()>;
 
 struct queued_call_event {
     uint32_t id = 0;  ///< ko_call_event_id

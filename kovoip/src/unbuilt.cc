@@ -2,11 +2,9 @@
 
 #include "binding_state.h"
 #include "device_manager.h"
-#include "from_js.h"
 #include "js_api.h"
 #include "platform_crypto.h"
 #include "shared_buffers.h"
-#include "to_js.h"
 
 // clang-format off
 
@@ -45,17 +43,6 @@ void js_api::update_network_medium(const js_call_info&) {}
 // Devices
 bool has_device_manager() { return false; }
 void create_device_manager(const device_manager_options&) {}
-
-// Events
-call_event_payload copy_event_payload(uint32_t, const void*) { return {}; }
-v8::Local<v8::Value> event_payload_to_js(const call_event_payload&) { return Nan::Null(); }
-
-// Conversions
-v8::Local<v8::Value> convert_tojs(const ko_xmpp_element*) { return Nan::Undefined(); }
-v8::Local<v8::Value> jid_to_js(const ko_jid*) { return Nan::Null(); }
-v8::Local<v8::Value> call_info_to_js(const ko_call_info&) { return Nan::Undefined(); }
-v8::Local<v8::Value> string_to_js(std::string_view) { return Nan::Null(); }
-std::string convert_to_std_string(v8::Local<v8::Value>) { return {}; }
 
 // The log
 void binding_log_writer(int, const char*, int) {}
