@@ -30,8 +30,6 @@
 pj_status_t pjmedia_aud_subsys_init(pj_pool_factory*) { return PJ_SUCCESS; }
 pj_status_t pjmedia_aud_subsys_shutdown() { return PJ_SUCCESS; }
 pj_str_t pjmedia_strerror(pj_status_t, char* buffer, size_t) { return {buffer, 0}; }
-void pjmedia_conf_set_mix_limits(pjmedia_conf*, const pjmedia_conf_mix_settings&) {}
-pjmedia_conf_mix_settings fill_conf_bridge_params(const ko_media_params&) { return {}; }
 pj_status_t update_audio_stream_info(ko_system_context*, participant_media*, uint32_t) { return PJ_SUCCESS; }
 void pjmedia_stream_set_jbuf_params(pjmedia_stream*, const ko_media_params&) {}
 
@@ -151,17 +149,6 @@ uint32_t pjmedia_vid_stream_get_cur_rx_bitrate(const pjmedia_vid_stream*) { retu
 pj_status_t pjmedia_vid_stream_get_rtcp_stat(const pjmedia_vid_stream*, pjmedia_rtcp_stat* out) { *out = {}; return PJ_SUCCESS; }
 void pjmedia_vid_stream_set_rtcp_remote_flag(pjmedia_vid_stream*, bool) {}
 
-// The conference bridge
-pj_status_t pjmedia_conf_add_port(pjmedia_conf*, pj_pool_t*, pjmedia_port*, const char*, int32_t*) { return PJ_SUCCESS; }
-pj_status_t pjmedia_conf_remove_port(pjmedia_conf*, int32_t) { return PJ_SUCCESS; }
-pj_status_t pjmedia_conf_connect_port(pjmedia_conf*, int32_t, int32_t, int32_t) { return PJ_SUCCESS; }
-pj_status_t pjmedia_conf_disconnect_port(pjmedia_conf*, int32_t, int32_t) { return PJ_SUCCESS; }
-pj_status_t pjmedia_conf_destroy(pjmedia_conf*) { return PJ_SUCCESS; }
-pj_status_t pjmedia_conf_create(pj_pool_t*, uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, const pjmedia_conf_mix_settings&, pjmedia_conf**) { return PJ_ENOTSUP; }
-pjmedia_port* pjmedia_conf_get_master_port(pjmedia_conf*) { return nullptr; }
-pj_status_t pjmedia_conf_get_avg_mixed_pct(pjmedia_conf*, int32_t* percent) { *percent = -1; return PJ_SUCCESS; }
-pj_status_t pjmedia_conf_get_delay_buf_stats(pjmedia_conf*, uint32_t* underflows, uint32_t* overflows) { *underflows = *overflows = 0; return PJ_SUCCESS; }
-
 pj_status_t ko_vid_rate_control_create(pj_pool_t*, int32_t, ko_vid_rate_control**) { return PJ_SUCCESS; }
 pj_status_t ko_vid_quality_manager_create(pj_pool_t*, const ko_media_params&, ko_vid_quality_manager**) { return PJ_SUCCESS; }
 ko_vid_rate_control* ko_vid_quality_manager_get_rate_control(ko_vid_quality_manager*, int32_t) { return nullptr; }
@@ -205,10 +192,6 @@ void ko_packet_cache_configure(ko_packet_cache*, const ko_transport_params&) {}
 pj_status_t pjmedia_transport_splitter_update_config(pjmedia_transport*, const ko_transport_splitter_params&) { return PJ_SUCCESS; }
 
 // Tones
-pj_status_t pjmedia_tonegen_create(pj_pool_t*, const pjmedia_tonegen_setting&, pjmedia_port**) { return PJ_SUCCESS; }
-pj_status_t pjmedia_tonegen_play(pjmedia_port*, const pjmedia_tone_desc*, size_t, uint32_t) { return PJ_SUCCESS; }
-pj_status_t pjmedia_tonegen_rewind(pjmedia_port*) { return PJ_SUCCESS; }
-const tonegen_ringback_entry& tonegen_ringback_lookup(std::string_view) { static const tonegen_ringback_entry entry; return entry; }
 
 // The beginning of media
 pj_status_t pjmedia_vid_port_start(pjmedia_vid_port*) { return PJ_SUCCESS; }
@@ -228,7 +211,6 @@ void pjmedia_vid_port_reset_stats(pjmedia_vid_port*, bool) {}
 uint32_t pjmedia_vid_port_get_freeze_time(pjmedia_vid_port*, uint32_t) { return 0; }
 int32_t pjmedia_vid_port_check_render_health(pjmedia_vid_port*, const ko_video_quality_query&) { return 0; }
 void pjmedia_snd_port_reset_health(pjmedia_snd_port*) {}
-void pjmedia_conf_reset_mix_stats(pjmedia_conf*) {}
 pj_status_t pjmedia_stream_set_rtcp_interval(pjmedia_stream*, uint32_t) { return PJ_SUCCESS; }
 void ko_rate_control_init(call_media_state&, pjmedia_stream*, const ko_rc_params&, bool) {}
 void aud_bitrate_controller_set_ts_logger(call_media_state&, ko_ts_logger*) {}

@@ -47,7 +47,7 @@ pjmedia_port* pjmedia_conf_get_master_port(pjmedia_conf* conf);
 /// it is removed. No name: the port's own.
 pj_status_t pjmedia_conf_add_port(pjmedia_conf* conf, pj_pool_t* pool, pjmedia_port* port, const char* name,
                                   int32_t* slot);
-/// Returns when the port no longer takes a frame: hold no lock that it needs for that.
+/// Returns when the port no longer takes a frame: hold no lock that it needs for that, and don't call from there.
 pj_status_t pjmedia_conf_remove_port(pjmedia_conf* conf, int32_t slot);
 /// The sink hears the source. `level` must be 0.
 pj_status_t pjmedia_conf_connect_port(pjmedia_conf* conf, int32_t source, int32_t sink, int32_t level);
