@@ -1,5 +1,6 @@
 #include <vector>
 
+#include <pj/log.h>
 #include <pj/pool.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/port.h>
@@ -12,6 +13,8 @@ BENCH(conference_mix)
     constexpr uint32_t CLOCK_RATE = 16000;
     constexpr uint32_t SAMPLES = CLOCK_RATE / 50;
     constexpr double FRAME_NANOSECONDS = 20e6;
+    const int32_t level_before = pj_log_get_level();
+    pj_log_set_level(3);
     pj_caching_pool factory;
     pj_caching_pool_init(&factory, PJ_POOL_POLICY_MALLOC, 0);
     pj_pool_t* pool = pj_pool_create(&factory, "bench", 4096, 4096);
@@ -48,4 +51,5 @@ BENCH(conference_mix)
     pjmedia_conf_destroy(conf);
     pj_pool_release(pool);
     pj_caching_pool_destroy(&factory);
+    pj_log_set_level(level_before);
 }

@@ -58,9 +58,9 @@ class bridge {
 public:
     explicit bridge(const bridge_setting& setting = {}) : frame_(setting.samples_per_frame)
     {
-        EXPECT_EQ(pjmedia_conf_create(pool_, setting.max_ports, setting.clock_rate, setting.channels,
-                                      setting.samples_per_frame, 16, setting.options | PJMEDIA_CONF_NO_DEVICE | PJMEDIA_CONF_USE_LINEAR,
-                                      setting.mix, &conf_),
+        EXPECT_EQ(pjmedia_conf_create(
+                      pool_, setting.max_ports, setting.clock_rate, setting.channels, setting.samples_per_frame, 16,
+                      setting.options | PJMEDIA_CONF_NO_DEVICE | PJMEDIA_CONF_USE_LINEAR, setting.mix, &conf_),
                   PJ_SUCCESS);
     }
     ~bridge() { EXPECT_EQ(pjmedia_port_destroy(pjmedia_conf_get_master_port(conf_)), PJ_SUCCESS); }
@@ -163,8 +163,10 @@ TEST(Conference, FormatsAreFitted)
         {{.clock_rate = 16000, .samples_per_frame = 640, .channels = 2}, 24000, 240, 1, 1},
     };
     for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << c.bridge.clock_rate << " and " << c.clock_rate << '/' << c.samples_per_frame);
-        speaker port(1000, c.clock_rate, c.samples_per_frame, c.channels), source(3000, c.bridge.clock_rate, c.bridge.samples_per_frame, c.bridge.channels);
+        SCOPED_TRACE(testing::Message() << c.bridge.clock_rate << " and " << c.clock_rate << '/'
+                                        << c.samples_per_frame);
+        speaker port(1000, c.clock_rate, c.samples_per_frame, c.channels),
+            source(3000, c.bridge.clock_rate, c.bridge.samples_per_frame, c.bridge.channels);
         bridge conf(c.bridge);
         const int32_t slot = conf.join(&port);
         conf.connect(conf.add(&source), slot);

@@ -97,8 +97,8 @@ TEST(Ringback, IsThatOfTheNumbersCountry)
     const struct {
         std::string_view number;
         std::string_view code;
-    } cases[] = {{"12025550123", "1"}, {"442079460123", "44"}, {"85512345678", "1"}, {"85612345678", "856"},
-                 {"999", "1"},         {"", "1"}};
+    } cases[] = {{"12025550123", "1"},   {"442079460123", "44"}, {"85512345678", "1"},
+                 {"85612345678", "856"}, {"999", "1"},           {"", "1"}};
     for (const auto& [number, code] : cases)
         EXPECT_EQ(tonegen_ringback_lookup(number).calling_code, code) << number;
 

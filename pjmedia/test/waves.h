@@ -24,7 +24,8 @@ inline double amplitude_of(std::span<const int16_t> samples, double frequency, d
 {
     std::complex<double> sum;
     for (size_t i = 0; i < samples.size(); i++)
-        sum += double(samples[i]) * std::polar(1.0, 2 * std::numbers::pi * frequency * static_cast<double>(i) / clock_rate);
+        sum += double(samples[i]) *
+               std::polar(1.0, 2 * std::numbers::pi * frequency * static_cast<double>(i) / clock_rate);
     return 2 * std::abs(sum) / static_cast<double>(samples.size());
 }
 

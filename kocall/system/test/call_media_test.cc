@@ -2,6 +2,9 @@
 
 #include <memory>
 
+#include <pjmedia/conference.h>
+#include <pjmedia/port.h>
+
 #include "engine_fixture.h"
 #include "ko_call/tone_playback.h"
 
@@ -69,7 +72,7 @@ TEST_F(CallMedia, OnlyVideoCallsHaveAPreview)
     EXPECT_EQ(call_setup_video_preview(ctx(), nullptr, "A"), KO_ECALL_VIDEO_NOT_ENABLED);
 }
 
-/// Tones of five numbers each; a text that can't be read is refused, and the tone isn't played.
+/// Tones of five numbers each; a text that can't be read is refused, and nothing is heard.
 TEST_F(CallMedia, TonesAreDescribedInTheParameters)
 {
     const auto repeated = [](int count) {
@@ -92,12 +95,24 @@ TEST_F(CallMedia, TonesAreDescribedInTheParameters)
         test_pool pool;
         const auto params = std::make_unique<ko_voip_params>();
         set_text(params->media.connecting_tone_desc, c.text);
-        int bridge = 0;  // nothing looks inside
+        pjmedia_conf* bridge = nullptr;
+        ASSERT_EQ(pjmedia_conf_create(pool, 2, 16000, 1, 320, 16, PJMEDIA_CONF_NO_DEVICE, {.max_streams = 1}, &bridge),
+                  PJ_SUCCESS);
         tone_playback_manager* tones = nullptr;
         ASSERT_EQ(tone_playback_manager_create(
-                      pool, {.bridge = reinterpret_cast<pjmedia_conf*>(&bridge), .params = params.get()}, &tones),
+                      pool, {.bridge = bridge, .params = params.get(), .clock_rate = 16000, .samples_per_frame = 320},
+                      &tones),
                   PJ_SUCCESS);
         EXPECT_EQ(tone_playback_manager_start_tone(tones, kToneTypeOfferSent), c.status) << c.text;
+
+        int16_t samples[320];
+        pjmedia_frame heard;
+        heard.buf = samples;
+        heard.capacity = sizeof samples;
+        EXPECT_EQ(pjmedia_port_get_frame(pjmedia_conf_get_master_port(bridge), &heard), PJ_SUCCESS);
+        EXPECT_EQ(heard.type == PJMEDIA_FRAME_AUDIO, c.status == PJ_SUCCESS) << c.text;
+        tone_playback_manager_destroy_ringback_port(tones);
+        pjmedia_conf_destroy(bridge);
     }
 }
 

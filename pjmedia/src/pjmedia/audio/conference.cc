@@ -35,12 +35,12 @@ constexpr char SENDER[] = "conference";
 constexpr uint32_t DELAY_FRAMES = 16;
 
 /// Lets go of a mutex that the scope around holds.
-class unlocked {
+class mutex_release {
 public:
-    explicit unlocked(pj_mutex_t* mutex) : mutex_(mutex) { pj_mutex_unlock(mutex_); }
-    ~unlocked() { pj_mutex_lock(mutex_); }
-    unlocked(const unlocked&) = delete;
-    unlocked& operator=(const unlocked&) = delete;
+    explicit mutex_release(pj_mutex_t* mutex) : mutex_(mutex) { pj_mutex_unlock(mutex_); }
+    ~mutex_release() { pj_mutex_lock(mutex_); }
+    mutex_release(const mutex_release&) = delete;
+    mutex_release& operator=(const mutex_release&) = delete;
 
 private:
     pj_mutex_t* mutex_;
@@ -61,7 +61,7 @@ pj_status_t deliver(pjmedia_conf* conf, conf_port* port, int16_t* samples, const
     port->is_taking_frame = 1;
     pj_status_t status = PJ_SUCCESS;
     {
-        const unlocked scope(conf->mutex);
+        const mutex_release released(conf->mutex);
         status = conf_port_write(port, samples, timestamp);
     }
     port->is_taking_frame = 0;
@@ -72,7 +72,7 @@ pj_status_t deliver(pjmedia_conf* conf, conf_port* port, int16_t* samples, const
 /// Afterwards nothing uses the port's record, which its owner is about to free.
 void wait_until_delivered(pjmedia_conf* conf, conf_port* port)
 {
-    const unlocked scope(conf->mutex);
+    const mutex_release released(conf->mutex);
     port->is_taking_frame.wait(1);
 }
 
