@@ -9,36 +9,11 @@
 // clang-format off
 
 // What script calls
-void js_api::handle_incoming_signaling_receipt(const js_call_info&) {}
-void js_api::handle_incoming_signaling_offer(const js_call_info&) {}
-void js_api::handle_incoming_signaling_msg(const js_call_info&) {}
-void js_api::handle_incoming_signaling_ack(const js_call_info&) {}
-void js_api::start_call(const js_call_info&) {}
-void js_api::invite_to_group_call_md(const js_call_info&) {}
-void js_api::resend_offer_on_decryption_failure_md(const js_call_info&) {}
-void js_api::end(const js_call_info&) {}
-void js_api::accept_call(const js_call_info&) {}
-void js_api::reject_call(const js_call_info&) {}
-void js_api::reject_call_without_call_ctx(const js_call_info&) {}
-void js_api::resend_enc_rekey_retry(const js_call_info&) {}
-void js_api::mute(const js_call_info&) {}
-void js_api::video_turn_camera_on(const js_call_info&) {}
-void js_api::video_turn_camera_off(const js_call_info&) {}
-void js_api::video_stream_pause(const js_call_info&) {}
-void js_api::video_stream_resume(const js_call_info&) {}
-void js_api::video_request_upgrade(const js_call_info&) {}
-void js_api::video_accept_upgrade(const js_call_info&) {}
-void js_api::video_reject_upgrade(const js_call_info&) {}
-void js_api::video_cancel_upgrade(const js_call_info&) {}
-void js_api::set_screen_size(const js_call_info&) {}
-void js_api::notify_device_identity_changed_or_deleted_md(const js_call_info&) {}
-void js_api::get_num_participants_from_call_offer(const js_call_info&) {}
 void js_api::register_video_preview_buffer(const js_call_info&) {}
 void js_api::register_video_buffer(const js_call_info&) {}
 void js_api::cleanup_video_buffer(const js_call_info&) {}
 void js_api::register_self_audio_buffer(const js_call_info&) {}
 void js_api::cleanup_audio_buffer(const js_call_info&) {}
-void js_api::update_network_medium(const js_call_info&) {}
 
 // Devices
 bool has_device_manager() { return false; }
