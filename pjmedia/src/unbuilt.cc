@@ -29,7 +29,6 @@
 // Sound
 pj_status_t pjmedia_aud_subsys_init(pj_pool_factory*) { return PJ_SUCCESS; }
 pj_status_t pjmedia_aud_subsys_shutdown() { return PJ_SUCCESS; }
-pj_str_t pjmedia_strerror(pj_status_t, char* buffer, size_t) { return {buffer, 0}; }
 pj_status_t update_audio_stream_info(ko_system_context*, participant_media*, uint32_t) { return PJ_SUCCESS; }
 void pjmedia_stream_set_jbuf_params(pjmedia_stream*, const ko_media_params&) {}
 
