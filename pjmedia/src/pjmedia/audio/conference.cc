@@ -12,6 +12,7 @@
 #include <pjmedia/delay_buf.h>
 #include <pjmedia/errors.h>
 #include <pjmedia/port.h>
+#include <pjmedia/snd_port.h>
 #include <pjmedia/stream.h>
 
 #include "pjmedia/audio/conf_port.h"
@@ -20,7 +21,8 @@ struct pjmedia_conf {
     uint32_t options = 0;
     conf_format format;
     pjmedia_port master;
-    int16_t* samples = nullptr;  ///< one frame, for the thread that mixes
+    pjmedia_snd_port* snd_port = nullptr;  ///< the bridge's own, if any
+    int16_t* samples = nullptr;            ///< one frame, for the thread that mixes
 
     pj_mutex_t* mutex = nullptr;  ///< guards everything below, and the ports in the slots
     std::span<conf_port*> slots;  ///< none where a slot is free
@@ -259,6 +261,17 @@ pj_status_t create_sound_slot(pjmedia_conf* conf, pj_pool_t* pool)
                                     &port->delay_buf);
 }
 
+/// The bridge's own, on the default devices.
+pj_status_t create_sound_port(pjmedia_conf* conf, pj_pool_t* pool)
+{
+    const auto& [clock_rate, channels, samples] = conf->format;
+    const pj_status_t status =
+        conf->options & PJMEDIA_CONF_NO_MIC
+            ? pjmedia_snd_port_create_player(pool, -1, clock_rate, channels, samples, 16, 0, &conf->snd_port)
+            : pjmedia_snd_port_create(pool, -1, -1, clock_rate, channels, samples, 16, 0, &conf->snd_port);
+    return status == PJ_SUCCESS ? pjmedia_snd_port_connect(conf->snd_port, &conf->master) : status;
+}
+
 /// Under the mutex. False when the source was not connected to the sink.
 bool remove_listener(conf_port* source, int32_t sink)
 {
@@ -314,6 +327,12 @@ pj_status_t pjmedia_conf_create(pj_pool_t* pool, uint32_t max_ports, uint32_t cl
         return status;
     if (const pj_status_t status = pj_mutex_create_recursive(pool, "conf", &conf->mutex))
         return status;
+    if (!(options & PJMEDIA_CONF_NO_DEVICE)) {
+        if (const pj_status_t status = create_sound_port(conf, pool)) {
+            pjmedia_conf_destroy(conf);
+            return status;
+        }
+    }
     *out = conf;
     return PJ_SUCCESS;
 }
@@ -322,6 +341,10 @@ pj_status_t pjmedia_conf_destroy(pjmedia_conf* conf)
 {
     if (!conf)
         return pj_invalid_arg();
+    if (conf->snd_port) {
+        pjmedia_snd_port_disconnect(conf->snd_port);
+        pjmedia_snd_port_destroy(conf->snd_port);
+    }
     {
         const pj_mutex_guard lock(conf->mutex);
         for (size_t slot = 0; slot < conf->slots.size(); slot++) {
