@@ -11,7 +11,11 @@ namespace {
 
 using testing::ElementsAre;
 
-class CallEnd : public engine_fixture {};
+/// The workers of the media endpoint rest while a call is taken apart.
+class CallEnd : public engine_fixture {
+protected:
+    CallEnd() { settings.option_bits = KO_APP_PAUSE_MEDIA_WORKERS; }
+};
 
 TEST_F(CallEnd, LeavesNothingOfTheCall)
 {
