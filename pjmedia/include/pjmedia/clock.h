@@ -3,6 +3,8 @@
 /// The media clock: a thread that calls back at a fixed interval. Also clock sources, through which a port tells others
 /// how far its media have come.
 
+#include <atomic>
+
 #include <pjmedia/format.h>
 
 struct pjmedia_clock;
@@ -36,12 +38,13 @@ pj_status_t pjmedia_clock_get_param(const pjmedia_clock* clock, pjmedia_clock_pa
 /// A running clock follows from its next tick.
 pj_status_t pjmedia_clock_modify(pjmedia_clock* clock, const pjmedia_clock_param& param);
 
+/// One thread updates it, any may read: who reads during an update is wrong by its length at most.
 struct pjmedia_clock_src {
     pjmedia_format_type media_type = PJMEDIA_TYPE_NONE;
-    uint32_t clock_rate = 0;        ///< Hz
-    uint32_t ptime_usec = 0;        ///< one frame
-    pj_timestamp timestamp = {};    ///< media units
-    pj_timestamp last_update = {};  ///< counter
+    uint32_t clock_rate = 0;               ///< Hz
+    uint32_t ptime_usec = 0;               ///< one frame
+    std::atomic<uint64_t> timestamp{0};    ///< media units
+    std::atomic<uint64_t> last_update{0};  ///< counter
 };
 
 pj_status_t pjmedia_clock_src_init(pjmedia_clock_src* source, pjmedia_format_type media_type, uint32_t clock_rate,

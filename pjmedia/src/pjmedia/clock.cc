@@ -187,8 +187,12 @@ pj_status_t pjmedia_clock_src_init(pjmedia_clock_src* source, pjmedia_format_typ
 {
     if (!source)
         return pj_invalid_arg();
-    *source = {.media_type = media_type, .clock_rate = clock_rate, .ptime_usec = ptime_usec};
-    return pj_get_timestamp(&source->last_update);
+    source->media_type = media_type;
+    source->clock_rate = clock_rate;
+    source->ptime_usec = ptime_usec;
+    source->timestamp = 0;
+    source->last_update = now();
+    return PJ_SUCCESS;
 }
 
 pj_status_t pjmedia_clock_src_update(pjmedia_clock_src* source, const pj_timestamp* timestamp)
@@ -196,18 +200,18 @@ pj_status_t pjmedia_clock_src_update(pjmedia_clock_src* source, const pj_timesta
     if (!source)
         return pj_invalid_arg();
     if (timestamp)
-        source->timestamp = *timestamp;
-    return pj_get_timestamp(&source->last_update);
+        source->timestamp = timestamp->u64;
+    source->last_update = now();
+    return PJ_SUCCESS;
 }
 
 pj_status_t pjmedia_clock_src_get_current_timestamp(const pjmedia_clock_src* source, pj_timestamp* out)
 {
     if (!source || !out)
         return pj_invalid_arg();
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    out->u64 =
-        source->timestamp.u64 + source->clock_rate * pj_elapsed_msec64(&source->last_update, &now) / MSEC_PER_SEC;
+    const pj_timestamp updated = {source->last_update};
+    const pj_timestamp time = {now()};
+    out->u64 = source->timestamp + source->clock_rate * pj_elapsed_msec64(&updated, &time) / MSEC_PER_SEC;
     return PJ_SUCCESS;
 }
 
@@ -217,10 +221,10 @@ uint32_t pjmedia_clock_src_get_time_msec(const pjmedia_clock_src* source)
         pj_invalid_arg();
         return 0;
     }
-    pj_timestamp now;
-    pjmedia_clock_src_get_current_timestamp(source, &now);
+    pj_timestamp time;
+    pjmedia_clock_src_get_current_timestamp(source, &time);
     // The whole product would not fit into the largest ones.
     constexpr uint64_t LARGE = uint64_t{1} << 54;
-    return static_cast<uint32_t>(now.u64 < LARGE ? now.u64 * MSEC_PER_SEC / source->clock_rate
-                                                 : now.u64 / source->clock_rate * MSEC_PER_SEC);
+    return static_cast<uint32_t>(time.u64 < LARGE ? time.u64 * MSEC_PER_SEC / source->clock_rate
+                                                  : time.u64 / source->clock_rate * MSEC_PER_SEC);
 }
