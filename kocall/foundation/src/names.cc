@@ -1,8 +1,28 @@
 #include <ko/names.h>
 
 #include <cstdint>
+#include <span>
 
 #include <pj/string.h>
+
+namespace {
+
+struct named_bit {
+    const char* name;  ///< in any case
+    uint32_t bit;
+};
+
+uint32_t find_bit(std::span<const named_bit> bits, std::string_view name)
+{
+    const pj_str_t text = pj_str_of(name);
+    for (const named_bit& each : bits) {
+        if (pj_strnicmp2(&text, each.name, INT64_MAX) == 0)
+            return each.bit;
+    }
+    return 0;
+}
+
+}  // namespace
 
 const char* ko_video_state_name(int32_t state)
 {
@@ -35,19 +55,19 @@ const char* ko_audio_route_name(int32_t route)
 
 uint32_t vid_codec_name_parse(std::string_view name)
 {
-    static constexpr struct {
-        const char* name;
-        uint32_t bit;
-    } CODECS[] = {
+    static constexpr named_bit CODECS[] = {
         {"H264", 1}, {"1", 1}, {"H.264", 1}, {"AVC", 1}, {"VP8", 2},   {"2", 2},
         {"VP9", 4},  {"4", 4}, {"H265", 8},  {"8", 8},   {"H.265", 8}, {"HEVC", 8},
     };
-    const pj_str_t text = pj_str_of(name);
-    for (const auto& codec : CODECS) {
-        if (pj_strnicmp2(&text, codec.name, INT64_MAX) == 0)
-            return codec.bit;
-    }
-    return 0;
+    return find_bit(CODECS, name);
+}
+
+uint32_t vid_codec_impl_parse(std::string_view name)
+{
+    static constexpr named_bit IMPLS[] = {
+        {"SW", 1}, {"1", 1}, {"HW", 2}, {"2", 2}, {"PT", 4}, {"4", 4}, {"SW2", 8}, {"8", 8},
+    };
+    return find_bit(IMPLS, name);
 }
 
 const char* vid_codec_bit_to_name(uint32_t bit)

@@ -26,5 +26,7 @@ const char* ko_audio_route_name(int32_t route);
 
 /// Reads a name in any case, or the number of a bit; 0 for anything else.
 uint32_t vid_codec_name_parse(std::string_view name);
+/// The same for the implementations of a codec: 1 "SW", 2 "HW", 4 "PT", 8 "SW2".
+uint32_t vid_codec_impl_parse(std::string_view name);
 /// None for what is not a codec's bit.
 const char* vid_codec_bit_to_name(uint32_t bit);

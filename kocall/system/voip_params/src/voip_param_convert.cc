@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <ranges>
-#include <span>
 
 #include <ko/names.h>
 #include <ko/parse.h>
@@ -92,32 +91,6 @@ bool convert_list(number_parser<T> parse, std::string_view text, void* field, co
 
 // ---- names that stand for numbers ----
 
-struct named_code {
-    const char* name;  ///< in any case
-    int32_t code;
-};
-
-constexpr named_code CODEC_IMPLS[] = {
-    {"SW", 1}, {"1", 1}, {"HW", 2}, {"2", 2}, {"PT", 4}, {"4", 4}, {"SW2", 8}, {"8", 8},
-};
-constexpr named_code VIDEO_BWA_ALGORITHMS[] = {{"default", 0}, {"0", 0}, {"speak_first", 1}, {"1", 1}};
-
-const named_code* find_code(std::span<const named_code> codes, std::string_view name)
-{
-    const pj_str_t text = pj_str_of(name);
-    const auto found = std::ranges::find_if(
-        codes, [&](const named_code& code) { return pj_strnicmp2(&text, code.name, INT64_MAX) == 0; });
-    return found == codes.end() ? nullptr : &*found;
-}
-
-bool convert_name(std::span<const named_code> codes, const std::string& text, void* field)
-{
-    const named_code* found = find_code(codes, text);
-    if (found)
-        *static_cast<int32_t*>(field) = found->code;
-    return found;
-}
-
 bool convert_codec_type(const std::string& text, void* field, const char* name)
 {
     if (const uint32_t codec = vid_codec_name_parse(text)) {
@@ -131,8 +104,10 @@ bool convert_codec_type(const std::string& text, void* field, const char* name)
 
 bool convert_codec_impl(const std::string& text, void* field, const char* name)
 {
-    if (convert_name(CODEC_IMPLS, text, field))
+    if (const uint32_t impl = vid_codec_impl_parse(text)) {
+        *static_cast<uint32_t*>(field) = impl;
         return true;
+    }
     if (name)
         PJ_LOG(1, NAMES_SENDER, "Can't convert to codec impl from %s", name);
     return false;
@@ -140,8 +115,13 @@ bool convert_codec_impl(const std::string& text, void* field, const char* name)
 
 bool convert_video_bwa(const std::string& text, void* field, const char* name)
 {
-    if (convert_name(VIDEO_BWA_ALGORITHMS, text, field))
+    const pj_str_t algorithm = pj_str_of(text);
+    const auto is = [&](const char* known) { return pj_strnicmp2(&algorithm, known, INT64_MAX) == 0; };
+    const bool speak_first = is("speak_first") || is("1");
+    if (speak_first || is("default") || is("0")) {
+        *static_cast<int32_t*>(field) = speak_first;
         return true;
+    }
     if (name)
         PJ_LOG(1, NAMES_SENDER, "Can't convert to video bwa algorithm %s for %s", text.c_str(), name);
     return false;
