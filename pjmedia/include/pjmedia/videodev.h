@@ -6,6 +6,8 @@
 /// Every device of every driver has a global id, valid until the next refresh. The registry has no lock: it is
 /// initialised, extended and refreshed under the engine's API mutex.
 
+#include <atomic>
+
 #include <pjmedia/dev_cap_value.h>
 #include <pjmedia/format.h>
 #include <pjmedia/frame.h>
@@ -79,7 +81,9 @@ struct pjmedia_vid_dev_factory_op {
     pj_status_t (*get_dev_info)(pjmedia_vid_dev_factory* factory, uint32_t index, pjmedia_vid_dev_info* out) = nullptr;
     pj_status_t (*default_param)(pj_pool_t* pool, pjmedia_vid_dev_factory* factory, uint32_t index,
                                  pjmedia_vid_dev_param* out) = nullptr;
-    pj_status_t (*create_stream)(pjmedia_vid_dev_factory* factory, const pjmedia_vid_dev_param* param,
+    /// Writes the format back when the device works in another one than it was asked for. `callbacks` is gone after the
+    /// call.
+    pj_status_t (*create_stream)(pjmedia_vid_dev_factory* factory, pjmedia_vid_dev_param* param,
                                  const pjmedia_vid_dev_cb* callbacks, void* user_data,
                                  pjmedia_vid_dev_stream** out) = nullptr;
     pj_status_t (*refresh)(pjmedia_vid_dev_factory* factory) = nullptr;  ///< optional: lists the devices anew
@@ -109,8 +113,8 @@ struct pjmedia_vid_dev_stream_op {
 
 /// The driver's own record begins with it.
 struct pjmedia_vid_dev_stream {
-    int32_t driver_index = -1;  ///< the registry's, as the next one
-    bool is_running = false;
+    int32_t driver_index = -1;            ///< the registry's, as the next one
+    std::atomic<bool> is_running{false};  ///< also read while another thread stops the stream
     const pjmedia_vid_dev_stream_op* op = nullptr;
 };
 
@@ -118,9 +122,10 @@ using pjmedia_vid_dev_factory_create_func = pjmedia_vid_dev_factory* (*)(pj_pool
 
 // ---- the registry ----
 
-/// Only the first call works. PJ_SUCCESS when there is a device.
+/// Creates the built-in drivers; only the first call works. The status of the last driver when there is no device.
 pj_status_t pjmedia_vid_dev_subsys_init(pj_pool_factory* factory);
-/// Adds a driver that exists already, and initialises it. PJ_ETOOMANY when there are 8.
+/// Adds a driver that exists already, and initialises it. One that fails is destroyed. The caller keeps it before the
+/// registry is initialised, when its table lacks an operation, and when there are 8 drivers (PJ_ETOOMANY).
 pj_status_t pjmedia_vid_register_factory(pjmedia_vid_dev_factory* factory);
 
 uint32_t pjmedia_vid_dev_count();
@@ -130,6 +135,7 @@ pj_status_t pjmedia_vid_factory_get_dev_info(pjmedia_vid_dev_factory* factory, u
 pj_status_t pjmedia_vid_dev_default_param(pj_pool_t* pool, int32_t id, pjmedia_vid_dev_param* out);
 /// The driver of a device, and the device's number there.
 pj_status_t pjmedia_vid_dev_lookup(int32_t id, pjmedia_vid_dev_factory** factory, int32_t* index);
+/// From a device's number in its driver to its global id. A negative one stays as it is.
 pj_status_t pjmedia_vid_dev_make_global_index(int32_t driver_index, int32_t* id);
 /// "??" unless `cap` is one known bit. `description` may be none.
 const char* pjmedia_vid_dev_cap_name(pjmedia_vid_dev_cap cap, const char** description);
@@ -137,8 +143,9 @@ bool pjmedia_vid_dev_need_refresh();
 /// Gives all devices new ids.
 pj_status_t pjmedia_vid_dev_refresh();
 
-/// A stream for both directions needs two devices of one driver.
-pj_status_t pjmedia_vid_dev_stream_create(const pjmedia_vid_dev_param* param, const pjmedia_vid_dev_cb* callbacks,
+/// A stream for both directions needs two devices of one driver. Afterwards `param` holds the global ids of the devices
+/// and the format that the driver took.
+pj_status_t pjmedia_vid_dev_stream_create(pjmedia_vid_dev_param* param, const pjmedia_vid_dev_cb* callbacks,
                                           void* user_data, pjmedia_vid_dev_stream** out);
 pj_status_t pjmedia_vid_dev_stream_get_param(pjmedia_vid_dev_stream* stream, pjmedia_vid_dev_param* out);
 pj_status_t pjmedia_vid_dev_stream_get_cap(pjmedia_vid_dev_stream* stream, pjmedia_vid_dev_cap cap,
