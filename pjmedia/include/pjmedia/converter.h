@@ -1,6 +1,9 @@
 #pragma once
 
 /// Converters turn a picture of one format and size into another.
+///
+/// They take the letters of a format's id for the order of its bytes in memory: 'BGRA' is blue, green, red, alpha, as
+/// renderers expect it, and 'RGBA' starts with red. 'RGB3' is the exception: blue, green, red, as cameras deliver it.
 
 #include <pj/list.h>
 #include <pjmedia/format.h>
@@ -18,7 +21,9 @@ struct pjmedia_converter_factory;
 struct pjmedia_converter_mgr;
 
 struct pjmedia_converter_op {
-    /// `dst` has room for a picture of the destination format; its size is set.
+    /// The larger of `dst->capacity` and `dst->size` is the room in its buffer; its size is set. PJMEDIA_EBADFMT when
+    /// `src` is shorter than a picture of the source format, PJ_ETOOSMALL when `dst` has no room for the result.
+    /// Whatever else is told about the picture stays the caller's to copy.
     pj_status_t (*convert)(pjmedia_converter* converter, const pjmedia_frame* src, pjmedia_frame* dst) = nullptr;
     pj_status_t (*set_filter_mode)(pjmedia_converter* converter, int32_t mode) = nullptr;
     void (*destroy)(pjmedia_converter* converter) = nullptr;
@@ -30,7 +35,7 @@ struct pjmedia_converter {
 };
 
 struct pjmedia_converter_factory_op {
-    /// PJ_ENOTSUP when the factory has no way from one format to the other.
+    /// PJ_ENOTSUP when the factory has no way from one format to the other, or when there is nothing to convert.
     pj_status_t (*create_converter)(pjmedia_converter_factory* factory, pj_pool_t* pool,
                                     const pjmedia_conversion_param* param, pjmedia_converter** out) = nullptr;
     void (*destroy_factory)(pjmedia_converter_factory* factory) = nullptr;
