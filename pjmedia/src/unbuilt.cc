@@ -33,21 +33,9 @@ pj_status_t update_audio_stream_info(ko_system_context*, participant_media*, uin
 void pjmedia_stream_set_jbuf_params(pjmedia_stream*, const ko_media_params&) {}
 
 // Pictures
-void pjmedia_vid_port_param_default(pjmedia_vid_port_param* param) { *param = {}; }
-pj_status_t pjmedia_vid_port_create(pj_pool_t*, const char*, ko_system_context*, pjmedia_vid_port_param*, pjmedia_vid_port**, const uint8_t (*)[256]) { return PJ_SUCCESS; }
-void pjmedia_vid_port_destroy(pjmedia_vid_port*) {}
-pj_status_t pjmedia_vid_port_connect(pjmedia_vid_port*, pjmedia_port*, bool) { return PJ_SUCCESS; }
-pj_status_t pjmedia_vid_port_disconnect(pjmedia_vid_port*) { return PJ_SUCCESS; }
 participant_media_summary summarise_participant_media(const participant_media&) { return {}; }
 int32_t pjmedia_vid_stream_get_info_setting(const pjmedia_vid_stream*) { return 0; }
 pj_status_t pjmedia_vid_stream_afb_add_event(pjmedia_vid_stream*, int32_t, double) { return PJ_SUCCESS; }
-void pjmedia_vid_port_set_frame_interval(pjmedia_vid_port*, int32_t) {}
-void pjmedia_vid_port_set_size_check(pjmedia_vid_port*, bool) {}
-void pjmedia_vid_port_set_enable_av_sync_dtx_check(pjmedia_vid_port*, bool) {}
-void pjmedia_vid_port_set_enable_av_sync_dtx_check_paused(pjmedia_vid_port*, bool) {}
-void pjmedia_vid_port_set_rendering_screen_share_content(pjmedia_vid_port*, bool) {}
-void pjmedia_vid_port_set_resume_latency_tracking(pjmedia_vid_port*, bool) {}
-void pjmedia_vid_port_set_start_clock_on_connect(pjmedia_vid_port*, bool) {}
 void pjmedia_vid_stream_update_codec_masks(pjmedia_vid_stream*, uint32_t, uint32_t) {}
 void pjmedia_vid_stream_update_codec_params(pjmedia_vid_stream*, const ko_vid_rc_params&, bool) {}
 void pjmedia_vid_stream_update_stream_params(pjmedia_vid_stream*, const ko_vid_rc_params::stream_params&) {}
@@ -132,6 +120,9 @@ pj_status_t schedule_and_send_simulcast_stream_subscription(ko_system_context*) 
 void set_peer_video_render_paused(const ko_participant_snapshot&, bool) {}
 
 // Audio streams
+uint32_t pjmedia_stream_get_playout_position_ms(const pjmedia_stream*) { return 0; }
+bool pjmedia_stream_is_jbuf_in_dtx(const pjmedia_stream*) { return false; }
+bool pjmedia_stream_is_capping_paused(const pjmedia_stream*) { return false; }
 pj_status_t pjmedia_codec_opus_init(pjmedia_endpt*) { return PJ_SUCCESS; }
 uint32_t get_cur_rx_bitrate(const pjmedia_stream*) { return 0; }
 pj_status_t pjmedia_stream_get_rtcp_stat(const pjmedia_stream*, pjmedia_rtcp_stat* out) { *out = {}; return PJ_SUCCESS; }
@@ -144,6 +135,8 @@ void pjmedia_stream_piggyback_set_video_enabled(pjmedia_stream*, bool) {}
 pj_status_t pjmedia_stream_send_rtcp_bye(pjmedia_stream*, const char*) { return PJ_SUCCESS; }
 
 // Video streams
+pj_status_t pjmedia_vid_stream_log_ts_event(pjmedia_vid_stream*, pjmedia_vid_ts_event, pj_timestamp) { return PJ_SUCCESS; }
+pj_status_t pjmedia_vid_stream_get_ltr_stat(const pjmedia_vid_stream*, pjmedia_vid_ltr_stat*) { return PJ_SUCCESS; }
 uint32_t pjmedia_vid_stream_get_cur_rx_bitrate(const pjmedia_vid_stream*) { return 0; }
 pj_status_t pjmedia_vid_stream_get_rtcp_stat(const pjmedia_vid_stream*, pjmedia_rtcp_stat* out) { *out = {}; return PJ_SUCCESS; }
 void pjmedia_vid_stream_set_rtcp_remote_flag(pjmedia_vid_stream*, bool) {}
@@ -171,11 +164,6 @@ bool ko_transport_uses_xpop_relay(transport_p2p*) { return false; }
 void vqm_pause_video_dl(ko_vid_quality_manager*) {}
 void vqm_pause_video_ul(ko_vid_quality_manager*) {}
 void vqm_clear_streams(ko_vid_quality_manager*) {}
-void pjmedia_vid_port_set_orientation(pjmedia_vid_port*, int32_t) {}
-int32_t pjmedia_vid_port_get_orientation(const pjmedia_vid_port*) { return 0; }
-pj_status_t pjmedia_vid_port_set_av_sync_param(pjmedia_vid_port*, int32_t, int32_t) { return PJ_SUCCESS; }
-void pjmedia_vid_port_set_sync_clock_src(pjmedia_vid_port*, pjmedia_clock_src*) {}
-pjmedia_vid_dev_stream* pjmedia_vid_port_get_stream(pjmedia_vid_port*) { return nullptr; }
 void ko_transport_enable_one_side_bwe(transport_p2p*, bool) {}
 bool ko_transport_is_one_side_bwe_enabled(transport_p2p*) { return false; }
 
@@ -193,22 +181,6 @@ pj_status_t pjmedia_transport_splitter_update_config(pjmedia_transport*, const k
 // Tones
 
 // The beginning of media
-pj_status_t pjmedia_vid_port_start(pjmedia_vid_port*) { return PJ_SUCCESS; }
-pj_status_t pjmedia_vid_port_stop(pjmedia_vid_port*) { return PJ_SUCCESS; }
-pj_status_t pjmedia_vid_port_start_clock(pjmedia_vid_port*) { return PJ_SUCCESS; }
-pj_status_t pjmedia_vid_port_stop_clock(pjmedia_vid_port*) { return PJ_SUCCESS; }
-void pjmedia_vid_port_pause(pjmedia_vid_port*) {}
-void pjmedia_vid_port_resume(pjmedia_vid_port*) {}
-void pjmedia_vid_port_mark_resume_pending(pjmedia_vid_port*) {}
-pj_status_t pjmedia_vid_port_render_last_frame(pjmedia_vid_port*) { return PJ_SUCCESS; }
-pj_status_t pjmedia_vid_port_set_window(pjmedia_vid_port*, void*) { return PJ_SUCCESS; }
-pj_status_t pjmedia_vid_port_get_camera(pjmedia_vid_port*, pjmedia_vid_camera*) { return PJ_SUCCESS; }
-pj_status_t pjmedia_vid_port_get_device_stat(pjmedia_vid_port*, double*) { return PJ_SUCCESS; }
-pj_status_t pjmedia_vid_port_get_device_stats(pjmedia_vid_port*, double (*)[12]) { return PJ_SUCCESS; }
-pj_status_t pjmedia_vid_port_get_stat(pjmedia_vid_port*, pjmedia_vid_port_stat*) { return PJ_SUCCESS; }
-void pjmedia_vid_port_reset_stats(pjmedia_vid_port*, bool) {}
-uint32_t pjmedia_vid_port_get_freeze_time(pjmedia_vid_port*, uint32_t) { return 0; }
-int32_t pjmedia_vid_port_check_render_health(pjmedia_vid_port*, const ko_video_quality_query&) { return 0; }
 void pjmedia_snd_port_reset_health(pjmedia_snd_port*) {}
 pj_status_t pjmedia_stream_set_rtcp_interval(pjmedia_stream*, uint32_t) { return PJ_SUCCESS; }
 void ko_rate_control_init(call_media_state&, pjmedia_stream*, const ko_rc_params&, bool) {}

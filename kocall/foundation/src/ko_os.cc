@@ -258,6 +258,18 @@ pj_status_t ko_mutex_lock(ko_mutex* mutex)
     return PJ_SUCCESS;
 }
 
+pj_status_t ko_mutex_trylock(ko_mutex* mutex)
+{
+    if (!mutex)
+        return pj_invalid_arg();
+    // No check of the order: who doesn't wait can't block anyone.
+    const pj_status_t status = pj_mutex_trylock(mutex->os_mutex);
+    mutex_slot* slot = status == PJ_SUCCESS ? checked_slot_of(mutex) : nullptr;
+    if (slot)
+        count_lock(*slot);
+    return status;
+}
+
 pj_status_t ko_mutex_unlock(ko_mutex* mutex)
 {
     if (!mutex)

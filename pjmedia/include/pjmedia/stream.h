@@ -43,3 +43,11 @@ void pjmedia_stream_piggyback_set_video_enabled(pjmedia_stream* stream, bool ena
 /// 1 to 30,000 ms between reports.
 pj_status_t pjmedia_stream_set_rtcp_interval(pjmedia_stream* stream, uint32_t msec);
 pj_status_t pjmedia_stream_send_rtcp_bye(pjmedia_stream* stream, const char* reason);
+
+// ---- how far the sound is; pictures keep in step with it ----
+
+/// Milliseconds of the stream's own time that were played; 0: nothing yet.
+uint32_t pjmedia_stream_get_playout_position_ms(const pjmedia_stream* stream);
+/// The peer is silent and sends nothing.
+bool pjmedia_stream_is_jbuf_in_dtx(const pjmedia_stream* stream);
+bool pjmedia_stream_is_capping_paused(const pjmedia_stream* stream);

@@ -16,7 +16,6 @@
 
 struct ko_system_context;
 struct ko_video_quality_query;
-struct pjmedia_clock_src;
 struct pjmedia_vid_port;
 
 struct pjmedia_vid_port_param {
@@ -130,8 +129,6 @@ enum pjmedia_av_sync_param : int32_t {
     PJMEDIA_AV_SYNC_DELAY = 1,      ///< ms by which pictures come later; -1: none
 };
 pj_status_t pjmedia_vid_port_set_av_sync_param(pjmedia_vid_port* port, int32_t kind, int32_t msec);
-/// Only kept: the port asks the peer's audio stream itself.
-void pjmedia_vid_port_set_sync_clock_src(pjmedia_vid_port* port, pjmedia_clock_src* source);
 
 // ---- the device ----
 
@@ -149,8 +146,8 @@ pj_status_t pjmedia_vid_port_get_camera(pjmedia_vid_port* port, pjmedia_vid_came
 
 /// How many formats the camera has.
 pj_status_t pjmedia_vid_port_get_device_stat(pjmedia_vid_port* port, double* out);
-/// What the camera counted: formats, issues, last issue, permission (an int32_t in its slot), then the times and
-/// counts of starts, stops and switches. What it doesn't tell stays as it is. Returns the status of the last one.
+/// What the camera counted: formats, issues, last issue, permission (0 or 1), then the times and counts of starts,
+/// stops and switches. What it doesn't tell stays as it is. Returns the status of the last one.
 pj_status_t pjmedia_vid_port_get_device_stats(pjmedia_vid_port* port, double (*out)[12]);
 
 // ---- statistics ----

@@ -24,3 +24,19 @@ pj_status_t pjmedia_vid_stream_afb_add_event(pjmedia_vid_stream* stream, int32_t
 
 /// No peer is to get this stream.
 void pjmedia_vid_stream_set_rtcp_remote_flag(pjmedia_vid_stream* stream, bool unwanted);
+
+enum pjmedia_vid_ts_event : int32_t {
+    PJMEDIA_VID_TS_FREEZE_START = 0,
+    PJMEDIA_VID_TS_FREEZE_END = 1,
+};
+/// Into the time-series log. PJ_EINVAL when the stream has none.
+pj_status_t pjmedia_vid_stream_log_ts_event(pjmedia_vid_stream* stream, pjmedia_vid_ts_event event, pj_timestamp time);
+
+/// How the stream fares with long-term references.
+struct pjmedia_vid_ltr_stat {
+    bool is_active = false;  ///< the peer uses them
+    // While the peer switches from one of its streams to the other; 0: not yet.
+    pj_timestamp window_start;
+    pj_timestamp window_end;
+};
+pj_status_t pjmedia_vid_stream_get_ltr_stat(const pjmedia_vid_stream* stream, pjmedia_vid_ltr_stat* out);

@@ -40,6 +40,8 @@ pj_status_t ko_mutex_destroy(ko_mutex* mutex);
 
 /// PJ_SUCCESS means that the caller holds the mutex, also when the lock was reported.
 pj_status_t ko_mutex_lock(ko_mutex* mutex);
+/// Doesn't wait. PJ_EUNKNOWN when another thread holds it.
+pj_status_t ko_mutex_trylock(ko_mutex* mutex);
 /// Releases one level. PJ_EBUG when the caller does not hold the mutex; PJ_SUCCESS also when the unlock was reported.
 pj_status_t ko_mutex_unlock(ko_mutex* mutex);
 

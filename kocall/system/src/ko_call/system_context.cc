@@ -48,6 +48,11 @@ void ko_system_context_lock_stream_mutex()
     ko_mutex_lock(ko_call_engine().stream_mutex);
 }
 
+bool ko_system_context_try_lock_stream_mutex()
+{
+    return ko_mutex_trylock(ko_call_engine().stream_mutex) == PJ_SUCCESS;
+}
+
 void ko_system_context_unlock_stream_mutex()
 {
     ko_mutex_unlock(ko_call_engine().stream_mutex);

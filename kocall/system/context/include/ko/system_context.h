@@ -33,6 +33,8 @@ pj_status_t ko_system_context_release_api_mutex();
 
 /// Guards the call context, the participants, and what media code keeps for the call.
 void ko_system_context_lock_stream_mutex();
+/// For threads that the holder may be waiting for. False when another thread holds it.
+bool ko_system_context_try_lock_stream_mutex();
 void ko_system_context_unlock_stream_mutex();
 /// Reports when the calling thread doesn't hold it.
 bool ko_system_context_stream_mutex_is_held();

@@ -1,0 +1,385 @@
+// Video ports: pictures on their way from the stream to the renderer, in step with the peer's sound.
+
+#include "vid_port_state.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include <ko/ids.h>
+#include <ko/participant_snapshot.h>
+#include <ko/system_context.h>
+#include <pj/log.h>
+#include <pj/time.h>
+#include <pjmedia/errors.h>
+#include <pjmedia/participant_media.h>
+#include <pjmedia/stream.h>
+
+namespace {
+
+constexpr char SENDER[] = "vid_port.c";
+constexpr uint32_t SYNC_LOG_INTERVAL_MS = 2000;
+
+/// True once in two seconds, so that a long deviation doesn't fill the log.
+bool may_log_sync(pjmedia_vid_port* port)
+{
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    if (port->last_sync_log.u64 && pj_elapsed_msec(&port->last_sync_log, &now) < SYNC_LOG_INTERVAL_MS)
+        return false;
+    port->last_sync_log = now;
+    return true;
+}
+
+// ---- the peer's sound ----
+
+struct peer_sound {
+    uint32_t position_ms = 0;  ///< 0: not known
+    bool is_silent = false;    ///< and sends nothing
+    bool is_paused = false;
+};
+
+/// Under the stream mutex.
+const pjmedia_stream* find_peer_sound(pjmedia_vid_port* port)
+{
+    ko_group_call* group = ko_system_context_get_group_call(port->context);
+    for (uint32_t i = 0; i < group_call_slot_count_h(group); ++i) {
+        const ko_participant_snapshot participant = group_call_snapshot_by_index(group, i);
+        if (participant.valid && participant.media && participant.media->audio_stream &&
+            std::strncmp(participant.jid_text, port->name, sizeof port->name) == 0)
+            return participant.media->audio_stream;
+    }
+    if (may_log_sync(port))
+        PJ_LOG(1, SENDER, "aud_stream_info failed, no active remote stream for %s", ko_jid_short_for_log(port->name));
+    return nullptr;
+}
+
+peer_sound ask_peer_sound(pjmedia_vid_port* port)
+{
+    // Whoever holds the mutex may be waiting for this thread. Then this picture doesn't mind the sound.
+    if (!port->context || !ko_system_context_try_lock_stream_mutex())
+        return {};
+    peer_sound sound;
+    const pjmedia_stream* stream = ko_system_context_is_call_ending(port->context) ? nullptr : find_peer_sound(port);
+    if (stream) {
+        sound.position_ms = pjmedia_stream_get_playout_position_ms(stream);
+        if (port->checks_dtx || port->checks_dtx_paused) {
+            sound.is_silent = pjmedia_stream_is_jbuf_in_dtx(stream);
+            sound.is_paused = pjmedia_stream_is_capping_paused(stream);
+        }
+    }
+    ko_system_context_unlock_stream_mutex();
+    return sound;
+}
+
+int64_t video_ms(const pjmedia_vid_port* port, uint64_t timestamp)
+{
+    return static_cast<int64_t>(timestamp * 1000 / port->clock_rate);
+}
+
+int64_t since_last_render(pjmedia_vid_port* port)
+{
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    const std::lock_guard lock(port->stat_lock);
+    return vid_port_moment(port, now) - port->history.last_render;
+}
+
+av_sync_step next_sync_step(pjmedia_vid_port* port, const peer_sound& sound)
+{
+    const bool is_silent = sound.is_silent && (port->checks_dtx || (port->checks_dtx_paused && sound.is_paused));
+    if (port->last_pulled == 0 || port->is_first_pending || is_silent || port->renders_screen) {
+        port->sync.pending = 0;
+        return {};
+    }
+    if (sound.position_ms == 0)
+        return {};
+    port->sync.threshold_ms = port->av_sync_threshold_ms;
+    port->sync.delay_ms = port->av_sync_delay_ms;
+    return av_sync_next(&port->sync, video_ms(port, port->last_pulled), sound.position_ms, since_last_render(port));
+}
+
+void log_sync_step(pjmedia_vid_port* port, const av_sync_step& step)
+{
+    if (step.action == av_sync_action::play || !may_log_sync(port))
+        return;
+    const int32_t distance = std::abs(step.offset_ms);
+    switch (step.action) {
+        case av_sync_action::play_late:
+            PJ_LOG(3, SENDER, "%s synchronization: late by %d ms, freeze alert", port->label, distance);
+            break;
+        case av_sync_action::discard:
+            PJ_LOG(3, SENDER, "%s synchronization: late by %d ms, discarding %d frame(s)", port->label, distance,
+                   step.discard);
+            break;
+        case av_sync_action::wait:
+            PJ_LOG(4, SENDER, "%s synchronization: early by %d ms, skip", port->label, distance);
+            break;
+        default:
+            PJ_LOG(4, SENDER, "%s synchronization: early by %d ms, play", port->label, distance);
+    }
+}
+
+// ---- from the stream ----
+
+/// None when the stream has no picture.
+picture* pull_picture(pjmedia_vid_port* port)
+{
+    const pjmedia_format format = vid_port_get_formats(port).client;
+    picture* next = &port->pulled[port->pull_count++ % port->pulled_size];
+    if (!make_room(next, static_cast<size_t>(pjmedia_format_get_video_frame_size(&format))))
+        return nullptr;
+    const pj_status_t status = pjmedia_port_get_frame(port->client, &next->frame);
+    if (status != PJ_SUCCESS || next->frame.type == PJMEDIA_FRAME_NONE || next->frame.size == 0)
+        return nullptr;
+    port->last_pulled = next->frame.timestamp.u64;
+    return next;
+}
+
+void discard_pictures(pjmedia_vid_port* port, uint32_t number)
+{
+    const bool is_device_coded = is_coded(vid_port_get_formats(port).device.id);
+    for (; number > 0; --number) {
+        const picture* late = pull_picture(port);
+        if (!late)
+            return;
+        count(port, &pjmedia_vid_port_stat::late_skips);
+        // A renderer that decodes by itself needs every picture.
+        if (!is_device_coded)
+            continue;
+        const pj_status_t status = pjmedia_vid_dev_stream_put_frame(port->device, &late->frame);
+        if (status == PJ_SUCCESS)
+            count(port, &pjmedia_vid_port_stat::rendered);
+        else
+            PJ_LOG(4, SENDER, "Failed to put frame to dev stream, status %d", status);
+    }
+}
+
+void note_av_offset(pjmedia_vid_port* port, const pjmedia_frame& frame, const peer_sound& sound)
+{
+    const int64_t position = video_ms(port, frame.timestamp.u64);
+    if (position == 0 || sound.position_ms == 0)
+        return;
+    const auto offset = static_cast<int32_t>(std::min<int64_t>(std::abs(position - sound.position_ms), INT32_MAX));
+    const std::lock_guard lock(port->stat_lock);
+    running_stat_add(&port->stat.av_offset, offset);
+    running_stat_add(&port->stat.av_offset_now, offset);
+}
+
+/// The picture tells its own format: the port follows.
+void follow_picture(pjmedia_vid_port* port, const pjmedia_frame& frame)
+{
+    pjmedia_format format = vid_port_get_formats(port).client;
+    if (frame.format_id)
+        format.id = frame.format_id;
+    if (frame.width && frame.height) {
+        format.vid.width = frame.width;
+        format.vid.height = frame.height;
+    }
+    if (vid_port_update_render_fmt(port, format) != PJ_SUCCESS)
+        PJ_LOG(3, SENDER, "vidstream_render_cb, failed to update render port input format");
+}
+
+bool has_expected_format(pjmedia_vid_port* port, const pjmedia_frame& frame)
+{
+    if (port->checks_size)
+        follow_picture(port, frame);
+    const pjmedia_format expected = vid_port_get_formats(port).client;
+    const int32_t size = pjmedia_format_get_video_frame_size(&expected);
+    if (std::cmp_not_equal(frame.size, size)) {
+        PJ_LOG(4, SENDER, "vidstream_render_cb, size mismatch: %zu, expected %d", frame.size, size);
+        return false;
+    }
+    if (frame.format_id != expected.id) {
+        PJ_LOG(4, SENDER, "vidstream_render_cb, format mismatch: %d, expected %d", frame.format_id, expected.id);
+        return false;
+    }
+    return true;
+}
+
+bool is_green(pjmedia_vid_port* port, const pjmedia_frame& frame)
+{
+    const uint32_t format_id = vid_port_get_formats(port).device.id;
+    if ((format_id != PJMEDIA_FORMAT_BGRA && format_id != PJMEDIA_FORMAT_RGBA) ||
+        !is_all_green(static_cast<const uint8_t*>(frame.buf), frame.size))
+        return false;
+    PJ_LOG(4, SENDER, "vidstream_render_cb %s ignore all green frame with size %zu", port->label, frame.size);
+    count(port, &pjmedia_vid_port_stat::green_skips);
+    return true;
+}
+
+/// What the renderer is to show in this tick, or none.
+picture* vidstream_render_cb(pjmedia_vid_port* port, const peer_sound& sound)
+{
+    count(port, &pjmedia_vid_port_stat::device_callbacks);
+    const av_sync_step step = next_sync_step(port, sound);
+    log_sync_step(port, step);
+    if (step.action == av_sync_action::wait) {
+        count(port, &pjmedia_vid_port_stat::early_skips);
+        return nullptr;
+    }
+    discard_pictures(port, step.discard);
+
+    picture* pulled = pull_picture(port);
+    if (!pulled) {
+        count(port, &pjmedia_vid_port_stat::get_empty);
+        return nullptr;
+    }
+    note_av_offset(port, pulled->frame, sound);
+    if (!is_coded(vid_port_get_formats(port).device.id) && !has_expected_format(port, pulled->frame))
+        return nullptr;
+    picture* out = vid_port_convert(port, pulled);
+    return out && !is_green(port, out->frame) ? out : nullptr;
+}
+
+// ---- to the renderer ----
+
+void hold_picture(pjmedia_vid_port* port, const pjmedia_frame& frame)
+{
+    if (make_room(&port->held, frame.size))
+        pjmedia_frame_buf_copy(&port->held.frame, &frame);
+}
+
+void follow_rotation(pjmedia_vid_port* port, const pjmedia_frame& frame)
+{
+    const auto rotation = static_cast<int32_t>(frame.bit_info & PJMEDIA_VIDEO_FRAME_ROTATION);
+    if (!(frame.bit_info & PJMEDIA_VIDEO_FRAME_ROTATION_VALID) || port->orientation.exchange(rotation) == rotation)
+        return;
+    PJ_LOG(4, SENDER, "vidstream_render_cb %s PJMEDIA_EVENT_FMT_CHANGED", port->label);
+    vid_port_post_event(port, PJMEDIA_EVENT_FMT_CHANGED, &port->client_format);
+}
+
+void show_picture(pjmedia_vid_port* port, const pjmedia_frame& frame)
+{
+    hold_picture(port, frame);
+    if (pjmedia_vid_dev_stream_put_frame(port->device, &frame) != PJ_SUCCESS)
+        return;
+    if (!frame.not_new_picture)
+        dec_clock_cb(port, true);
+    follow_rotation(port, frame);
+    if (port->is_first_pending.exchange(false)) {
+        PJ_LOG(4, SENDER, "vidstream_render_cb %s PJMEDIA_EVENT_VIDEO_RENDER_STARTED", port->label);
+        vid_port_post_event(port, PJMEDIA_EVENT_VIDEO_RENDER_STARTED);
+    }
+}
+
+}  // namespace
+
+bool is_all_green(const uint8_t* picture, size_t size)
+{
+    const size_t pixels = size / 4;
+    const size_t step = size < 1024 ? 1 : size / 1024;
+    std::array<size_t, 16> red_and_blue = {};
+    std::array<size_t, 16> green = {};
+    size_t samples = 0;
+    for (size_t i = 0; i < pixels; i += step, ++samples) {
+        const uint8_t* pixel = picture + i * 4;
+        red_and_blue[pixel[0] / 16]++;
+        red_and_blue[pixel[2] / 16]++;
+        green[pixel[1] / 16]++;
+    }
+    // Pictures that a decoder never filled: in YUV everything is 0.
+    return red_and_blue[0] * 10 > samples * 16 && (green[7] + green[8] + green[9]) * 10 > samples * 8;
+}
+
+void vid_port_render_clock_cb(const pj_timestamp*, void* user_data)
+{
+    auto* port = static_cast<pjmedia_vid_port*>(user_data);
+    count(port, &pjmedia_vid_port_stat::clock_ticks);
+    const std::lock_guard lock(port->client_lock);
+    if (!port->client)
+        return;
+    const peer_sound sound = ask_peer_sound(port);
+    const client_port_guard client_lock(port->client);
+    if (const picture* next = vidstream_render_cb(port, sound))
+        show_picture(port, next->frame);
+}
+
+pj_status_t pjmedia_vid_port_render_last_frame(pjmedia_vid_port* port)
+{
+    if (!port)
+        return pj_invalid_arg();
+    const std::lock_guard lock(port->client_lock);
+    if (!port->client)
+        return PJ_ENOTFOUND;
+    const client_port_guard client_lock(port->client);
+    if (port->held.frame.size == 0 || is_coded(vid_port_get_formats(port).device.id))
+        return PJ_EIGNORED;
+    return pjmedia_vid_dev_stream_put_frame(port->device, &port->held.frame);
+}
+
+// ---- changes of the format ----
+
+namespace {
+
+pjmedia_format device_format_for(const pjmedia_format& client, const pjmedia_format& device)
+{
+    if (is_coded(client.id) || is_coded(device.id))
+        return find_closest_default_fmt(client, PJMEDIA_VID_DEFAULT_RENDER_DEV);
+    pjmedia_format format = device;
+    format.vid.width = client.vid.width;
+    format.vid.height = client.vid.height;
+    return format;
+}
+
+/// A device that refuses the new format goes on with the old one, and the pictures are converted to that.
+pj_status_t change_pictures(pjmedia_vid_port* port, const vid_port_formats& old, const pjmedia_format& client)
+{
+    constexpr char REASON[] = "vid_port_update_render_fmt";
+    const std::lock_guard lock(port->device_lock);
+    const device_pause pause(port->device);
+    const pjmedia_format device = device_format_for(client, old.device);
+    if (const pj_status_t status = vid_port_set_formats(port, {.client = client, .device = device}, REASON)) {
+        PJ_PERROR(4, SENDER, status, "Error recreating converter");
+        return status;
+    }
+    if (has_same_pictures(device, old.device))
+        return PJ_SUCCESS;
+    port->held.frame = {};
+    const pj_status_t status = vid_port_set_device_format(port, device);
+    if (status == PJ_SUCCESS)
+        return PJ_SUCCESS;
+    PJ_LOG(3, SENDER, "failure in changing the format of the video device");
+    PJ_LOG(3, SENDER, "reverting to its original format: %s", status == PJMEDIA_EVID_ERR ? "failure" : "success");
+    return vid_port_set_formats(port, {.client = client, .device = old.device}, REASON);
+}
+
+}  // namespace
+
+pj_status_t vid_port_update_render_fmt(pjmedia_vid_port* port, const pjmedia_format& wanted)
+{
+    const vid_port_formats old = vid_port_get_formats(port);
+    pjmedia_format format = wanted;
+    if (format.vid.fps.num <= 0 || format.vid.fps.den <= 0)
+        format.vid.fps = old.client.vid.fps;
+    const bool has_rate = has_same_rate(format, old.client);
+    const bool has_pictures = has_same_pictures(format, old.client);
+    if (has_rate && has_pictures)
+        return PJ_SUCCESS;
+    if (!is_usable(format))
+        return PJMEDIA_EBADFMT;
+
+    if (!has_pictures) {
+        char before[160];
+        char after[160];
+        PJ_LOG(3, SENDER, "%s change fmt. OLD %s, NEW %s. dir %d", port->label,
+               pjmedia_format_dump(&old.client, before, sizeof before),
+               pjmedia_format_dump(&format, after, sizeof after), port->dir);
+        if (const pj_status_t status = change_pictures(port, old, format))
+            return status;
+    } else if (const pj_status_t status = vid_port_set_formats(port, {.client = format, .device = old.device}, "")) {
+        return status;
+    }
+    if (!has_rate) {
+        vid_port_set_clock_rate(port, format);
+        port->sync.frame_usec = frame_usec(format);
+        port->sync.pending = 0;
+    }
+    if (!has_pictures) {
+        pjmedia_event event;
+        pjmedia_event_init_with_name(&event, PJMEDIA_EVENT_FMT_CHANGED, port->name, nullptr, port);
+        pjmedia_event_set_data(&event, pjmedia_event_format{.dir = PJMEDIA_DIR_RENDER, .new_fmt = format});
+        pjmedia_event_publish(nullptr, port, &event, PJMEDIA_EVENT_PUBLISH_POST);
+    }
+    return PJ_SUCCESS;
+}

@@ -1,0 +1,213 @@
+// Video ports: statistics, pauses, and how long the pictures stood still.
+
+#include "vid_port_state.h"
+
+#include <cmath>
+
+#include <ko/stopwatch.h>
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pj/time.h>
+#include <pjmedia/vid_stream.h>
+
+namespace {
+
+constexpr char SENDER[] = "vid_port.c";
+constexpr int64_t LONGEST_START_MS = 3000;
+
+int64_t moment_now(const pjmedia_vid_port* port)
+{
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    return vid_port_moment(port, now);
+}
+
+/// The stream whose pictures the port shows; other clients have none.
+pjmedia_vid_stream* decoding_stream(const pjmedia_vid_port* port)
+{
+    const pjmedia_port* client = port->client;
+    const bool is_stream = client && client->info.signature == PJMEDIA_SIG_VIDEO_STREAM;
+    return is_stream ? static_cast<pjmedia_vid_stream*>(client->owner) : nullptr;
+}
+
+void log_freeze(pjmedia_vid_stream* stream, pj_timestamp now, const render_freeze& freeze, bool is_over)
+{
+    pj_timestamp start = now;
+    pj_timestamp_sub_msec(&start, static_cast<uint32_t>(freeze.gap_ms));
+    pjmedia_vid_stream_log_ts_event(stream, PJMEDIA_VID_TS_FREEZE_START, start);
+    if (is_over)
+        pjmedia_vid_stream_log_ts_event(stream, PJMEDIA_VID_TS_FREEZE_END, now);
+}
+
+void count_ltr_part(pjmedia_vid_port* port, pjmedia_vid_stream* stream, const render_freeze& freeze, int64_t now)
+{
+    pjmedia_vid_ltr_stat ltr;
+    const bool is_known = pjmedia_vid_stream_get_ltr_stat(stream, &ltr) == PJ_SUCCESS && ltr.is_active;
+    if (!is_known || !ltr.window_start.u64 || !ltr.window_end.u64)
+        return;
+    const ltr_window window = {.start = vid_port_moment(port, ltr.window_start),
+                               .end = vid_port_moment(port, ltr.window_end)};
+    const std::lock_guard lock(port->stat_lock);
+    count_ltr_freeze(&port->stat, freeze, window, now);
+}
+
+/// Under `stat_lock`. The gap around a pause is no freeze: true while it lasts, and for the picture that ends it.
+bool is_pause(pjmedia_vid_port* port, int64_t now, bool with_picture)
+{
+    if (!port->tracks_resume || !port->is_resume_pending)
+        return false;
+    if (with_picture && !port->is_paused) {
+        port->is_resume_pending = false;
+        if (port->is_resume_latency_wanted && ko_stopwatch_is_running(port->active_since))
+            running_stat_add(&port->stat.resume_latency,
+                             static_cast<int32_t>(ko_stopwatch_elapsed_ms(port->active_since)));
+        port->is_resume_latency_wanted = false;
+    }
+    port->history.counted_until = now;
+    return true;
+}
+
+/// Under `stat_lock`.
+render_freeze count_gap(pjmedia_vid_port* port, int64_t now, bool with_picture)
+{
+    render_freeze freeze;
+    if (port->history.last_render == NEVER || !is_pause(port, now, with_picture))
+        freeze = count_freeze(&port->history, &port->stat, now, with_picture);
+    if (with_picture) {
+        port->stat.rendered++;
+        port->history.last_render = now;
+    }
+    return freeze;
+}
+
+}  // namespace
+
+int64_t vid_port_moment(const pjmedia_vid_port* port, const pj_timestamp& time)
+{
+    // Windows of the stream may have begun before there was a port.
+    return time.u64 >= port->created.u64 ? static_cast<int64_t>(pj_elapsed_msec64(&port->created, &time))
+                                         : -static_cast<int64_t>(pj_elapsed_msec64(&time, &port->created));
+}
+
+void dec_clock_cb(pjmedia_vid_port* port, bool with_picture)
+{
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    const int64_t moment = vid_port_moment(port, now);
+    render_freeze freeze;
+    uint32_t freezes = 0;
+    {
+        const std::lock_guard lock(port->stat_lock);
+        freeze = count_gap(port, moment, with_picture);
+        freezes = port->stat.freezes;
+    }
+    if (freeze.gap_ms == 0)
+        return;
+    if (with_picture)
+        PJ_LOG(3, SENDER, "dec_clock_cb: render frozen for %d ms", static_cast<int>(freeze.gap_ms));
+    PJ_LOG(3, SENDER, "Video render freeze: %u time(s)", freezes);
+    if (pjmedia_vid_stream* stream = decoding_stream(port)) {
+        log_freeze(stream, now, freeze, with_picture);
+        count_ltr_part(port, stream, freeze, moment);
+    }
+}
+
+// ---- pauses ----
+
+void pjmedia_vid_port_pause(pjmedia_vid_port* port)
+{
+    if (!port) {
+        pj_invalid_arg();
+        return;
+    }
+    const std::lock_guard lock(port->stat_lock);
+    if (!port->is_paused) {
+        ko_stopwatch_start(&port->paused_since);
+        if (ko_stopwatch_is_running(port->active_since))
+            ko_stopwatch_stop_add(&port->active_since, &port->stat.active_ms);
+    }
+    port->is_resume_latency_wanted = false;
+    port->is_paused = true;
+    port->is_resume_pending = true;
+}
+
+void pjmedia_vid_port_resume(pjmedia_vid_port* port)
+{
+    if (!port) {
+        pj_invalid_arg();
+        return;
+    }
+    const std::lock_guard lock(port->stat_lock);
+    if (!port->is_paused)
+        return;
+    ko_stopwatch_stop_add(&port->paused_since, &port->stat.paused_ms);
+    ko_stopwatch_start(&port->active_since);
+    port->is_paused = false;
+}
+
+void pjmedia_vid_port_mark_resume_pending(pjmedia_vid_port* port)
+{
+    if (!port) {
+        pj_invalid_arg();
+        return;
+    }
+    const std::lock_guard lock(port->stat_lock);
+    port->is_resume_latency_wanted = true;
+}
+
+// ---- asking ----
+
+pj_status_t pjmedia_vid_port_get_stat(pjmedia_vid_port* port, pjmedia_vid_port_stat* out)
+{
+    if (!port || !out)
+        return pj_invalid_arg();
+    dec_clock_cb(port, false);
+    {
+        const std::lock_guard lock(port->stat_lock);
+        *out = port->stat;
+        const int64_t now = moment_now(port);
+        const int64_t last = port->history.last_render;
+        out->is_frozen = last == NEVER ? now >= LONGEST_START_MS : now - last >= SHORTEST_FREEZE_MS;
+        if (ko_stopwatch_is_running(port->paused_since))
+            out->paused_ms += static_cast<int32_t>(ko_stopwatch_elapsed_ms(port->paused_since));
+    }
+    pjmedia_vid_dev_cap_value value;
+    if (pjmedia_vid_dev_stream_get_cap(port->device, PJMEDIA_VID_DEV_CAP_AVG_FPS, &value) == PJ_SUCCESS)
+        pjmedia_vid_dev_cap_value_get_int(&value, &out->device_fps);
+    return PJ_SUCCESS;
+}
+
+void pjmedia_vid_port_reset_stats(pjmedia_vid_port* port, bool all)
+{
+    if (!port) {
+        pj_invalid_arg();
+        return;
+    }
+    const std::lock_guard lock(port->stat_lock);
+    port->stat.av_offset_now = {};
+    if (!all)
+        return;
+    port->stat = {};
+    port->history.window_freezes = 0;
+}
+
+uint32_t pjmedia_vid_port_get_freeze_time(pjmedia_vid_port* port, uint32_t half_seconds)
+{
+    if (!port) {
+        pj_invalid_arg();
+        return 0;
+    }
+    const std::lock_guard lock(port->stat_lock);
+    const bool is_in_pause = port->tracks_resume && port->is_resume_pending;
+    return total_freeze_time(port->history, port->stat, is_in_pause ? port->history.last_render : moment_now(port),
+                             half_seconds);
+}
+
+int32_t pjmedia_vid_port_check_render_health(pjmedia_vid_port* port, const ko_video_quality_query& query)
+{
+    constexpr int32_t UNHEALTHY = 3;
+    if (!port)
+        return 0;
+    const std::lock_guard lock(port->stat_lock);
+    return is_rendering_healthy(&port->history, port->stat, moment_now(port), query) ? 0 : UNHEALTHY;
+}
