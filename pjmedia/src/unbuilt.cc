@@ -1,5 +1,4 @@
 // Functions whose turn has not come: they let their callers go on as if there were nothing to do.
-#include <pjmedia/audiodev.h>
 
 #include <pjmedia/bwe.h>
 #include <pjmedia/codec.h>
@@ -27,8 +26,6 @@
 // clang-format off
 
 // Sound
-pj_status_t pjmedia_aud_subsys_init(pj_pool_factory*) { return PJ_SUCCESS; }
-pj_status_t pjmedia_aud_subsys_shutdown() { return PJ_SUCCESS; }
 pj_status_t update_audio_stream_info(ko_system_context*, participant_media*, uint32_t) { return PJ_SUCCESS; }
 void pjmedia_stream_set_jbuf_params(pjmedia_stream*, const ko_media_params&) {}
 

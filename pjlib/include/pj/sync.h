@@ -73,3 +73,27 @@ pj_status_t pj_rwmutex_unlock_read(pj_rwmutex_t* mutex);
 pj_status_t pj_rwmutex_lock_write(pj_rwmutex_t* mutex);
 pj_status_t pj_rwmutex_unlock_write(pj_rwmutex_t* mutex);
 pj_status_t pj_rwmutex_destroy(pj_rwmutex_t* mutex);
+
+/// Holds it for a scope, together with other readers.
+class pj_read_guard {
+public:
+    explicit pj_read_guard(pj_rwmutex_t* mutex) : mutex_(mutex) { pj_rwmutex_lock_read(mutex_); }
+    ~pj_read_guard() { pj_rwmutex_unlock_read(mutex_); }
+    pj_read_guard(const pj_read_guard&) = delete;
+    pj_read_guard& operator=(const pj_read_guard&) = delete;
+
+private:
+    pj_rwmutex_t* mutex_;
+};
+
+/// Holds it for a scope, alone.
+class pj_write_guard {
+public:
+    explicit pj_write_guard(pj_rwmutex_t* mutex) : mutex_(mutex) { pj_rwmutex_lock_write(mutex_); }
+    ~pj_write_guard() { pj_rwmutex_unlock_write(mutex_); }
+    pj_write_guard(const pj_write_guard&) = delete;
+    pj_write_guard& operator=(const pj_write_guard&) = delete;
+
+private:
+    pj_rwmutex_t* mutex_;
+};

@@ -49,7 +49,8 @@ struct pjmedia_aud_param {
     uint32_t channel_count = 0;
     uint32_t samples_per_frame = 0;  ///< of all channels
     uint32_t bits_per_sample = 0;
-    uint32_t flags = 0;      ///< pjmedia_aud_dev_cap: which of the settings below hold
+    /// pjmedia_aud_dev_cap: which of the settings below hold. PJMEDIA_AUD_DEV_CAP_EC: the device cancels echo itself.
+    uint32_t flags = 0;
     pjmedia_format ext_fmt;  ///< PJMEDIA_FORMAT_PCM: plain samples
     uint32_t input_latency_ms = 0;
     uint32_t output_latency_ms = 0;
@@ -57,7 +58,6 @@ struct pjmedia_aud_param {
     uint32_t processing_settings[3] = {};  ///< from pjmedia_echo_settings::device_processing
     uint32_t ec_tail_ms = 0;
     uint32_t ec_latency_ms = 0;
-    bool ec_enabled = false;  ///< with PJMEDIA_AUD_DEV_CAP_EC: the device cancels echo itself
 };
 
 struct pjmedia_aud_stream;
