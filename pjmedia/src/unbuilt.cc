@@ -10,7 +10,6 @@
 #include <pjmedia/port.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/sfu_bitrate_controller.h>
-#include <pjmedia/snd_port.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/tonegen.h>
 #include <pjmedia/transport_p2p.h>
@@ -149,11 +148,6 @@ int64_t ko_transport_get_pkt_rx_timestamp_usec(const void*) { return -1'000'000;
 bool ko_transport_has_server_relay_election(transport_p2p*) { return false; }
 void ko_transport_add_anomaly(transport_p2p*, ko_transport_anomaly) {}
 void ko_freeze_counts(ko_audio_health*, const int16_t*, size_t) {}
-pj_status_t pjmedia_snd_port_create(pj_pool_t*, int32_t, int32_t, uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, pjmedia_snd_port**) { return PJ_SUCCESS; }
-pj_status_t pjmedia_snd_port_create_player(pj_pool_t*, int32_t, uint32_t, uint32_t, uint32_t, uint32_t, uint32_t, pjmedia_snd_port**) { return PJ_SUCCESS; }
-pj_status_t pjmedia_snd_port_connect(pjmedia_snd_port*, pjmedia_port*) { return PJ_SUCCESS; }
-pj_status_t pjmedia_snd_port_disconnect(pjmedia_snd_port*) { return PJ_SUCCESS; }
-pj_status_t pjmedia_snd_port_destroy(pjmedia_snd_port*) { return PJ_SUCCESS; }
 void ko_ts_logger_finish(ko_ts_logger*, uint32_t, char*, size_t) {}
 bool ko_transport_uses_xpop_relay(transport_p2p*) { return false; }
 
@@ -178,7 +172,6 @@ pj_status_t pjmedia_transport_splitter_update_config(pjmedia_transport*, const k
 // Tones
 
 // The beginning of media
-void pjmedia_snd_port_reset_health(pjmedia_snd_port*) {}
 pj_status_t pjmedia_stream_set_rtcp_interval(pjmedia_stream*, uint32_t) { return PJ_SUCCESS; }
 void ko_rate_control_init(call_media_state&, pjmedia_stream*, const ko_rc_params&, bool) {}
 void aud_bitrate_controller_set_ts_logger(call_media_state&, ko_ts_logger*) {}
