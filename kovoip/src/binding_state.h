@@ -3,6 +3,7 @@
 /// What the binding keeps for the process.
 
 #include <atomic>
+#include <fstream>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -23,6 +24,10 @@ struct queued_stanza {
 struct kovoip_binding_state {
     std::mutex settings_mutex;  ///< guards init_string
     std::string init_string;    ///< raw JID of the user's own device, as init() got it
+
+    std::mutex log_file_mutex;  ///< guards log_path and log_file
+    std::string log_path;
+    std::ofstream log_file;
 
     js_channel<queued_call_event> events;
     js_channel<queued_stanza> signaling;

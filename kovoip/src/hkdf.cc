@@ -1,0 +1,60 @@
+#include "hkdf.h"
+
+#include <algorithm>
+#include <array>
+#include <iostream>
+#include <vector>
+
+#include <openssl/hmac.h>
+
+#include <pjlib-util/wipe.h>
+
+namespace {
+
+constexpr size_t DIGEST_SIZE = 32;
+constexpr size_t MAX_OUTPUT = 255 * DIGEST_SIZE;
+
+using digest = std::array<uint8_t, DIGEST_SIZE>;
+
+bool hmac_sha256(std::span<const uint8_t> key, std::span<const uint8_t> message, digest& out)
+{
+    // Without a key the library would go on with the one it had last.
+    const void* key_bytes = key.empty() ? "" : static_cast<const void*>(key.data());
+    return HMAC(EVP_sha256(), key_bytes, static_cast<int>(key.size()), message.data(), message.size(), out.data(),
+                nullptr) != nullptr;
+}
+
+}  // namespace
+
+bool hkdf_sha256(std::span<const uint8_t> input, std::span<const uint8_t> info, std::span<const uint8_t> salt,
+                 std::span<uint8_t> out)
+{
+    if (out.size() > MAX_OUTPUT)
+        return false;
+
+    digest pseudo_random_key;
+    if (!hmac_sha256(salt, input, pseudo_random_key)) {
+        std::cout << "Error computing hash for inputKeyMaterial." << std::endl;
+        return false;
+    }
+
+    // Each block is made from the one before it, the info, and its number.
+    digest block;
+    std::vector<uint8_t> message(DIGEST_SIZE + info.size() + 1);
+    std::copy(info.begin(), info.end(), message.begin() + DIGEST_SIZE);
+    bool succeeded = true;
+    for (size_t offset = 0; succeeded && offset < out.size(); offset += DIGEST_SIZE) {
+        message.back()++;
+        const std::span<const uint8_t> whole = message;
+        succeeded = hmac_sha256(pseudo_random_key, offset == 0 ? whole.subspan(DIGEST_SIZE) : whole, block);
+        std::copy_n(block.begin(), std::min(DIGEST_SIZE, out.size() - offset), out.begin() + offset);
+        std::copy(block.begin(), block.end(), message.begin());
+    }
+    if (!succeeded)
+        std::cout << "Error finish computing hash." << std::endl;
+
+    pj_wipe(pseudo_random_key.data(), DIGEST_SIZE);
+    pj_wipe(block.data(), DIGEST_SIZE);
+    pj_wipe(message.data(), message.size());
+    return succeeded;
+}

@@ -1,0 +1,52 @@
+#include "log_writer.h"
+
+#include <cstring>
+#include <iostream>
+
+#include "binding_state.h"
+#include "to_js.h"
+
+void binding_log_writer(int level, const char* text, int length)
+{
+    kovoip_binding_state& state = binding_state();
+    if (!state.log.has_callback())
+        return;
+    {
+        std::lock_guard lock(state.log_file_mutex);
+        if (!state.log_file.is_open()) {
+            std::cout << "Open voip log file " << std::endl;
+            state.log_file.clear();
+            state.log_file.open(state.log_path, std::ios::app);
+        }
+        // The line has its own end already: lines stand apart in the file.
+        state.log_file << text << std::endl;
+    }
+    state.log.post({level, std::string(text, length)});
+}
+
+void flush_log_lines(uv_async_t*)
+{
+    Nan::HandleScope scope;
+    kovoip_binding_state& state = binding_state();
+    for (const log_line& line : state.log.take()) {
+        v8::Local<v8::Value> arguments[] = {Nan::New(line.level), string_to_js(line.text.c_str())};
+        state.log.call(2, arguments);
+    }
+}
+
+void set_log_file_path(std::string path)
+{
+    kovoip_binding_state& state = binding_state();
+    std::lock_guard lock(state.log_file_mutex);
+    state.log_path = std::move(path);
+}
+
+void restart_log_file()
+{
+    std::cout << "Clean up voip log file " << std::endl;
+    kovoip_binding_state& state = binding_state();
+    std::lock_guard lock(state.log_file_mutex);
+    state.log_file.close();
+    state.log_file.clear();
+    state.log_file.open(state.log_path, std::ios::trunc);
+}
