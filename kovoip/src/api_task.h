@@ -8,8 +8,6 @@
 #include "js_api.h"
 #include "stanza_pool.h"
 
-using task_pool = stanza_pool;
-
 /// Its integer result is a status, as a rule. It must never wait for the JavaScript thread, which may wait for it. What
 /// it holds is freed as soon as it ran.
 using api_task = std::function<int32_t()>;

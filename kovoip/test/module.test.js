@@ -2,9 +2,20 @@
 
 const assert = require('node:assert');
 const { test } = require('node:test');
+const { runInHost } = require('./host');
 
 test('the package exports its fifty functions and nothing else', () => {
   const kovoip = require(process.env.KOVOIP);
   assert.strictEqual(Object.keys(kovoip).length, 50);
   assert.ok(Object.values(kovoip).every((value) => typeof value === 'function'));
+});
+
+test('questions are answered without a call, and before init', () => {
+  runInHost(() => {
+    assert.strictEqual(kovoip.eventToStr(16), 'EVENT: Call state changed');
+    assert.strictEqual(kovoip.eventToStr(), 'EVENT: Undefined event');
+    assert.strictEqual(kovoip.eventToStr(118), 'UNKNOWN EVENT');
+    assert.strictEqual(kovoip.getCallInfo().call_state, 0);
+    assert.strictEqual(kovoip.debugGetStatisticString(), '');
+  });
 });

@@ -16,7 +16,7 @@ constexpr int MAX_DEPTH = 128;
 
 const voip_param_node& voip_param_node::member(std::string_view key, size_t index) const
 {
-    static const voip_param_node EMPTY_NODE;
+    static const voip_param_node& EMPTY_NODE = *new voip_param_node;  // threads may read it while the process ends
     const auto items = std::ranges::equal_range(members_, key, {}, &voip_param_node::key_);
     return index < items.size() ? items[index] : EMPTY_NODE;
 }
