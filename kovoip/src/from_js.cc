@@ -352,10 +352,12 @@ ko_privacy_token privacy_token_from_js(v8::Local<v8::Value> value)
         return token;
     }
     const v8::Local<v8::Uint8Array> bytes = value.As<v8::Uint8Array>();
+    const size_t length = bytes->ByteLength();
     std::cout << " Privacy token arg is an Uint8 array\n"
-              << " Privacy token length = " << bytes->ByteLength() << '\n';
-    if (bytes->ByteLength() <= sizeof token.data)
-        token.length = static_cast<uint8_t>(bytes->CopyContents(token.data, sizeof token.data));
+              << " Privacy token length = " << length << '\n';
+    // An array whose memory was transferred away has no bytes, but copying would still look for them.
+    if (length > 0 && length <= sizeof token.data)
+        token.length = static_cast<uint8_t>(bytes->CopyContents(token.data, length));
     return token;
 }
 
