@@ -111,7 +111,6 @@ void js_api::end(const js_call_info& info)
     const std::string call_id = names_call ? convert_to_std_string(info[1]) : std::string();
     run_api_task(info, has_callback_only ? 1 : 2, [=] {
         const pj_status_t status = end_call(call_id, by_user);
-        std::cout << "Clean up voip log file " << std::endl;
         restart_log_file();
         return status;
     });
