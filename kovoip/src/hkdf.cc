@@ -2,9 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
+#include <cstdlib>
 #include <iostream>
+#include <thread>
 #include <vector>
 
+#include <openssl/crypto.h>
 #include <openssl/hmac.h>
 
 #include <pjlib-util/wipe.h>
@@ -15,6 +19,34 @@ constexpr size_t DIGEST_SIZE = 32;
 constexpr size_t MAX_OUTPUT = 255 * DIGEST_SIZE;
 
 using digest = std::array<uint8_t, DIGEST_SIZE>;
+
+// The library cleans up when the process ends, while threads of the engine may still need it.
+std::atomic<bool> library_ended = false;
+std::atomic<int> library_users = 0;
+
+void end_library_use()
+{
+    library_ended = true;
+    while (library_users > 0)
+        std::this_thread::yield();
+}
+
+/// Keeps the library, when there still is one.
+class library_use {
+public:
+    library_use() { library_users++; }
+    ~library_use() { library_users--; }
+    library_use(const library_use&) = delete;
+    library_use& operator=(const library_use&) = delete;
+
+    explicit operator bool() const
+    {
+        // The last exit handler runs first. With this option the library registers its own.
+        static const bool watches_exit =
+            OPENSSL_init_crypto(OPENSSL_INIT_ADD_ALL_DIGESTS, nullptr) == 1 && std::atexit(end_library_use) == 0;
+        return watches_exit && !library_ended;
+    }
+};
 
 bool hmac_sha256(std::span<const uint8_t> key, std::span<const uint8_t> message, digest& out)
 {
@@ -30,6 +62,9 @@ bool hkdf_sha256(std::span<const uint8_t> input, std::span<const uint8_t> info, 
                  std::span<uint8_t> out)
 {
     if (out.size() > MAX_OUTPUT)
+        return false;
+    const library_use library;
+    if (!library)
         return false;
 
     digest pseudo_random_key;

@@ -16,6 +16,10 @@ static void binding_at_exit(void*)
 
 static void binding_module_init(v8::Local<v8::Object> exports, v8::Local<v8::Value>, void*)
 {
+    // A worker's memory and event loop go while the engine's threads still use them.
+    if (Nan::GetCurrentEventLoop() != uv_default_loop())
+        return Nan::ThrowError("The calling engine can only be loaded on the main thread");
+
 #define KOVOIP_FUNCTION(name, handler) set_function(exports, #name, js_api::handler);
 #include "exports.def"
 #undef KOVOIP_FUNCTION

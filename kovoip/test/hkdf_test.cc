@@ -1,4 +1,7 @@
+#include <chrono>
+#include <cstdlib>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -56,4 +59,21 @@ TEST(Hkdf, DerivesTheKeysOfTheRfc)
     EXPECT_TRUE(hkdf_sha256(longest, {}, {}, longest));
     bytes too_long(8161);
     EXPECT_FALSE(hkdf_sha256(too_long, {}, {}, too_long));
+}
+
+static void exit_while_threads_derive()
+{
+    for (int i = 0; i < 4; i++)
+        std::thread([] {
+            for (bytes key(32);;)
+                hkdf_sha256(key, {}, {}, key);
+        }).detach();
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    std::exit(0);
+}
+
+TEST(Hkdf, TheProcessMayEndMeanwhile)
+{
+    for (int i = 0; i < 20; i++)
+        ASSERT_EXIT(exit_while_threads_derive(), testing::ExitedWithCode(0), "");
 }
