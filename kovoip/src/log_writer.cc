@@ -1,6 +1,5 @@
 #include "log_writer.h"
 
-#include <cstring>
 #include <iostream>
 
 #include "binding_state.h"

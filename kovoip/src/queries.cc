@@ -21,10 +21,7 @@ void js_api::get_call_info(const js_call_info& info)
 
 void js_api::event_to_str(const js_call_info& info)
 {
-    // Some values have no number, and asking for it runs code of script's.
-    const Nan::TryCatch nothing_is_thrown;
-    const auto event = Nan::To<uint32_t>(info[0]).FromMaybe(KO_EVENT_UNDEFINED);
-    info.GetReturnValue().Set(string_to_js(ko_call_event_name(event)));
+    info.GetReturnValue().Set(string_to_js(ko_call_event_name(to_uint32(info[0]))));
 }
 
 void js_api::debug_get_statistic_string(const js_call_info& info)
