@@ -1,0 +1,77 @@
+'use strict';
+
+// One call between two engines, as it happens.
+
+const { Service } = require('./service.js');
+
+const STATE_CHANGED = 16;
+const [RINGS, ACTIVE, OVER] = [3, 6, 0];
+const STATES = {
+  1: 'calls',
+  2: 'hears that it rings there',
+  3: 'has a call that rings',
+  4: 'has answered',
+  5: 'is answered',
+  6: 'is in the call',
+  0: 'is free again',
+};
+
+const COLUMN = 38;
+let began;
+
+function show(isAnn, text, arrow = '') {
+  const time = ((Date.now() - began) / 1000).toFixed(2).padStart(6);
+  const [left, right] = isAnn ? [text, ''] : ['', text];
+  console.log(`${time}  ${left.padEnd(COLUMN)}${arrow.padEnd(8)}${right}`.trimEnd());
+}
+
+/** What the add-on tells the application. */
+function follow(host, isAnn) {
+  host.on('event', (id, payload, info, name) => {
+    if (id === STATE_CHANGED)
+      show(isAnn, `* ${STATES[payload.call_state]}`);
+    else
+      show(isAnn, `  event: ${name.replace('EVENT: ', '').toLowerCase()}`);
+  });
+  host.on('stanza', (callId, target, [tag]) => show(isAnn, `  sends: ${tag}`, isAnn ? '--->' : '<---'));
+}
+
+async function main() {
+  const service = new Service();
+  const ann = service.join(1001);
+  const ben = service.join(1002);
+  service.on('refusal', ({ tag, to, status }) => {
+    throw new Error(`the engine of ${to} refuses the stanza "${tag}" (status ${status})`);
+  });
+  follow(ann, true);
+  follow(ben, false);
+
+  console.log(`
+Ann calls Ben. Each has an engine in a process of its own, and a stand-in for the messaging
+service carries what they send. Lines with * tell how the call stands, those with > what a
+user does.
+`);
+  console.log(`  secs  ${'Ann'.padEnd(COLUMN + 8)}Ben`);
+
+  began = Date.now();
+  await ann.startCall('C1', [ben]);
+  await ben.untilState(RINGS);
+  await pause(1000);
+  show(false, '> answers');
+  await ben.run('acceptCall', true, false);
+  await Promise.all([ann.untilState(ACTIVE), ben.untilState(ACTIVE)]);
+  await pause(2000);
+  show(true, '> hangs up');
+  await ann.run('end', true);
+  await Promise.all([ann.untilState(OVER), ben.untilState(OVER)]);
+  await service.close();
+  console.log('\nThe call is over, as it should be.');
+}
+
+const pause = (milliseconds) => new Promise((resolve) => { setTimeout(resolve, milliseconds); });
+
+process.on('uncaughtException', (error) => {
+  console.error(`\nThe call failed: ${error.message}`);
+  process.exit(1);
+});
+main();

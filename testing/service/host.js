@@ -1,0 +1,110 @@
+'use strict';
+
+// An engine in a process of its own, driven from here. That process runs the add-on as an application does.
+
+const { fork } = require('node:child_process');
+const { EventEmitter, once } = require('node:events');
+
+const STATE_CHANGED = 16;
+const LONGEST_SILENCE = 30000;
+
+/** Emits 'event' (id, payload, info, name) and 'stanza' (callId, target, stanza) as the add-on tells them. */
+class Host extends EventEmitter {
+  /** `device` is the raw JID of the engine's own device. */
+  constructor(device) {
+    super();
+    this.device = device;
+    this.events = [];
+    this.states = [];  // of the call
+    this.requests = [];  // the functions that settle them
+    this.process = fork(__filename, [device], {
+      serialization: 'advanced',
+      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],  // the add-on traces on standard output
+    });
+    this.process.on('message', ([name, ...details]) => this.emit(name, ...details));
+    this.process.on('exit', (code, signal) => this.handleExit(code, signal));
+    this.on('event', (id, payload) => {
+      this.events.push({ id, payload });
+      if (id === STATE_CHANGED)
+        this.states.push(payload.call_state);
+    });
+    this.on('result', (request, result) => this.requests[request].resolve(result));
+  }
+
+  /** Calls a function of the add-on that reports a result, and waits for that. */
+  run(name, ...args) {
+    return this.request('run', name, args);
+  }
+
+  /** Calls one that returns at once. */
+  call(name, ...args) {
+    return this.request('call', name, args);
+  }
+
+  /** Calls the users of these hosts, each through all the devices that are among them. */
+  startCall(callId, callees, withVideo = false) {
+    const devices = new Map();
+    for (const { device } of callees) {
+      const user = device.replace(/\..*@/, '@');
+      devices.set(user, [...devices.get(user) ?? [], device]);
+    }
+    return this.call('startCall', [...devices.keys()], [...devices.values()], callId, withVideo, new Uint8Array(0));
+  }
+
+  /** Waits until that is so, which events change. */
+  async until(isSo) {
+    while (!isSo())
+      await once(this, 'event', { signal: AbortSignal.timeout(LONGEST_SILENCE) });
+  }
+  untilState(state) {
+    return this.until(() => this.states.at(-1) === state);
+  }
+  untilEvent(id) {
+    return this.until(() => this.events.some((event) => event.id === id));
+  }
+
+  /** Ends the process. */
+  async close() {
+    if (!this.process.connected)
+      return;
+    this.process.disconnect();
+    await once(this.process, 'exit');
+  }
+
+  request(kind, name, args) {
+    return new Promise((resolve, reject) => {
+      this.process.send([kind, this.requests.length, name, args], (error) => error && reject(error));
+      this.requests.push({ resolve, reject });
+    });
+  }
+
+  handleExit(code, signal) {
+    const error = new Error(`the engine of ${this.device} is gone: ${signal ?? `exit code ${code}`}`);
+    for (const { reject } of this.requests)
+      reject(error);
+    if (code !== 0)
+      this.emit('error', error);
+  }
+}
+
+/** In the other process. */
+function runEngine(device) {
+  const kovoip = require(process.env.KOVOIP ?? '../../build/plain/kovoip');
+  const tell = (...message) => process.send(message, () => {});  // at the end nobody listens
+  kovoip.registerEventCallback((id, ...details) => tell('event', id, ...details, kovoip.eventToStr(id)));
+  kovoip.registerSignalingXmppCallback((...stanza) => tell('stanza', ...stanza));
+  kovoip.init(device, undefined, true);
+  process.on('message', ([kind, request, name, args]) => {
+    const answer = (result) => tell('result', request, result);
+    if (kind === 'run')
+      kovoip[name](...args, answer);
+    else
+      answer(kovoip[name](...args));
+  });
+  process.on('disconnect', () => kovoip.cleanup());
+}
+
+if (require.main === module)
+  runEngine(process.argv[2]);
+
+module.exports = { Host };

@@ -1,0 +1,213 @@
+'use strict';
+
+// Stands in for the messaging service: carries the stanzas of calls between engines, and adds what the service adds.
+//
+//     const service = new Service();
+//     const ann = service.join(1001);
+//     const ben = service.join(1002);
+//     ann.startCall('C1', [ben]);
+//     await ben.untilState(3);
+
+const { EventEmitter } = require('node:events');
+const { Group } = require('./group.js');
+const { Host } = require('./host.js');
+const { toIncoming, children, child, element, replaceChildren, jidOf, deviceOf, userOf } = require('./stanza.js');
+
+const HANDLERS = {
+  offer: 'handleIncomingSignalingOffer',
+  message: 'handleIncomingSignalingMsg',
+  receipt: 'handleIncomingSignalingReceipt',
+  ack: 'handleIncomingSignalingAck',
+};
+
+/** What becomes of a member of a group call that sends this. */
+const NEW_STATES = { accept: 'connected', reject: 'rejected', terminate: 'terminated' };
+
+/** Statuses of an engine that took a stanza, or left out what no longer mattered. */
+const FINE = [0, 70020];
+
+/** Emits 'refusal' ({ way, tag, from, to, status }) when an engine doesn't take what it is given. */
+class Service extends EventEmitter {
+  /**
+   * - relays: where they are, each four bytes of address and a port
+   * - settings: the parameters that the service sets for calls
+   * - route: asked for each delivery ({ way, tag, from, to }) after how many milliseconds it arrives, as often as it
+   *   does. [0] is a good network, [] drops, [0, 0] repeats, and a delay lets others overtake.
+   */
+  constructor({ relays = [[127, 0, 0, 1, 3478]], settings = {}, route = () => [0] } = {}) {
+    super();
+    this.relays = relays;
+    // Engines take numbers as texts.
+    this.settings = JSON.stringify(settings, (_, value) => (typeof value === 'number' ? `${value}` : value));
+    this.route = route;
+    this.hosts = new Map();
+    this.calls = new Map();
+  }
+
+  /** Starts an engine for a device of that user. */
+  join(user, number = 0) {
+    const device = `${user}:${number}`;
+    const host = new Host(jidOf(device));
+    this.hosts.set(device, host);
+    host.on('stanza', (callId, target, stanza) => this.receive(device, callId, target, toIncoming(stanza)));
+    return host;
+  }
+
+  /** Ends all engines. */
+  close() {
+    return Promise.all([...this.hosts.values()].map((host) => host.close()));
+  }
+
+  receive(sender, callId, target, stanza) {
+    if (!this.calls.has(callId))
+      this.calls.set(callId, { id: callId, relayChanges: 0, group: null });
+    const call = this.calls.get(callId);
+    if (stanza[0] === 'offer')
+      this.receiveOffer(sender, call, target, stanza);
+    else if (target.endsWith('@call'))
+      this.receiveForGroup(sender, call, target, stanza);
+    else
+      this.receiveForDevices(sender, call, target, stanza);
+  }
+
+  // ---- offers ----
+
+  /** Each device gets an offer of its own. In a call between two, it has the key for that device. */
+  receiveOffer(sender, call, target, offer) {
+    const isNewGroup = target.endsWith('@call');
+    const groupInfo = child(offer, 'group_info');
+    const members = groupInfo ? groupInfo[2].flatMap((member) => this.devicesIn(member)) : [];
+    const destination = child(offer, 'destination') ?? element('to', { jid: target });
+    const called = isNewGroup ? members.filter((device) => device !== sender) : this.devicesIn(destination);
+    if (groupInfo) {
+      call.group ??= new Group(child(offer, 'video') ? 'video' : 'audio');
+      call.group.invite(members, called);
+    }
+
+    const group = groupInfo ? [call.group.toStanza(call.id)] : [];
+    for (const device of called) {
+      const to = children(destination, 'to').find((other) => deviceOf(other[1].jid) === device);
+      const added = [...children(to ?? offer, 'enc'), ...group, ...this.equipment(call)];
+      this.deliver('offer', jidOf(sender), device, replaceChildren(offer, ['destination', 'enc', 'group_info'], added));
+    }
+    this.acknowledge(sender, target, 'offer', [...group, ...this.equipment(call)]);
+    if (groupInfo && !isNewGroup)
+      this.tellGroup(call);
+  }
+
+  /** An element names several devices of a user, or the user who has only one. */
+  devicesIn(named) {
+    const devices = [...children(named, 'to'), ...children(named, 'device')];
+    if (devices.length > 0)
+      return devices.map(([, { jid }]) => deviceOf(jid));
+    const first = deviceOf(named[1].jid);
+    const isOfUser = (device) => userOf(device) === userOf(first);
+    return [this.hosts.has(first) ? first : [...this.hosts.keys()].find(isOfUser) ?? first];
+  }
+
+  // ---- other stanzas ----
+
+  receiveForDevices(sender, call, target, stanza) {
+    const [tag, attributes] = stanza;
+    const settings = attributes.voip_settings ? [this.voipSettings()] : [];
+    for (const device of this.devicesIn(child(stanza, 'destination') ?? element('to', { jid: target })))
+      this.deliver('message', jidOf(sender), device, replaceChildren(stanza, ['destination'], settings));
+
+    if (tag === 'accept') {
+      const accept = element(tag, { 'call-id': call.id }, children(stanza, 'video'));
+      this.acknowledge(sender, target, tag, [accept, ...this.equipment(call)]);
+    } else {
+      this.acknowledge(sender, target, tag, settings.length > 0 ? [element(tag, attributes), ...settings] : []);
+    }
+  }
+
+  receiveForGroup(sender, call, target, stanza) {
+    const [tag] = stanza;
+    this.acknowledge(sender, target, tag, []);
+    if (tag === 'peer_state') {
+      const callee = deviceOf(child(stanza, 'user')[1].jid);  // whoever called that user has given up
+      this.stopRinging(call, call.group.devicesOf(callee), 'timeout');
+      call.group.change(callee, 'terminated');
+    } else if (NEW_STATES[tag]) {
+      const others = call.group.devicesOf(sender).filter((device) => device !== sender);
+      this.stopRinging(call, others, `${tag}ed_elsewhere`);
+      call.group.change(sender, NEW_STATES[tag]);
+      this.tellGroup(call);
+    } else if (tag !== 'preaccept') {
+      for (const device of call.group.devicesIn('connected').filter((other) => other !== sender))
+        this.deliver('message', jidOf(sender), device, stanza);
+    }
+  }
+
+  stopRinging(call, devices, reason) {
+    for (const device of devices)
+      this.deliver('message', groupJidOf(call), device, element('terminate', { 'call-id': call.id, reason }));
+  }
+
+  /** One member makes the key with which all go on. */
+  tellGroup(call) {
+    const connected = call.group.devicesIn('connected');
+    for (const device of [...connected, ...call.group.devicesIn('receipt')]) {
+      const group = call.group.toStanza(call.id, { rekey: device === connected[0] ? 1 : 0 });
+      const update = element('group_update', { 'call-id': call.id }, [group, ...this.equipment(call)]);
+      this.deliver('message', groupJidOf(call), device, update);
+    }
+  }
+
+  // ---- what the service adds ----
+
+  voipSettings() {
+    return ['voip_settings', { uncompressed: '1' }, [...Buffer.from(this.settings)]];
+  }
+
+  /** What a device needs for its media. */
+  equipment(call) {
+    const relays = this.relays.map(([a, b, c, d, port], index) => (
+      ['te2', { relay_id: index, token_id: 0 }, [a, b, c, d, port >> 8, port & 255]]));
+    const attributes = { 'call-id': call.id, 'transaction-id': ++call.relayChanges };
+    return [['relay', attributes, [['token', null, [1]], ...relays]], this.voipSettings()];
+  }
+
+  acknowledge(sender, target, tag, content) {
+    this.deliver('ack', target, sender, element(tag, null, content));
+  }
+
+  // ---- the way to an engine ----
+
+  /** `from` is a JID, `to` a device. An acknowledgement has the tag of what it answers. */
+  deliver(way, from, to, stanza) {
+    const [tag] = stanza;
+    for (const delay of this.route({ way, tag, from, to })) {
+      if (delay > 0)
+        setTimeout(() => this.handOver(way, from, to, stanza), delay);
+      else
+        this.handOver(way, from, to, stanza);
+    }
+  }
+
+  async handOver(way, from, to, stanza) {
+    const host = this.hosts.get(to);
+    if (!host)
+      return;
+    const [tag, attributes, content] = stanza;
+    const message = way === 'ack'
+      ? { type: tag, error: 0, peer_jid: from, ack: ['ack', null, content] }
+      : { peer_jid: from, epoch_msec: `${Date.now()}`, elapsed_msec: '0', payload: stanza };
+    // The caller is a contact, and the application was awake.
+    const details = way === 'offer' ? [0, 0] : [];
+    let status;
+    try {
+      status = await host.run(HANDLERS[way], message, ...details);
+    } catch {
+      return;  // its process has ended, which the host tells itself
+    }
+    if (!FINE.includes(status))
+      this.emit('refusal', { way, tag, from, to, status });
+    if (way === 'offer' || (way === 'message' && tag === 'accept'))
+      this.deliver('receipt', jidOf(to), deviceOf(from), element(tag, attributes));
+  }
+}
+
+const groupJidOf = (call) => `${call.id}@call`;
+
+module.exports = { Service };
