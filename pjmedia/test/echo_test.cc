@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -12,62 +13,65 @@
 
 namespace {
 
-constexpr uint32_t CLOCK_RATE = 16000;
-constexpr uint32_t FRAME = 320;
-
 pjmedia_echo_settings settings_for(uint8_t algorithm)
 {
     return {.options = PJMEDIA_ECHO_SUPPORTED, .algorithm = algorithm, .nlp_mode = 2};
 }
 
 /// Something like speech: noise without its highest tones, in two syllables a second.
-std::vector<int16_t> make_voice(double seconds)
+std::vector<int16_t> make_voice(double seconds, uint32_t clock_rate)
 {
     std::mt19937 random(1);
     std::normal_distribution<double> noise(0, 6000);
-    std::vector<int16_t> voice(static_cast<size_t>(seconds * CLOCK_RATE));
+    std::vector<int16_t> voice(static_cast<size_t>(seconds * clock_rate));
     double smooth = 0;
     for (size_t i = 0; i < voice.size(); i++) {
         smooth = 0.7 * smooth + 0.3 * noise(random);
-        const double syllable = std::max(0.0, std::sin(4 * std::numbers::pi * static_cast<double>(i) / CLOCK_RATE));
+        const double syllable = std::max(0.0, std::sin(4 * std::numbers::pi * static_cast<double>(i) / clock_rate));
         voice[i] = static_cast<int16_t>(std::clamp(smooth * syllable, -32000.0, 32000.0));
     }
     return voice;
 }
 
-double energy(const int16_t* samples, size_t count)
+double energy(const std::vector<int16_t>& samples)
 {
-    double sum = 0;
-    for (size_t i = 0; i < count; i++)
-        sum += double{static_cast<double>(samples[i])} * samples[i];
-    return sum;
+    return std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.0);
 }
 
 TEST(Echo, FallsByTenDecibelsWithinTwoSeconds)
 {
-    const std::vector<int16_t> voice = make_voice(4);
-    for (const uint8_t algorithm : {PJMEDIA_ECHO_CLASSIC, PJMEDIA_ECHO_AEC3}) {
+    struct {
+        pjmedia_echo_algorithm algorithm;
+        uint32_t clock_rate;
+    } cases[] = {{PJMEDIA_ECHO_CLASSIC, 16000},
+                 {PJMEDIA_ECHO_CLASSIC, 24000},
+                 {PJMEDIA_ECHO_AEC3, 16000},
+                 {PJMEDIA_ECHO_AEC3, 24000}};
+    for (const auto& [algorithm, clock_rate] : cases) {
+        SCOPED_TRACE(testing::Message() << "algorithm " << algorithm << " at " << clock_rate << " Hz");
+        const std::vector<int16_t> voice = make_voice(4, clock_rate);
+        const uint32_t frame = clock_rate / 50;
         test_pool pool;
         pjmedia_echo_state* echo = nullptr;
         const pjmedia_echo_settings settings = settings_for(algorithm);
-        ASSERT_EQ(pjmedia_echo_create2(pool, CLOCK_RATE, 1, FRAME, 128, 60, &settings, &echo), PJ_SUCCESS);
+        ASSERT_EQ(pjmedia_echo_create2(pool, clock_rate, 1, frame, 128, 60, &settings, &echo), PJ_SUCCESS);
 
-        constexpr size_t DELAY = CLOCK_RATE * 80 / 1000;
+        const size_t delay = clock_rate * 80 / 1000;
         double before = 0, after = 0;
-        for (size_t start = 0; start + FRAME <= voice.size(); start += FRAME) {
-            int16_t heard[FRAME] = {};
-            for (size_t i = 0; i < FRAME; i++) {
-                if (start + i >= DELAY)
-                    heard[i] = static_cast<int16_t>(voice[start + i - DELAY] / 2);
+        for (size_t start = 0; start + frame <= voice.size(); start += frame) {
+            std::vector<int16_t> heard(frame);
+            for (size_t i = 0; i < frame; i++) {
+                if (start + i >= delay)
+                    heard[i] = static_cast<int16_t>(voice[start + i - delay] / 2);
             }
-            const bool counts = start >= 2 * CLOCK_RATE;
-            before += counts ? energy(heard, FRAME) : 0;
+            const bool counts = start >= 2 * clock_rate;
+            before += counts ? energy(heard) : 0;
             bool flag = false;
             EXPECT_EQ(pjmedia_echo_playback(echo, &voice[start]), PJ_SUCCESS);
-            EXPECT_EQ(pjmedia_echo_capture(echo, heard, &flag), PJ_SUCCESS);
-            after += counts ? energy(heard, FRAME) : 0;
+            EXPECT_EQ(pjmedia_echo_capture(echo, heard.data(), &flag), PJ_SUCCESS);
+            after += counts ? energy(heard) : 0;
         }
-        EXPECT_GT(10 * std::log10(before / std::max(after, 1.0)), 10) << int{algorithm};
+        EXPECT_GT(10 * std::log10(before / std::max(after, 1.0)), 10);
         pjmedia_echo_destroy(echo);
     }
 }
@@ -86,8 +90,7 @@ TEST(Echo, WhatCannotBeCancelledIsRefused)
         {PJMEDIA_ECHO_USE_SW_ECHO, PJMEDIA_ECHO_CLASSIC, 16000, 1, 320, PJ_EINVAL},
         {PJMEDIA_ECHO_SUPPORTED, PJMEDIA_ECHO_CLASSIC, 16000, 2, 640, PJ_ENOTSUP},
         {PJMEDIA_ECHO_SUPPORTED, PJMEDIA_ECHO_AEC3, 16000, 2, 640, PJ_ENOTSUP},
-        {PJMEDIA_ECHO_SUPPORTED, PJMEDIA_ECHO_CLASSIC, 44100, 1, 882, PJ_ENOTSUP},
-        {PJMEDIA_ECHO_SUPPORTED, PJMEDIA_ECHO_AEC3, 44100, 1, 882, PJ_ENOTSUP},
+        {PJMEDIA_ECHO_SUPPORTED, PJMEDIA_ECHO_CLASSIC, 96000, 1, 1920, PJ_ENOTSUP},
         {PJMEDIA_ECHO_SUPPORTED, PJMEDIA_ECHO_CLASSIC, 16000, 1, 0, PJ_EINVAL},
         {PJMEDIA_ECHO_SUPPORTED, 9, 48000, 1, 960, PJ_SUCCESS},
     };
@@ -106,12 +109,12 @@ TEST(Echo, WhatCannotBeCancelledIsRefused)
 TEST(Echo, TheEndOfAFrameWithoutWholeBlocksStaysAsItIs)
 {
     constexpr size_t ODD_FRAME = 250;  // one block of 10 ms, and a rest
-    const std::vector<int16_t> voice = make_voice(2);
+    const std::vector<int16_t> voice = make_voice(2, 16000);
     for (const uint8_t algorithm : {PJMEDIA_ECHO_CLASSIC, PJMEDIA_ECHO_AEC3}) {
         test_pool pool;
         pjmedia_echo_state* echo = nullptr;
         const pjmedia_echo_settings settings = settings_for(algorithm);
-        ASSERT_EQ(pjmedia_echo_create2(pool, CLOCK_RATE, 1, ODD_FRAME, 128, 0, &settings, &echo), PJ_SUCCESS);
+        ASSERT_EQ(pjmedia_echo_create2(pool, 16000, 1, ODD_FRAME, 128, 0, &settings, &echo), PJ_SUCCESS);
 
         bool was_changed = false;
         for (size_t start = 0; start + ODD_FRAME <= voice.size(); start += ODD_FRAME) {

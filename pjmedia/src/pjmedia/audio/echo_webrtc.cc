@@ -1,24 +1,25 @@
 #include "pjmedia/audio/echo_backend.h"
 
 #include <algorithm>
-#include <cstring>
+#include <cmath>
 #include <memory>
+#include <vector>
 
 #include <webrtc/modules/audio_processing/include/audio_processing.h>
-#include <webrtc/modules/interface/module_common_types.h>
 
 #include <pj/log.h>
 #include <pj/status.h>
 
-// The installed library knows one canceller, the classic one, and takes blocks of 10 ms at four rates. Both back ends
-// run on it.
+// The installed library knows one canceller, the classic one. Both back ends run on it. It takes blocks of 10 ms: of
+// 16-bit samples at four rates only, of floats at any. Calls may run at 24 kHz.
 
 /// May be used by a playback and a capture thread at a time: the library locks.
 struct echo_backend {
     std::unique_ptr<webrtc::AudioProcessing> processing;
     size_t samples_per_frame = 0;
-    webrtc::AudioFrame played;  ///< one block
-    webrtc::AudioFrame captured;
+    webrtc::StreamConfig format;  ///< of one block
+    std::vector<float> played;    ///< one block, from -1 to 1
+    std::vector<float> captured;
 };
 
 namespace {
@@ -27,22 +28,22 @@ using webrtc::AudioProcessing;
 using webrtc::EchoCancellation;
 
 constexpr char SENDER[] = "echo_webrtc";
+constexpr uint32_t MIN_CLOCK_RATE = 8000;
+constexpr uint32_t MAX_CLOCK_RATE = 48000;
 constexpr int REPORTED_DELAY_MS = 10;
+constexpr float SAMPLE_SCALE = 32768;
 
-bool is_rate_supported(uint32_t clock_rate)
+void read_block(const int16_t* samples, std::vector<float>* block)
 {
-    for (const uint32_t rate : {8000u, 16000u, 32000u, 48000u}) {
-        if (clock_rate == rate)
-            return true;
-    }
-    return false;
+    std::transform(samples, samples + block->size(), block->begin(),
+                   [](int16_t sample) { return sample / SAMPLE_SCALE; });
 }
 
-void set_up_block(webrtc::AudioFrame* block, uint32_t clock_rate)
+void write_block(const std::vector<float>& block, int16_t* samples)
 {
-    block->num_channels_ = 1;
-    block->sample_rate_hz_ = static_cast<int>(clock_rate);
-    block->samples_per_channel_ = clock_rate / 100;
+    std::ranges::transform(block, samples, [](float sample) {
+        return static_cast<int16_t>(std::lround(std::clamp(sample * SAMPLE_SCALE, -SAMPLE_SCALE, SAMPLE_SCALE - 1)));
+    });
 }
 
 void enable_noise_suppression(AudioProcessing* processing, webrtc::NoiseSuppression::Level level)
@@ -57,7 +58,7 @@ pj_status_t create_backend(uint32_t clock_rate, uint32_t samples_per_frame,
                            EchoCancellation::SuppressionLevel suppression, bool long_filter,
                            std::unique_ptr<echo_backend>* out)
 {
-    if (!is_rate_supported(clock_rate))
+    if (clock_rate < MIN_CLOCK_RATE || clock_rate > MAX_CLOCK_RATE)
         return PJ_ENOTSUP;
 
     webrtc::Config config;
@@ -68,11 +69,12 @@ pj_status_t create_backend(uint32_t clock_rate, uint32_t samples_per_frame,
     if (!backend->processing)
         return PJ_ENOMEM;
     backend->samples_per_frame = samples_per_frame;
-    set_up_block(&backend->played, clock_rate);
-    set_up_block(&backend->captured, clock_rate);
+    const int rate = static_cast<int>(clock_rate);
+    backend->format = {rate, 1};
+    backend->played.resize(backend->format.num_frames());
+    backend->captured.resize(backend->format.num_frames());
 
     EchoCancellation* canceller = backend->processing->echo_cancellation();
-    const int rate = static_cast<int>(clock_rate);
     if (canceller->set_suppression_level(suppression) || canceller->enable_metrics(true) ||
         canceller->enable_delay_logging(true) || canceller->Enable(true) ||
         backend->processing->Initialize(rate, rate, rate, AudioProcessing::kMono, AudioProcessing::kMono,
@@ -89,20 +91,20 @@ void destroy(echo_backend* backend)
 
 pj_status_t process_played(echo_backend* backend, const int16_t* samples)
 {
-    webrtc::AudioFrame& block = backend->played;
-    std::memcpy(block.data_, samples, block.samples_per_channel_ * sizeof *samples);
-    return backend->processing->AnalyzeReverseStream(&block) ? PJ_EUNKNOWN : PJ_SUCCESS;
+    read_block(samples, &backend->played);
+    float* const block = backend->played.data();
+    return backend->processing->ProcessReverseStream(&block, backend->format, backend->format, &block) ? PJ_EUNKNOWN
+                                                                                                       : PJ_SUCCESS;
 }
 
 pj_status_t process_captured(echo_backend* backend, int16_t* samples, bool* flag)
 {
-    webrtc::AudioFrame& block = backend->captured;
-    const size_t size = block.samples_per_channel_ * sizeof *samples;
-    std::memcpy(block.data_, samples, size);
+    read_block(samples, &backend->captured);
+    float* const block = backend->captured.data();
     backend->processing->set_stream_delay_ms(REPORTED_DELAY_MS);
-    if (backend->processing->ProcessStream(&block))
+    if (backend->processing->ProcessStream(&block, backend->format, backend->format, &block))
         return PJ_EUNKNOWN;
-    std::memcpy(samples, block.data_, size);
+    write_block(backend->captured, samples);
     *flag = *flag || backend->processing->echo_cancellation()->stream_has_echo();
     return PJ_SUCCESS;
 }
@@ -111,7 +113,7 @@ pj_status_t process_captured(echo_backend* backend, int16_t* samples, bool* flag
 template <class Process>
 pj_status_t for_each_block(const echo_backend* backend, const Process& process)
 {
-    const size_t block_size = backend->captured.samples_per_channel_;
+    const size_t block_size = backend->format.num_frames();
     for (size_t offset = 0; offset + block_size <= backend->samples_per_frame; offset += block_size) {
         if (const pj_status_t status = process(offset))
             return status;
