@@ -125,11 +125,23 @@ TEST_F(SoundPort, TakesOnlyMediaPortsOfItsFormat)
     }
 }
 
-TEST_F(SoundPort, DeviceFramesThatDoNotFillThoseOfTheMediaPortAreRefused)
+TEST_F(SoundPort, FramesOfTheDeviceMustLastAsLongAsThoseOfTheMediaPort)
 {
-    param_.device_clock_rate = 48000;
-    param_.device_samples_per_frame = 480;  // 10 ms; the media port has 20
-    EXPECT_EQ(pjmedia_snd_port_create2(pool_, param_, &port_), PJ_EINVAL);
+    struct {
+        uint32_t clock_rate;
+        uint32_t samples_per_frame;
+        pj_status_t status;
+    } cases[] = {{48000, 480, PJ_EINVAL}, {CLOCK_RATE, FRAME - 1, PJ_EINVAL}, {11025, 220, PJ_SUCCESS}};
+    for (const auto& c : cases) {
+        param_.device_clock_rate = c.clock_rate;
+        param_.device_samples_per_frame = c.samples_per_frame;
+        EXPECT_EQ(pjmedia_snd_port_create2(pool_, param_, &port_), c.status) << c.clock_rate;
+    }
+    test_media_port media_port(CLOCK_RATE, FRAME);
+    pjmedia_snd_port_connect(port_, &media_port);
+    audio_.tick();
+    EXPECT_EQ(media_port.heard().size(), FRAME);
+    pjmedia_snd_port_disconnect(port_);
 }
 
 TEST_F(SoundPort, ADeviceThatDoesNotOpenLeavesNothingBehind)
@@ -225,6 +237,28 @@ TEST_F(SoundPort, BufferedCaptureDropsWhatALateClockLeavesNoRoomFor)
     EXPECT_EQ(frames, 33);
     pjmedia_snd_port_reset_health(port_);
     EXPECT_EQ(stat().buffer_overflows, 0);
+}
+
+TEST_F(SoundPort, AClockThatNeverCatchesUpStillLetsGoOfTheMediaPort)
+{
+    param_.options = PJMEDIA_SND_PORT_BUFFERED_CAPTURE;
+    create();
+    test_media_port media_port(CLOCK_RATE, FRAME);
+    // While one frame is handled, the next one comes.
+    static std::atomic<int> frames;
+    static simulated_audio* audio;
+    frames = 0;
+    audio = &audio_;
+    media_port.put_frame = [](pjmedia_port*, pjmedia_frame*) {
+        frames++;
+        audio->capture();
+        return PJ_SUCCESS;
+    };
+    pjmedia_snd_port_connect(port_, &media_port);
+    audio_.capture();
+    while (frames < 100)
+        pj_thread_sleep(1);
+    EXPECT_EQ(pjmedia_snd_port_disconnect(port_), PJ_SUCCESS);
 }
 
 TEST_F(SoundPort, AMediaPortMayGoOnceItIsDisconnected)

@@ -72,7 +72,7 @@ using pjmedia_aud_play_cb = pj_status_t (*)(void* user_data, pjmedia_frame* fram
 
 struct pjmedia_aud_dev_factory_op {
     pj_status_t (*init)(pjmedia_aud_dev_factory* factory) = nullptr;
-    /// Frees the factory.
+    /// Frees the factory. Its open streams live on: a refresh may find that the driver fails.
     pj_status_t (*destroy)(pjmedia_aud_dev_factory* factory) = nullptr;
     uint32_t (*get_dev_count)(pjmedia_aud_dev_factory* factory) = nullptr;
     pj_status_t (*get_dev_info)(pjmedia_aud_dev_factory* factory, uint32_t index, pjmedia_aud_dev_info* out) = nullptr;

@@ -132,5 +132,5 @@ void pjmedia_snd_port_reset_stat(pjmedia_snd_port* port);
 void pjmedia_snd_port_reset_health(pjmedia_snd_port* port);
 /// Issues, last issue, number and length of switches, permission (0 or 1), how long microphone and speaker took to
 /// start and to stop, and the time to the first sound. What the device doesn't tell stays as it is; the status is that
-/// of the last value.
+/// of the last value. The device must not be closed meanwhile.
 pj_status_t pjmedia_snd_port_get_device_stats(pjmedia_snd_port* port, double (&out)[PJMEDIA_SND_PORT_DEVICE_STATS]);

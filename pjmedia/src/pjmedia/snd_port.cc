@@ -1,5 +1,7 @@
 #include <pjmedia/snd_port.h>
 
+#include <algorithm>
+#include <cstdlib>
 #include <utility>
 
 #include <pj/log.h>
@@ -18,16 +20,13 @@ int16_t* new_samples(pj_pool_t* pool, uint32_t count)
     return static_cast<int16_t*>(pj_pool_calloc(pool, count, sizeof(int16_t)));
 }
 
-/// The resamplers read and write whole frames: one of the device must become one of the media port, and back.
+/// One frame of the device becomes one of the media port, and back: they must last equally long. At rates like 11,025
+/// Hz 20 ms are no whole number of samples, so one may be missing.
 bool do_frames_match(const pjmedia_snd_port& port)
 {
-    const auto resampled = [](uint64_t samples, uint64_t from, uint64_t to) {
-        return (samples * to + from / 2) / from;
-    };
-    const uint32_t device_rate = port.device.clock_rate;
-    const uint32_t device_samples = port.device.samples_per_frame;
-    return resampled(device_samples, device_rate, port.clock_rate) == port.samples_per_frame &&
-           resampled(port.samples_per_frame, port.clock_rate, device_rate) == device_samples;
+    const int64_t port_time = int64_t{port.samples_per_frame} * port.device.clock_rate;
+    const int64_t device_time = int64_t{port.device.samples_per_frame} * port.clock_rate;
+    return std::abs(port_time - device_time) < std::max(port.clock_rate, port.device.clock_rate);
 }
 
 bool is_format_valid(const pjmedia_snd_port& port)
@@ -57,13 +56,14 @@ pj_status_t create_resamplers(pjmedia_snd_port* port)
     if (device.clock_rate == port->clock_rate)
         return PJ_SUCCESS;
 
+    // With the sizes of the frames for rates, so that exactly one frame comes out.
     if (const pj_status_t status =
-            pjmedia_resample_create(port->pool, false, true, port->channel_count, device.clock_rate, port->clock_rate,
-                                    device.samples_per_frame, &port->from_device))
+            pjmedia_resample_create(port->pool, false, true, port->channel_count, device.samples_per_frame,
+                                    port->samples_per_frame, device.samples_per_frame, &port->from_device))
         return status;
     if (const pj_status_t status =
-            pjmedia_resample_create(port->pool, false, true, port->channel_count, port->clock_rate, device.clock_rate,
-                                    port->samples_per_frame, &port->to_device))
+            pjmedia_resample_create(port->pool, false, true, port->channel_count, port->samples_per_frame,
+                                    device.samples_per_frame, port->samples_per_frame, &port->to_device))
         return status;
     port->rec_frame = new_samples(port->pool, port->samples_per_frame);
     port->play_frame = new_samples(port->pool, port->samples_per_frame);
@@ -128,9 +128,11 @@ void init_health(pjmedia_snd_port* port, uint8_t log_period_sec)
     }
 }
 
-/// Waits for a running callback.
-void destroy_rec_clock(pjmedia_snd_port* port)
+/// Waits for a running callback of the clock. On a machine that is too slow it would find ever more frames, but without
+/// a media port it ends.
+void detach_media_port(pjmedia_snd_port* port)
 {
+    port->media_port = nullptr;
     if (pjmedia_clock* clock = std::exchange(port->rec_clock, nullptr)) {
         pjmedia_clock_stop(clock);
         pjmedia_clock_destroy(clock);
@@ -253,7 +255,7 @@ pj_status_t pjmedia_snd_port_destroy(pjmedia_snd_port* port)
            port->play_stats.avg_elapsed_ms(), port->rec_stats.avg_elapsed_ms(), snd_port_clock_avg_elapsed_ms(port),
            port->play_stats.avg_interval_ms(), port->rec_stats.avg_interval_ms());
 
-    destroy_rec_clock(port);
+    detach_media_port(port);
     pjmedia_snd_port_close_audio_stream(port);
     if (port->echo)
         pjmedia_echo_destroy(std::exchange(port->echo, nullptr));
@@ -285,7 +287,6 @@ pj_status_t pjmedia_snd_port_connect(pjmedia_snd_port* port, pjmedia_port* media
         if (status)
             return status;
     }
-    const pj_write_guard lock(port->port_rwmutex);
     port->media_port = media_port;
     return PJ_SUCCESS;
 }
@@ -294,9 +295,12 @@ pj_status_t pjmedia_snd_port_disconnect(pjmedia_snd_port* port)
 {
     if (!port)
         return pj_invalid_arg();
-    destroy_rec_clock(port);
-    const pj_write_guard lock(port->port_rwmutex);
-    port->media_port = nullptr;
+    detach_media_port(port);
+    const pj_write_guard callbacks_have_left(port->port_rwmutex);
+    if (port->circ_buf) {  // the next media port hears nothing of what this one missed
+        pjmedia_circ_buf_reset(port->circ_buf);
+        port->timestamp_read = port->timestamp_write;
+    }
     return PJ_SUCCESS;
 }
 

@@ -38,13 +38,14 @@ void watch_health(pjmedia_snd_port* port, ko_audio_health* health, const int16_t
 /// Fills the device's frame, and play_frame when the rates differ. False when the media port gives no sound.
 bool take_frame(pjmedia_snd_port* port, pjmedia_frame* frame, int16_t* port_samples)
 {
-    if (!port->media_port)
+    pjmedia_port* const media_port = port->media_port;
+    if (!media_port)
         return false;
     pjmedia_frame taken;
     taken.buf = port_samples;
     taken.size = taken.capacity = snd_port_frame_size(port);
     taken.timestamp = frame->timestamp;
-    if (pjmedia_port_get_frame(port->media_port, &taken) || taken.type != PJMEDIA_FRAME_AUDIO)
+    if (pjmedia_port_get_frame(media_port, &taken) || taken.type != PJMEDIA_FRAME_AUDIO)
         return false;
     if (port->to_device)
         pjmedia_resample_run(port->to_device, port_samples, static_cast<int16_t*>(frame->buf));
@@ -105,7 +106,8 @@ void deliver_frame(pjmedia_snd_port* port, int16_t* samples, const pj_timestamp&
     frame.buf = samples;
     frame.size = frame.capacity = snd_port_frame_size(port);
     frame.timestamp = timestamp;
-    pjmedia_port_put_frame(port->media_port, &frame);
+    if (pjmedia_port* const media_port = port->media_port)
+        pjmedia_port_put_frame(media_port, &frame);
 }
 
 /// The same with a frame of the device.
@@ -225,7 +227,7 @@ void snd_port_on_clock(const pj_timestamp*, void* user_data)
     const pj_timestamp start = now();
     uint32_t frames = 0;
     // Whatever waits: a late tick catches up.
-    for (pj_timestamp timestamp; take_buffered_frame(port, &timestamp); frames++) {
+    for (pj_timestamp timestamp; port->media_port && take_buffered_frame(port, &timestamp); frames++) {
         watch_health(port, &port->rec_health, port->buffered_frame, port->device.samples_per_frame);
         deliver_device_frame(port, port->buffered_frame, timestamp);
     }
@@ -242,8 +244,8 @@ pj_status_t snd_port_on_play_coded(void* user_data, pjmedia_frame* frame)
     auto* port = static_cast<pjmedia_snd_port*>(user_data);
     ko_thread_register_if_needed();
     const pj_read_guard lock(port->port_rwmutex);
-    if (port->media_port)
-        return pjmedia_port_get_frame(port->media_port, frame);
+    if (pjmedia_port* const media_port = port->media_port)
+        return pjmedia_port_get_frame(media_port, frame);
     frame->type = PJMEDIA_FRAME_NONE;
     return PJ_SUCCESS;
 }
@@ -253,5 +255,6 @@ pj_status_t snd_port_on_capture_coded(void* user_data, pjmedia_frame* frame)
     auto* port = static_cast<pjmedia_snd_port*>(user_data);
     ko_thread_register_if_needed();
     const pj_read_guard lock(port->port_rwmutex);
-    return port->media_port ? pjmedia_port_put_frame(port->media_port, frame) : PJ_SUCCESS;
+    pjmedia_port* const media_port = port->media_port;
+    return media_port ? pjmedia_port_put_frame(media_port, frame) : PJ_SUCCESS;
 }

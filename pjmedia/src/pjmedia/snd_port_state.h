@@ -81,7 +81,9 @@ struct pjmedia_snd_port {
 
     /// Callbacks hold it for reading as long as they use what is here.
     pj_rwmutex_t* port_rwmutex = nullptr;
-    pjmedia_port* media_port = nullptr;
+    /// Emptied before the lock is taken for writing, so each callback may find it gone at any time. Callbacks that
+    /// overlap on a slow machine would never let the writer in as long as they had something to do.
+    std::atomic<pjmedia_port*> media_port{nullptr};
     pjmedia_snd_port_tap rec_tap = nullptr;
     void* rec_tap_data = nullptr;
     pjmedia_snd_port_tap play_tap = nullptr;
