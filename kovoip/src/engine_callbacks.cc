@@ -94,15 +94,16 @@ int ko_callevent_cb(ko_call_event_id event, void*, const void* data)
 void flush_call_event(uv_async_t*)
 {
     const function_trace_scope trace("flush_call_event");
-    std::deque<queued_call_event> events = binding_state().events.take();
-    if (events.empty())
+    js_channel<queued_call_event>& events = binding_state().events;
+    const size_t count = events.size();
+    if (count == 0)
         return;
 
     // One for all, and not older than any of them. The engine's threads may hold its mutexes for a while.
     const auto info = std::make_unique<ko_call_info>();
     const bool has_info = ko_call_get_call_info(info.get()) == PJ_SUCCESS;
-    for (queued_call_event& event : events)
-        deliver_event(std::move(event), has_info ? info.get() : nullptr);
+    events.deliver(count,
+                   [&](queued_call_event event) { deliver_event(std::move(event), has_info ? info.get() : nullptr); });
 }
 
 // ---- stanzas ----
@@ -122,8 +123,8 @@ int ko_send_signaling_xmpp_cb(pj_pool_t* pool, const char* call_id, const ko_jid
 void flush_signaling_event_xmpp(uv_async_t*)
 {
     const function_trace_scope trace("flush_signaling_event_xmpp");
-    for (queued_stanza& stanza : binding_state().signaling.take())
-        deliver_stanza(std::move(stanza));
+    js_channel<queued_stanza>& signaling = binding_state().signaling;
+    signaling.deliver(signaling.size(), deliver_stanza);
 }
 
 // ---- answers ----

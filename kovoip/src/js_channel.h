@@ -6,6 +6,7 @@
 #include <atomic>
 #include <deque>
 #include <mutex>
+#include <optional>
 #include <utility>
 
 #include <nan.h>
@@ -62,14 +63,36 @@ public:
         return true;
     }
 
-    /// All records that wait, eldest first.
-    std::deque<Record> take()
+    /// How many records wait.
+    size_t size()
     {
         std::lock_guard lock(mutex_);
-        has_records_ = false;
-        return std::exchange(queue_, {});
+        return queue_.size();
+    }
+
+    /// Delivers so many records, eldest first. When the callback goes meanwhile, the others wait for the next one.
+    template <class Deliver>
+    void deliver(size_t count, Deliver deliver_record)
+    {
+        for (; count > 0; count--) {
+            std::optional<Record> record = take();
+            if (!record)
+                return;
+            deliver_record(std::move(*record));
+        }
     }
 
 private:
+    std::optional<Record> take()
+    {
+        std::lock_guard lock(mutex_);
+        if (!has_callback() || queue_.empty())
+            return std::nullopt;
+        std::optional<Record> record = std::move(queue_.front());
+        queue_.pop_front();
+        has_records_ = !queue_.empty();
+        return record;
+    }
+
     std::deque<Record> queue_;
 };

@@ -25,12 +25,12 @@ void binding_log_writer(int level, const char* text, int length)
 
 void flush_log_lines(uv_async_t*)
 {
-    Nan::HandleScope scope;
-    kovoip_binding_state& state = binding_state();
-    for (const log_line& line : state.log.take()) {
+    js_channel<log_line>& log = binding_state().log;
+    log.deliver(log.size(), [&](const log_line& line) {
+        const Nan::HandleScope scope;
         v8::Local<v8::Value> arguments[] = {Nan::New(line.level), string_to_js(line.text.c_str())};
-        state.log.call(2, arguments);
-    }
+        log.call(2, arguments);
+    });
 }
 
 void set_log_file_path(std::string path)

@@ -67,6 +67,27 @@ test('cleanup and init in one turn lose and double nothing that is on its way', 
   });
 });
 
+test('what waits when a callback cleans up reaches the next callback', () => {
+  runInHost(() => {
+    const seen = [];
+    const start = () => {
+      kovoip.init(SELF);
+      kovoip.registerEventCallback((event) => {
+        kovoip.cleanup();
+        if (seen.push(event) < 4) setImmediate(start);
+      });
+    };
+    kovoip.init(SELF);
+    kovoip.registerEventCallback(() => {});
+    kovoip.registerSignalingXmppCallback(() => {});
+    call('C1');
+    kovoip.end(true);
+    kovoip.cleanup();
+    start();
+    process.on('exit', () => assert.deepStrictEqual(seen, [16, 1, 38, 16]));
+  });
+});
+
 test('a callback that throws costs nobody else anything', () => {
   runInHost(() => {
     const seen = [];
