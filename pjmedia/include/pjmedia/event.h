@@ -202,8 +202,8 @@ constexpr uint32_t PJMEDIA_EVENT_MGR_NO_THREAD = 0x1;
 
 /// The newest manager serves the process. `out` may be none.
 pj_status_t pjmedia_event_mgr_create(pj_pool_t* pool, uint32_t options, pjmedia_event_mgr** out);
-/// Ends the thread and drops what still waits for it. Not from a callback. Here and below no manager means the one of
-/// the process.
+/// Ends the thread and drops what still waits for it. Not from a callback, and not while another thread still publishes
+/// or subscribes. Here and below no manager means the one of the process.
 void pjmedia_event_mgr_destroy(pjmedia_event_mgr* mgr);
 pjmedia_event_mgr* pjmedia_event_mgr_instance();
 

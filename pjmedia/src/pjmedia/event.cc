@@ -261,14 +261,15 @@ void pjmedia_event_mgr_destroy(pjmedia_event_mgr* mgr)
         pj_invalid_arg();
         return;
     }
-    pjmedia_event_mgr* expected = mgr;
-    process_mgr.compare_exchange_strong(expected, nullptr);
-
+    // The last callbacks may still publish and unsubscribe.
     if (mgr->thread) {
         mgr->quitting = true;
         pj_sem_post(mgr->posted);
         pj_thread_join(mgr->thread);
     }
+    pjmedia_event_mgr* expected = mgr;
+    process_mgr.compare_exchange_strong(expected, nullptr);
+
     if (mgr->posted)
         pj_sem_destroy(mgr->posted);
     if (mgr->mutex)
