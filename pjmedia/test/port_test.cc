@@ -54,6 +54,12 @@ TEST(Frame, ACopyStaysInsideItsBuffer)
     pjmedia_frame_buf_copy(&dst, &src);
     EXPECT_STREQ(buffer, "abcab...");
     EXPECT_EQ(dst.type, PJMEDIA_FRAME_NONE);
+
+    // Within one buffer the payload makes room for something in front of it.
+    const pjmedia_frame own = {.buf = buffer, .size = 5};
+    dst.capacity = 8;
+    pjmedia_frame_buf_copy_with_offset(&dst, &own, 2);
+    EXPECT_STREQ(buffer, "ababcab.");
 }
 
 TEST(CircBuf, KeepsSamplesInOrderAcrossItsEnd)

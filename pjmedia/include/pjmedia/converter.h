@@ -21,9 +21,9 @@ struct pjmedia_converter_factory;
 struct pjmedia_converter_mgr;
 
 struct pjmedia_converter_op {
-    /// The larger of `dst->capacity` and `dst->size` is the room in its buffer; its size is set. PJMEDIA_EBADFMT when
-    /// `src` is shorter than a picture of the source format, PJ_ETOOSMALL when `dst` has no room for the result.
-    /// Whatever else is told about the picture stays the caller's to copy.
+    /// Fills the buffer of `dst` and sets its size; whatever else is told about the picture stays the caller's to copy.
+    /// PJMEDIA_EBADFMT when `src` is shorter than a picture of the source format, PJ_ETOOSMALL when `dst` has no room
+    /// for the result.
     pj_status_t (*convert)(pjmedia_converter* converter, const pjmedia_frame* src, pjmedia_frame* dst) = nullptr;
     pj_status_t (*set_filter_mode)(pjmedia_converter* converter, int32_t mode) = nullptr;
     void (*destroy)(pjmedia_converter* converter) = nullptr;

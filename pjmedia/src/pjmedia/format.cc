@@ -19,8 +19,8 @@ namespace {
 
 constexpr char SENDER[] = "format.c";
 
-/// Longer sides than this would not leave room for a picture's strides and sizes in their fields.
-constexpr uint32_t MAX_PICTURE_SIDE = 1u << 29;
+/// Frames tell their sides in 16 bits. So no stride leaves an int, which is what libraries take.
+constexpr uint32_t MAX_PICTURE_SIDE = std::numeric_limits<uint16_t>::max();
 
 pjmedia_video_format_mgr* process_mgr = nullptr;
 

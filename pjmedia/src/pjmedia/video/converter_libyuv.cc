@@ -309,7 +309,7 @@ pj_status_t convert(pjmedia_converter* base, const pjmedia_frame* src, pjmedia_f
     picture& last = converter->pictures[converter->step_count];
     if (!src->buf || src->size < first.frame_bytes)
         return PJMEDIA_EBADFMT;
-    if (!dst->buf || std::max(dst->capacity, dst->size) < last.frame_bytes)
+    if (!dst->buf || dst->capacity < last.frame_bytes)
         return PJ_ETOOSMALL;
     lay_out(&first, src->buf);
     lay_out(&last, dst->buf);
