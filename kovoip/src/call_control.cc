@@ -30,8 +30,8 @@ void start_call_with_privacy_tokens(const js_call_info& info)
     if (!start)
         return;
     const std::string call_id = convert_to_std_string(info[2]);
-    if (call_id.size() >= KO_CALL_ID_SIZE) {
-        std::cout << "start_call(): the call id is too long\n";  // cut short, it would name another call
+    if (call_id.size() >= KO_CALL_ID_SIZE || call_id.find('\0') != call_id.npos) {
+        std::cout << "start_call(): the call id is not usable\n";  // cut short, it would name another call
         return;
     }
 

@@ -86,8 +86,9 @@ v8::Local<v8::Value> group_participant_to_js(const group_participant& participan
 /// The JIDs in the copy of the event itself are gone when script gets it.
 call_event_payload copy_missed_call(const ko_call_missed_event& event)
 {
+    const size_t count = std::min<size_t>(event.participants.count, KO_MAX_PARTICIPANTS);
     std::vector<group_participant> participants;
-    for (const ko_participant_entry& entry : std::span(event.participants.entries).first(event.participants.count))
+    for (const ko_participant_entry& entry : std::span(event.participants.entries).first(count))
         participants.push_back({copy_of(entry.jid), entry.state});
 
     return [event, caller = copy_of(event.caller), participants = std::move(participants)] {

@@ -351,13 +351,10 @@ ko_privacy_token privacy_token_from_js(v8::Local<v8::Value> value)
         std::cout << " Error! Privacy token arg not an Uint8 array\n";
         return token;
     }
-    const v8::Local<v8::Uint8Array> bytes = value.As<v8::Uint8Array>();
-    const size_t length = bytes->ByteLength();
+    const Nan::TypedArrayContents<uint8_t> bytes(value);
     std::cout << " Privacy token arg is an Uint8 array\n"
-              << " Privacy token length = " << length << '\n';
-    // An array whose memory was transferred away has no bytes, but copying would still look for them.
-    if (length > 0 && length <= sizeof token.data)
-        token.length = static_cast<uint8_t>(bytes->CopyContents(token.data, length));
+              << " Privacy token length = " << bytes.length() << '\n';
+    ko_call_participant_jid_set_privacy_token(&token, *bytes, bytes.length());
     return token;
 }
 

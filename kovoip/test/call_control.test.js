@@ -70,6 +70,7 @@ test('a call starts only with all it needs', async () => {
   for (const args of [
     [[user], [[PEER]], 'C4', false],
     [[user], [[PEER]], 'C'.repeat(64), false, token],
+    [[user], [[PEER]], 'C4\0', false, token],
     [[user], [[user]], 'C4', false, token],
     [[user], [Array(6).fill(PEER)], 'C4', false, token],
     [Array(32).fill(user), Array(32).fill([PEER]), 'C4', false, token],
