@@ -149,7 +149,7 @@ private:
     static constexpr int DEEPEST = 7;
     static constexpr uint32_t MOST_ATTRS = 128;
     static constexpr uint32_t MOST_CHILDREN = 128;
-    /// Elements that contain themselves would grow without an end.
+    /// Script can use one element in many places, and each of them takes a copy.
     static constexpr size_t MOST_MEMORY = 4 << 20;
 
     bool read_attrs(ko_xmpp_element* element, v8::Local<v8::Value> holder)

@@ -15,8 +15,7 @@ beforeEach(forget);
 after(() => kovoip.cleanup());
 
 test('elements that the engine can hold are taken, and others spoil their stanza', async () => {
-  const itself = ['x', null, []];
-  itself[2].push(...repeat(128, () => itself));
+  const everywhere = (levels) => ['x', null, levels > 1 ? Array(128).fill(everywhere(levels - 1)) : null];
   const emptied = ['x', null, repeat(5, () => ['y', null, null])];
   Object.defineProperty(emptied[2], 1, { get: () => { emptied[2].length = 0; return ['y', null, null]; } });
   const throwing = { get: () => { throw new Error('not for you'); } };
@@ -38,7 +37,7 @@ test('elements that the engine can hold are taken, and others spoil their stanza
     'nine levels': nested(8),
     '129 attributes': ['x', Object.fromEntries(repeat(129, (i) => [`a${i}`, ''])), null],
     '129 children': ['x', null, repeat(129, () => ['y', null, null])],
-    'an element in itself': itself,
+    'an element in billions of places': everywhere(7),
     'children that are gone': emptied,
     'no bytes': ['x', null, []],
     'no attributes': ['x', undefined, null],
