@@ -124,7 +124,7 @@ void expect_same_colours(uint32_t src_id, picture_size src_size, const std::vect
 TEST_F(Converter, KeepsTheColoursBetweenAllFormats)
 {
     constexpr picture_size SIZES[][2] = {
-        {{64, 48}, {64, 48}}, {{64, 48}, {30, 22}}, {{47, 33}, {47, 33}}, {{47, 33}, {95, 61}}};
+        {{64, 48}, {64, 48}}, {{64, 48}, {30, 22}}, {{64, 48}, {16, 8}}, {{47, 33}, {47, 33}}, {{47, 33}, {95, 61}}};
     for (const auto& [src_size, dst_size] : SIZES) {
         for (const uint32_t src_id : FORMATS) {
             const std::vector<uint8_t> src = make_test_picture(src_id, src_size.width, src_size.height, 9);
@@ -135,7 +135,8 @@ TEST_F(Converter, KeepsTheColoursBetweenAllFormats)
                 const bool expected =
                     can_convert(src_id, dst_id) && can_have(src_id, src_size) && can_have(dst_id, dst_size) && !is_same;
                 std::vector<uint8_t> dst;
-                const pjmedia_conversion_param param = {video_format(src_id, src_size), video_format(dst_id, dst_size)};
+                const pjmedia_conversion_param param = {video_format(src_id, src_size), video_format(dst_id, dst_size),
+                                                        false, 3};
                 ASSERT_EQ(convert(param, src, &dst), expected ? PJ_SUCCESS : PJ_ENOTSUP);
                 if (expected)
                     expect_same_colours(src_id, src_size, src, dst_id, dst_size, dst);

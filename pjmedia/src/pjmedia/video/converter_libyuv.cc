@@ -290,6 +290,15 @@ void crop_to_proportions(libyuv_converter* converter, const scaling_routine& how
     }
 }
 
+/// The box filter of libyuv for pictures that are not planar ends the process when only the width shrinks to a quarter.
+/// At other sizes it is no better than the bilinear one.
+libyuv::FilterMode choose_filter(const scaling_routine& how, const picture& src, const picture& dst,
+                                 libyuv::FilterMode wanted)
+{
+    const bool is_quarter = src.width == 4 * dst.width && src.height == 4 * dst.height;
+    return wanted == libyuv::kFilterBox && how.layout != PLANAR && !is_quarter ? libyuv::kFilterBilinear : wanted;
+}
+
 int run_step(libyuv_converter* converter, int index)
 {
     const step& how = converter->steps[index];
@@ -299,7 +308,7 @@ int run_step(libyuv_converter* converter, int index)
         return how.conversion->convert(src, dst);
     if (converter->crop)
         crop_to_proportions(converter, *how.scaling, dst, &src);
-    return how.scaling->scale(src, dst, converter->filter);
+    return how.scaling->scale(src, dst, choose_filter(*how.scaling, src, dst, converter->filter));
 }
 
 pj_status_t convert(pjmedia_converter* base, const pjmedia_frame* src, pjmedia_frame* dst)
