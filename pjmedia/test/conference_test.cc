@@ -20,13 +20,17 @@ constexpr uint32_t FRAME = 320;
 /// Says one value over and over, and remembers what it hears.
 struct speaker : pjmedia_port {
     speaker(int16_t value, uint32_t clock_rate = RATE, uint32_t samples_per_frame = FRAME, uint32_t channels = 1)
-        : says(value)
+        : says(value), frame_size(samples_per_frame)
     {
         const pj_str_t name = pj_str_of("speaker");
         pjmedia_port_info_init(&info, &name, 0, clock_rate, channels, 16, samples_per_frame);
         get_frame = [](pjmedia_port* port, pjmedia_frame* frame) {
+            auto* self = static_cast<speaker*>(port);
+            EXPECT_EQ(frame->capacity, self->frame_size * sizeof(int16_t));
+            if (self->while_giving)
+                self->while_giving();
             frame->type = PJMEDIA_FRAME_AUDIO;
-            std::fill_n(static_cast<int16_t*>(frame->buf), frame->capacity / 2, static_cast<speaker*>(port)->says);
+            std::fill_n(static_cast<int16_t*>(frame->buf), self->frame_size, self->says);
             return PJ_SUCCESS;
         };
         put_frame = [](pjmedia_port* port, pjmedia_frame* frame) {
@@ -40,8 +44,10 @@ struct speaker : pjmedia_port {
     }
 
     int16_t says;
+    uint32_t frame_size;  ///< samples
     pj_status_t takes = PJ_SUCCESS;
     std::vector<int16_t> heard;
+    std::function<void()> while_giving;
     std::function<void()> while_taking;
 };
 
@@ -259,6 +265,20 @@ TEST(Conference, PortThatFailsMissesTheEldest)
     while (port.heard.empty())
         conf.play();
     EXPECT_GT(port.heard.front(), 2500);
+}
+
+TEST(Conference, PortMayLeaveWhileItGivesAFrame)
+{
+    speaker port(1), listener(2);
+    bridge conf;
+    const int32_t slots[] = {conf.add(&port), conf.add(&listener)};
+    conf.connect(slots[0], slots[1]);
+    port.while_giving = [&] {
+        for (const int32_t slot : slots)
+            EXPECT_EQ(pjmedia_conf_remove_port(conf, slot), PJ_SUCCESS);
+    };
+    EXPECT_TRUE(conf.play().empty());
+    EXPECT_TRUE(listener.heard.empty());
 }
 
 /// Whoever removes a port frees it and its pool next.

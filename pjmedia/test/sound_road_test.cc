@@ -92,6 +92,32 @@ TEST(SoundRoad, EveryoneHearsEveryoneButThemselves)
     }
 }
 
+TEST(SoundRoad, ABridgeMayOpenTheDevicesItself)
+{
+    for (const uint32_t options : {0u, uint32_t{PJMEDIA_CONF_NO_MIC}}) {
+        test_pool pool;
+        pjmedia_aud_subsys_init(pool.factory());
+        simulated_audio audio;
+        audio.plug_in();
+        audio.microphone = simulated_tone(OWN_TONE, 4000);
+        test_media_port other(CLOCK_RATE, CLOCK_RATE / 50);
+        other.voice = simulated_tone(700, 4000);
+        pjmedia_conf* conf = nullptr;
+        ASSERT_EQ(pjmedia_conf_create(pool, 2, CLOCK_RATE, 1, CLOCK_RATE / 50, 16, options, {.max_streams = 31}, &conf),
+                  0);
+        EXPECT_EQ(pjmedia_conf_add_port(conf, pool, &other, nullptr, nullptr), 0);
+        EXPECT_EQ(pjmedia_conf_connect_port(conf, 0, 1, 0), 0);
+        EXPECT_EQ(pjmedia_conf_connect_port(conf, 1, 0, 0), 0);
+        for (int i = 0; i < 20; i++)
+            audio.tick();
+        EXPECT_NEAR(amplitude_of(test_media_port::second_half(audio.take_played()), 700, CLOCK_RATE), 4000, 100);
+        EXPECT_NEAR(other.hears(OWN_TONE), options == 0 ? 4000 : 0, 100);
+        EXPECT_EQ(pjmedia_conf_destroy(conf), 0);
+        EXPECT_EQ(audio.open_streams, 0);
+        pjmedia_aud_subsys_shutdown();
+    }
+}
+
 TEST(SoundRoad, ACallMayEndWhileTheDeviceRuns)
 {
     for (const uint32_t options : {0u, uint32_t{PJMEDIA_SND_PORT_BUFFERED_CAPTURE}}) {

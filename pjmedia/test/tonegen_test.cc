@@ -84,6 +84,8 @@ TEST_F(Tonegen, QueueHolds32TonesAndNoneWithoutLength)
     const std::vector<pjmedia_tone_desc> tones(32, {400, 0, 10, 10, 0});
     ASSERT_EQ(pjmedia_tonegen_play(port, tones.data(), 32, 0), PJ_SUCCESS);
     EXPECT_EQ(pjmedia_tonegen_play(port, tones.data(), 1, 0), PJ_ETOOMANY);
+    EXPECT_EQ(play(32).size(), 32 * FRAME);
+    ASSERT_EQ(pjmedia_tonegen_play(port, tones.data(), 32, 0), PJ_SUCCESS);
     ASSERT_EQ(pjmedia_tonegen_rewind(port), PJ_SUCCESS);
 
     const std::vector<pjmedia_tone_desc> empty(32, {400, 0, 0, -5, 0});

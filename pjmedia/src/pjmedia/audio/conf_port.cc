@@ -24,7 +24,8 @@ bool allocate(pj_pool_t* pool, uint32_t count, T** out)
 pj_status_t format_of(const pjmedia_port* port, const conf_format& bridge, conf_format* out)
 {
     const pjmedia_audio_format_detail& aud = port->info.fmt.aud;
-    const uint64_t frames = uint64_t{aud.clock_rate} * aud.frame_time_usec / 1'000'000;
+    // Whole microseconds may be a little less than the frame.
+    const uint64_t frames = (uint64_t{aud.clock_rate} * aud.frame_time_usec + 500'000) / 1'000'000;
     if (port->info.fmt.detail_type != PJMEDIA_TYPE_AUDIO || frames == 0 || frames > aud.clock_rate ||
         aud.channel_count == 0)
         return pj_invalid_arg();

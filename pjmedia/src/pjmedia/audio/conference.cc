@@ -8,7 +8,9 @@
 #include <pj/pool.h>
 #include <pj/running_stat.h>
 #include <pj/status.h>
+#include <pj/string.h>
 #include <pj/sync.h>
+#include <pjmedia/audiodev.h>
 #include <pjmedia/delay_buf.h>
 #include <pjmedia/errors.h>
 #include <pjmedia/port.h>
@@ -149,11 +151,13 @@ bool read_source(pjmedia_conf* conf, conf_port* port, mix_count* count)
 void mix_sources(pjmedia_conf* conf)
 {
     mix_count count;
-    for (conf_port* port : conf->slots) {
+    for (conf_port*& slot : conf->slots) {
+        conf_port* const port = slot;
         if (!port || (!port->port && !port->delay_buf))
             continue;
         count.visited++;
-        if (port->listener_count == 0 || !read_source(conf, port, &count))
+        // A port may leave while it gives a frame.
+        if (port->listener_count == 0 || !read_source(conf, port, &count) || slot != port)
             continue;
         count.mixed++;
         for (const int32_t sink : std::span(port->listeners, port->listener_count))
@@ -269,7 +273,12 @@ pj_status_t create_sound_port(pjmedia_conf* conf, pj_pool_t* pool)
         conf->options & PJMEDIA_CONF_NO_MIC
             ? pjmedia_snd_port_create_player(pool, -1, clock_rate, channels, samples, 16, 0, &conf->snd_port)
             : pjmedia_snd_port_create(pool, -1, -1, clock_rate, channels, samples, 16, 0, &conf->snd_port);
-    return status == PJ_SUCCESS ? pjmedia_snd_port_connect(conf->snd_port, &conf->master) : status;
+    if (status != PJ_SUCCESS)
+        return status;
+    pjmedia_aud_dev_info device;
+    if (pjmedia_aud_dev_get_info(PJMEDIA_AUD_DEFAULT_PLAYBACK_DEV, &device) == PJ_SUCCESS)
+        pj_strdup2(pool, &conf->slots[PJMEDIA_CONF_SOUND_SLOT]->name, device.name);
+    return pjmedia_snd_port_connect(conf->snd_port, &conf->master);
 }
 
 /// Under the mutex. False when the source was not connected to the sink.

@@ -171,6 +171,7 @@ pj_status_t tonegen_get_frame(pjmedia_port* port, pjmedia_frame* frame)
     const size_t room = frame->capacity / sizeof(int16_t) / tonegen->channel_count * tonegen->channel_count;
     const std::span samples(static_cast<int16_t*>(frame->buf), std::min<size_t>(tonegen->samples_per_frame, room));
     fill(tonegen, samples);
+    find_current_tone(tonegen);  // what ended with the frame is no longer in the way of new tones
     frame->type = PJMEDIA_FRAME_AUDIO;
     frame->size = samples.size_bytes();
     return PJ_SUCCESS;
