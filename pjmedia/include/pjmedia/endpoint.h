@@ -36,11 +36,11 @@ void pjmedia_endpt_set_poll_timeout(pjmedia_endpt* endpoint, uint32_t msec);
 /// calling thread may be a worker and doesn't wait for itself. PJ_ETIMEDOUT when one takes longer than `msec`.
 pj_status_t pjmedia_endpt_wait_graceful_exit(pjmedia_endpt* endpoint, uint32_t msec);
 
-/// Starts those that don't run.
+/// Starts those that don't run. Workers may not.
 pj_status_t pjmedia_endpt_start_threads(pjmedia_endpt* endpoint);
-/// Waits until all have ended. Not to be called from a worker.
+/// Waits until all have ended, and takes back every pause. Nothing happens on a worker.
 void pjmedia_endpt_stop_threads(pjmedia_endpt* endpoint);
-/// Waits until none is inside a callback, and holds them there. Nested.
+/// Waits until none is inside a callback, and holds them there. Nested. Of several workers, one at a time may do this.
 void pjmedia_endpt_pause_threads(pjmedia_endpt* endpoint);
 /// Takes back one pause, and waits for nobody.
 void pjmedia_endpt_resume_threads(pjmedia_endpt* endpoint);

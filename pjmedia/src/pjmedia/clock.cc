@@ -78,7 +78,6 @@ int32_t run_clock(void* argument)
     return 0;
 }
 
-/// Ends the thread, unless it is the caller's own.
 void end_thread(pjmedia_clock* clock)
 {
     if (!clock->thread)
@@ -87,6 +86,7 @@ void end_thread(pjmedia_clock* clock)
     pj_thread_join(clock->thread);
     clock->thread = nullptr;
     clock->quitting = false;
+    clock->running = false;  // the last callback may have started it again
     pj_pool_reset(clock->pool);
 }
 

@@ -269,7 +269,7 @@ void pjmedia_endpt_set_poll_timeout(pjmedia_endpt* endpoint, uint32_t msec)
 
 pj_status_t pjmedia_endpt_start_threads(pjmedia_endpt* endpoint)
 {
-    if (!endpoint)
+    if (!endpoint || this_worker)
         return pj_invalid_arg();
     const pj_status_t status = start_missing_workers(endpoint);
     if (status == PJ_SUCCESS)
@@ -281,7 +281,8 @@ pj_status_t pjmedia_endpt_start_threads(pjmedia_endpt* endpoint)
 
 void pjmedia_endpt_stop_threads(pjmedia_endpt* endpoint)
 {
-    if (!endpoint) {
+    // A worker can't wait for its own end.
+    if (!endpoint || this_worker) {
         pj_invalid_arg();
         return;
     }
