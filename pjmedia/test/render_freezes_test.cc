@@ -95,16 +95,18 @@ TEST(RenderFreezes, WhileThePeerSwitchesStreamsAreCountedApart)
         const char* what;
         ltr_window window;
         std::vector<uint32_t> by_length;
+        int64_t new_ms = 2'500;
     } const cases[] = {
         {"began in the window", {9'000, 11'000}, {2'500, 2'500, 2'500, 0}},
         {"began before it", {11'000, 12'000}, {1'500, 1'500, 0, 0}},
         {"began after it", {8'000, 9'000}, {0, 0, 0, 0}},
         {"over before it", {13'000, 14'000}, {0, 0, 0, 0}},
+        {"asked about after 0.7 s", {9'000, 11'000}, {1'800, 2'500, 2'500, 0}, 1'800},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         pjmedia_vid_port_stat stat;
-        count_ltr_freeze(&stat, {.gap_ms = 2'500, .new_ms = 2'500}, c.window, 12'500);
+        count_ltr_freeze(&stat, {.gap_ms = 2'500, .new_ms = c.new_ms}, c.window, 12'500);
         EXPECT_EQ(list(stat.ltr_freeze_ms), c.by_length);
     }
 }

@@ -1,6 +1,7 @@
 #include <ko/call_events.h>
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/errors.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/vid_port.h>
@@ -54,7 +55,8 @@ pj_status_t start_capture(ko_call_ctx* ctx, ko_call_participant* self, void* win
 pj_status_t show_preview(ko_call_ctx* ctx, ko_call_participant* self, void* window)
 {
     const pj_status_t status = pjmedia_vid_port_set_window(self->media.vid_stream_slot[0].capture_port, window);
-    if (status != PJ_SUCCESS) {
+    // A camera that shows no preview by itself still gives the application its pictures.
+    if (status != PJ_SUCCESS && status != PJMEDIA_EVID_INVCAP) {
         PJ_LOG(1, SENDER, "PJMEDIA_VID_DEV_STREAM_SET_CAP OUTPUT_PREVIEW failed: %d", status);
         ko_call_send_event(ctx, KO_EVENT_VIDEO_PREVIEW_FAILED, nullptr);
         return status;

@@ -12,14 +12,18 @@ constexpr int64_t GAP_CLASSES_MS[] = {5'000, 10'000, 30'000};
 constexpr int64_t EARLY_CLASSES_MS[] = {2'000, 4'000, 8'000, 16'000};
 constexpr int64_t LONGEST_HEALTHY_GAP_MS = 1000;
 
-/// What a gap adds to the freezes of at least `shortest` ms, beyond what it added before.
+/// What a freeze adds to those of at least `shortest` ms, beyond what it added before.
+int64_t new_freeze_time(int64_t frozen_since, int64_t counted_until, int64_t now, int64_t shortest)
+{
+    const int64_t length = now - frozen_since;
+    const int64_t counted = counted_until - frozen_since;
+    if (length < shortest)
+        return 0;
+    return counted < shortest ? length : length - counted;
+}
 int64_t new_freeze_time(const render_history& history, int64_t now, int64_t shortest)
 {
-    const int64_t gap = now - history.last_render;
-    const int64_t counted = history.counted_until - history.last_render;
-    if (gap < shortest)
-        return 0;
-    return counted < shortest ? gap : gap - counted;
+    return new_freeze_time(history.last_render, history.counted_until, now, shortest);
 }
 
 void count_distance(render_history* history, pjmedia_vid_port_stat* stat, int64_t now)
@@ -85,14 +89,11 @@ render_freeze count_freeze(render_history* history, pjmedia_vid_port_stat* stat,
 void count_ltr_freeze(pjmedia_vid_port_stat* stat, const render_freeze& freeze, const ltr_window& window, int64_t now)
 {
     const int64_t frozen_since = now - freeze.gap_ms;
-    const int64_t in_window = now - window.start;
-    if (in_window <= 0 || frozen_since > window.end)
+    if (frozen_since > window.end)
         return;
-    const int64_t length = frozen_since < window.start ? in_window : freeze.gap_ms;
-    for (size_t i = 0; i < std::size(FREEZE_CLASSES_MS); ++i) {
-        if (length >= FREEZE_CLASSES_MS[i])
-            stat->ltr_freeze_ms[i] += static_cast<uint32_t>(std::min(freeze.new_ms, in_window));
-    }
+    for (size_t i = 0; i < std::size(FREEZE_CLASSES_MS); ++i)
+        stat->ltr_freeze_ms[i] += static_cast<uint32_t>(
+            new_freeze_time(std::max(frozen_since, window.start), now - freeze.new_ms, now, FREEZE_CLASSES_MS[i]));
 }
 
 uint32_t total_freeze_time(const render_history& history, const pjmedia_vid_port_stat& stat, int64_t now,

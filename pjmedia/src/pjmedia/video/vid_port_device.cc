@@ -131,10 +131,10 @@ pj_status_t vid_port_open_device(pjmedia_vid_port* port, pjmedia_vid_dev_param* 
 
     pj_strncpy_status(port->device_name, sizeof port->device_name, info->name);
     port->device_caps = info->caps;
-    port->is_pulled = !info->has_callback || param->pull;
     const pjmedia_vid_dev_cb callbacks = {.capture_cb = vidstream_cap_cb};
     if (const pj_status_t status = pjmedia_vid_dev_stream_create(param, &callbacks, port, &port->device))
         return status;
+    port->is_pulled = !info->has_callback || param->pull;  // as the driver left it
     PJ_LOG(4, SENDER, "Device %s opened: format=%s, size=%dx%d @%d:%d fps", port->device_name,
            pjmedia_fourcc_text(param->fmt.id).text, param->fmt.vid.width, param->fmt.vid.height, param->fmt.vid.fps.num,
            param->fmt.vid.fps.den);

@@ -34,7 +34,8 @@ void log_freeze(pjmedia_vid_stream* stream, pj_timestamp now, const render_freez
 {
     pj_timestamp start = now;
     pj_timestamp_sub_msec(&start, static_cast<uint32_t>(freeze.gap_ms));
-    pjmedia_vid_stream_log_ts_event(stream, PJMEDIA_VID_TS_FREEZE_START, start);
+    if (freeze.new_ms == freeze.gap_ms)
+        pjmedia_vid_stream_log_ts_event(stream, PJMEDIA_VID_TS_FREEZE_START, start);
     if (is_over)
         pjmedia_vid_stream_log_ts_event(stream, PJMEDIA_VID_TS_FREEZE_END, now);
 }
