@@ -20,7 +20,7 @@ bool needs_converter(const pjmedia_format& source, const pjmedia_format& destina
 
 void log_growth(const pjmedia_vid_port* port, const char* reason, const pjmedia_format& old, const pjmedia_format& now)
 {
-    const int32_t before = pjmedia_format_get_video_frame_size(&old);
+    const int32_t before = old.id ? pjmedia_format_get_video_frame_size(&old) : 0;
     const int32_t after = pjmedia_format_get_video_frame_size(&now);
     if (before > 0 && after > before)
         PJ_LOG(3, port->label, "%s %s : increase frame buffer size from %d to %d ", port->device_name, reason, before,
