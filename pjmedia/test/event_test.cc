@@ -199,9 +199,22 @@ TEST_F(Events, SubscribersComeAndGoWhileEventsFly)
     for (std::thread& thread : threads)
         thread.join();
 
-    // Events still wait when the manager goes.
+    // Events still wait when the manager goes. The callback that runs then can end others until it returns.
+    std::atomic<bool> entered{false};
+    const pjmedia_event_cb end_others = [](const pjmedia_event*, void* user_data) -> pj_status_t {
+        auto* has_begun = static_cast<std::atomic<bool>*>(user_data);
+        *has_begun = true;
+        has_begun->notify_all();
+        pj_status_t status = PJ_SUCCESS;
+        for (int i = 0; i < 10'000 && status == PJ_SUCCESS; i++)
+            status = pjmedia_event_unsubscribe(nullptr, ON_EVENT, nullptr, nullptr);
+        EXPECT_EQ(status, PJ_SUCCESS);
+        return status;
+    };
+    pjmedia_event_subscribe(nullptr, end_others, &entered, nullptr);
     for (int i = 0; i < 40; i++)
         publish(&camera_, PJMEDIA_EVENT_DROP_FRAME, PJMEDIA_EVENT_PUBLISH_POST);
+    entered.wait(false);
     pjmedia_event_mgr_destroy(nullptr);
     EXPECT_EQ(publish(&camera_, PJMEDIA_EVENT_DROP_FRAME), PJ_EINVAL);
 }
