@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <cstdlib>
 #include <iostream>
 #include <thread>
 #include <vector>
 
-#include <openssl/crypto.h>
 #include <openssl/hmac.h>
 
 #include <pjlib-util/wipe.h>
@@ -27,9 +27,19 @@ std::atomic<int> library_users = 0;
 void end_library_use()
 {
     library_ended = true;
-    while (library_users > 0)
+    const auto latest = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    while (library_users > 0 && std::chrono::steady_clock::now() < latest)
         std::this_thread::yield();
 }
+
+/// Before there are threads: those that use the library for the first time at once may block each other for good.
+bool start_library_use()
+{
+    uint8_t out[DIGEST_SIZE];
+    // Exit handlers run last first, and the first use registers the library's own.
+    return HMAC(EVP_sha256(), "", 0, out, 0, out, nullptr) && std::atexit(end_library_use) == 0;
+}
+const bool LIBRARY_STARTED = start_library_use();
 
 /// Keeps the library, when there still is one.
 class library_use {
@@ -39,13 +49,7 @@ public:
     library_use(const library_use&) = delete;
     library_use& operator=(const library_use&) = delete;
 
-    explicit operator bool() const
-    {
-        // The last exit handler runs first. With this option the library registers its own.
-        static const bool watches_exit =
-            OPENSSL_init_crypto(OPENSSL_INIT_ADD_ALL_DIGESTS, nullptr) == 1 && std::atexit(end_library_use) == 0;
-        return watches_exit && !library_ended;
-    }
+    explicit operator bool() const { return LIBRARY_STARTED && !library_ended; }
 };
 
 bool hmac_sha256(std::span<const uint8_t> key, std::span<const uint8_t> message, digest& out)
