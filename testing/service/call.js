@@ -16,13 +16,15 @@ const STATES = {
   0: 'is free again',
 };
 
-const COLUMN = 38;
+// Both columns fit in 80.
+const COLUMN = 31;
+const ARROW = 6;
 let began;
 
 function show(isAnn, text, arrow = '') {
   const time = ((Date.now() - began) / 1000).toFixed(2).padStart(6);
   const [left, right] = isAnn ? [text, ''] : ['', text];
-  console.log(`${time}  ${left.padEnd(COLUMN)}${arrow.padEnd(8)}${right}`.trimEnd());
+  console.log(`${time}  ${left.padEnd(COLUMN)}${arrow.padEnd(ARROW)}${right}`.trimEnd());
 }
 
 /** What the add-on tells the application. */
@@ -31,7 +33,7 @@ function follow(host, isAnn) {
     if (id === STATE_CHANGED)
       show(isAnn, `* ${STATES[payload.call_state]}`);
     else
-      show(isAnn, `  event: ${name.replace('EVENT: ', '').toLowerCase()}`);
+      show(isAnn, `  ${name.replace('EVENT: ', '').toLowerCase()}`);
   });
   host.on('stanza', (callId, target, [tag]) => show(isAnn, `  sends: ${tag}`, isAnn ? '--->' : '<---'));
 }
@@ -47,11 +49,11 @@ async function main() {
   follow(ben, false);
 
   console.log(`
-Ann calls Ben. Each has an engine in a process of its own, and a stand-in for the messaging
-service carries what they send. Lines with * tell how the call stands, those with > what a
-user does.
+Ann calls Ben. Each has an engine in a process of its own, and a stand-in for
+the messaging service carries what they send. Lines with * tell how the call
+stands, those with > what a user does, and the others what an engine reports.
 `);
-  console.log(`  secs  ${'Ann'.padEnd(COLUMN + 8)}Ben`);
+  console.log(`  secs  ${'Ann'.padEnd(COLUMN + ARROW)}Ben`);
 
   began = Date.now();
   await ann.startCall('C1', [ben]);
@@ -70,6 +72,7 @@ user does.
 
 const pause = (milliseconds) => new Promise((resolve) => { setTimeout(resolve, milliseconds); });
 
+process.stdout.on('error', () => process.exit(1));  // whoever read this has gone
 process.on('uncaughtException', (error) => {
   console.error(`\nThe call failed: ${error.message}`);
   process.exit(1);

@@ -3,6 +3,7 @@
 const assert = require('node:assert');
 const { test } = require('node:test');
 const { Service } = require('./service.js');
+const { child, children } = require('./stanza.js');
 
 const [NONE, CALLING, PREACCEPT_RECEIVED, RECEIVED, ACCEPT_SENT, ACCEPT_RECEIVED, ACTIVE] = [0, 1, 2, 3, 4, 5, 6];
 const REJECT_RECEIVED = 11;
@@ -33,12 +34,16 @@ async function members(host) {
   return participants.map(({ jid, state }) => `${jid.user} ${state}`).sort();
 }
 
-testCalls('two talk, add video, and one hangs up', {}, async (service) => {
+const settings = { options: { enable_group_call: 0 } };
+
+testCalls('two talk, add video, and one hangs up', { settings }, async (service) => {
   const [ann, ben] = [service.join(1001), service.join(1002)];
   await ann.startCall('C1', [ben]);
   await ben.untilState(RECEIVED);
   assert.strictEqual(await ben.run('acceptCall', true, false), 0);
   await untilAll([ann, ben], ACTIVE);
+  for (const host of [ann, ben])
+    assert.strictEqual((await host.call('getCallInfo')).enable_group_call, 0);
 
   await ann.run('mute', true);
   await ben.untilEvent(MUTED);
@@ -63,11 +68,24 @@ testCalls('a call is turned down', {}, async (service) => {
   await untilAll([ann, ben], NONE);
 });
 
-testCalls('one device answers, and the others stop ringing', {}, async (service) => {
+const offers = [];
+const keepOffers = ({ way, stanza }) => {
+  if (way === 'offer')
+    offers.push(stanza);
+  return [0];
+};
+const keysIn = (element) => children(element, 'enc').map(([, , key]) => key);
+
+testCalls('one device answers, and the others stop ringing', { route: keepOffers }, async (service) => {
   const ann = service.join(1001);
   const devices = [service.join(1002, 0), service.join(1002, 7)];
+  let sent;
+  ann.once('stanza', (callId, target, offer) => { sent = offer; });
   await ann.startCall('C1', devices);
   await untilAll(devices, RECEIVED);
+  // An engine can't tell that it has another device's key.
+  assert.deepStrictEqual(offers.map(keysIn), children(child(sent, 'destination'), 'to').map(keysIn));
+
   await devices[1].run('acceptCall', true, false);
   await untilAll([ann, devices[1]], ACTIVE);
   await devices[0].untilState(NONE);

@@ -53,8 +53,17 @@ class Host extends EventEmitter {
 
   /** Waits until that is so, which events change. */
   async until(isSo) {
-    while (!isSo())
-      await once(this, 'event', { signal: AbortSignal.timeout(LONGEST_SILENCE) });
+    while (!isSo()) {
+      const signal = AbortSignal.timeout(LONGEST_SILENCE);
+      try {
+        await once(this, 'event', { signal });
+      } catch (error) {
+        if (!signal.aborted)
+          throw error;
+        const events = this.events.map(({ id }) => id).join(' ');
+        throw new Error(`the engine of ${this.device} is silent after the events ${events}`);
+      }
+    }
   }
   untilState(state) {
     return this.until(() => this.states.at(-1) === state);

@@ -23,16 +23,16 @@ const HANDLERS = {
 /** What becomes of a member of a group call that sends this. */
 const NEW_STATES = { accept: 'connected', reject: 'rejected', terminate: 'terminated' };
 
-/** Statuses of an engine that took a stanza, or left out what no longer mattered. */
-const FINE = [0, 70020];
+/** Statuses of an engine that took a stanza, left out what no longer mattered, or had no video yet that could end. */
+const FINE = [0, 70020, 670018];
 
 /** Emits 'refusal' ({ way, tag, from, to, status }) when an engine doesn't take what it is given. */
 class Service extends EventEmitter {
   /**
    * - relays: where they are, each four bytes of address and a port
    * - settings: the parameters that the service sets for calls
-   * - route: asked for each delivery ({ way, tag, from, to }) after how many milliseconds it arrives, as often as it
-   *   does. [0] is a good network, [] drops, [0, 0] repeats, and a delay lets others overtake.
+   * - route: asked for each delivery ({ way, tag, from, to, stanza }) after how many milliseconds it arrives, as often
+   *   as it does. [0] is a good network, [] drops, [0, 0] repeats, and a delay lets others overtake.
    */
   constructor({ relays = [[127, 0, 0, 1, 3478]], settings = {}, route = () => [0] } = {}) {
     super();
@@ -177,7 +177,7 @@ class Service extends EventEmitter {
   /** `from` is a JID, `to` a device. An acknowledgement has the tag of what it answers. */
   deliver(way, from, to, stanza) {
     const [tag] = stanza;
-    for (const delay of this.route({ way, tag, from, to })) {
+    for (const delay of this.route({ way, tag, from, to, stanza })) {
       if (delay > 0)
         setTimeout(() => this.handOver(way, from, to, stanza), delay);
       else
