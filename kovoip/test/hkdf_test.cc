@@ -41,9 +41,8 @@ TEST(Hkdf, DerivesTheKeysOfTheRfc)
         {bytes(22, 0x0b), range(0x00, 0x0c), range(0xf0, 0xf9),
          "3cb25f25faacd57a90434f64d0362f2a2d2d0a90cf1a5a4c5db02d56ecc4c5bf34007208d5b887185865"},
         {range(0x00, 0x4f), range(0x60, 0xaf), range(0xb0, 0xff),
-         "b11e398dc80327a1c8e7f78c596a49344f012eda2d4efad8a050cc4c19afa97c59045a99cac7827271cb41c65e590e09da3275600c2f0"
-         "9b"
-         "8367793a9aca3db71cc30c58179ec3e87c14c01d5c1f3434f1d87"},
+         "b11e398dc80327a1c8e7f78c596a49344f012eda2d4efad8a050cc4c19afa97c59045a99cac7827271cb41c65e590e09da3275600c2f"
+         "09b8367793a9aca3db71cc30c58179ec3e87c14c01d5c1f3434f1d87"},
         {bytes(22, 0x0b),
          {},
          {},
