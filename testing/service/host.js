@@ -72,12 +72,14 @@ class Host extends EventEmitter {
     return this.until(() => this.events.some((event) => event.id === id));
   }
 
-  /** Ends the process. */
+  /** Ends the process, by force when it hangs: that is an error. */
   async close() {
     if (!this.process.connected)
       return;
     this.process.disconnect();
+    const timer = setTimeout(() => this.process.kill('SIGKILL'), LONGEST_SILENCE);
     await once(this.process, 'exit');
+    clearTimeout(timer);
   }
 
   request(kind, name, args) {
