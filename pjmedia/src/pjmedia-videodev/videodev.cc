@@ -8,7 +8,8 @@
 
 #include <pj/log.h>
 #include <pj/status.h>
-#include <pj/string.h>
+
+#include "pjmedia/utils/device_list.h"
 
 namespace {
 
@@ -18,35 +19,30 @@ constexpr size_t DUMP_SIZE = 160;
 /// In the order of their slots.
 constexpr std::array<pjmedia_vid_dev_factory_create_func, 0> BUILT_IN_DRIVERS = {};
 
-struct driver_slot {
-    pjmedia_vid_dev_factory* factory = nullptr;  ///< none: the driver failed
-    char name[32] = {};
-    uint32_t dev_count = 0;        ///< those that have a global id
-    int32_t start_index = 0;       ///< global id of the first
-    int32_t default_capture = -1;  ///< numbers in the driver
-    int32_t default_render = -1;
+/// Numbers in the driver.
+struct default_devices {
+    int32_t capture = -1;
+    int32_t render = -1;
+
+    bool add(const pjmedia_vid_dev_info& info, int32_t index)
+    {
+        if (render < 0 && info.dir & PJMEDIA_DIR_RENDER)
+            render = index;
+        if (capture < 0 && info.dir & PJMEDIA_DIR_CAPTURE)
+            capture = index;
+        return capture >= 0 && render >= 0;
+    }
 };
 
-struct device {
-    int32_t driver = -1;
-    int32_t index = -1;  ///< in the driver
-};
-
-/// What an id leads to.
-struct found_device {
-    pjmedia_vid_dev_factory* factory = nullptr;
-    int32_t index = -1;  ///< in the driver
-    int32_t id = -1;     ///< global
-};
+using video_device_list = device_list<pjmedia_vid_dev_factory, pjmedia_vid_dev_info, default_devices,
+                                      PJMEDIA_VID_DEV_MAX_DRIVERS, PJMEDIA_VID_DEV_MAX_DEVS>;
+using found_device = video_device_list::found_device;
 
 /// Lives as long as the process.
 struct {
     int32_t init_count = 0;
     pj_pool_factory* pool_factory = nullptr;
-    int32_t driver_count = 0;
-    driver_slot drivers[PJMEDIA_VID_DEV_MAX_DRIVERS];
-    int32_t dev_count = 0;
-    device devices[PJMEDIA_VID_DEV_MAX_DEVS];  ///< by global id
+    video_device_list devices{SENDER};
 } registry;
 
 bool has_required_operations(const pjmedia_vid_dev_factory* factory)
@@ -56,85 +52,37 @@ bool has_required_operations(const pjmedia_vid_dev_factory* factory)
            op->create_stream;
 }
 
-void deinit_driver(int32_t driver_index)
+/// Those from that id on.
+void log_devices(int32_t first_id)
 {
-    PJ_LOG(4, SENDER, "deinit_driver drv_idx:%d", driver_index);
-    driver_slot& driver = registry.drivers[driver_index];
-    if (driver.factory)
-        driver.factory->op->destroy(driver.factory);
-    driver = {};
-}
-
-/// Names the driver and finds its default devices.
-pj_status_t look_through_devices(driver_slot* driver, uint32_t count, pjmedia_vid_dev_info* info)
-{
-    driver->default_capture = driver->default_render = -1;
-    for (uint32_t i = 0; i < count && (driver->default_capture < 0 || driver->default_render < 0); i++) {
-        *info = {};
-        if (const pj_status_t status = driver->factory->op->get_dev_info(driver->factory, i, info))
-            return status;
-        if (!driver->name[0])
-            pj_strncpy_status(driver->name, sizeof driver->name, info->driver);
-        if (driver->default_render < 0 && info->dir & PJMEDIA_DIR_RENDER)
-            driver->default_render = static_cast<int32_t>(i);
-        if (driver->default_capture < 0 && info->dir & PJMEDIA_DIR_CAPTURE)
-            driver->default_capture = static_cast<int32_t>(i);
-    }
-    return PJ_SUCCESS;
-}
-
-/// Gives a driver's devices their global ids, behind those of the drivers before it. A driver that fails is destroyed.
-pj_status_t list_devices(int32_t driver_index)
-{
-    driver_slot& driver = registry.drivers[driver_index];
-    uint32_t count = driver.factory->op->get_dev_count(driver.factory);
-    const auto room = static_cast<uint32_t>(PJMEDIA_VID_DEV_MAX_DEVS - registry.dev_count);
-    if (count > room) {
-        PJ_LOG(4, SENDER, "%d device(s) cannot be registered because there are too many devices", count - room);
-        count = room;
-    }
+    if (pj_log_get_level() < 4)
+        return;
     const auto info = std::make_unique<pjmedia_vid_dev_info>();
-    if (const pj_status_t status = look_through_devices(&driver, count, info.get())) {
-        deinit_driver(driver_index);
-        return status;
-    }
-
-    driver.factory->driver_index = driver_index;
-    driver.start_index = registry.dev_count;
-    driver.dev_count = count;
-    for (int32_t i = 0; i < static_cast<int32_t>(count); i++) {
+    found_device found;
+    for (int32_t id = first_id; registry.devices.find(id, &found); id++) {
         *info = {};
-        driver.factory->op->get_dev_info(driver.factory, i, info.get());
+        found.factory->op->get_dev_info(found.factory, found.index, info.get());
         PJ_LOG(4, SENDER, "init_driver drv_idx: %d, drv_name: %s; dev name: %s, local_idx %d, global index: %d",
-               driver_index, driver.name, info->name, i, registry.dev_count);
-        registry.devices[registry.dev_count++] = {driver_index, i};
+               found.factory->driver_index, info->driver, info->name, found.index, id);
     }
-    return PJ_SUCCESS;
 }
 
-/// The driver takes the next slot. When it fails it is destroyed and the slot stays free.
 pj_status_t add_driver(pjmedia_vid_dev_factory* factory)
 {
-    if (const pj_status_t status = factory->op->init(factory)) {
-        factory->op->destroy(factory);
-        return status;
-    }
-    registry.drivers[registry.driver_count] = {.factory = factory};
-    const pj_status_t status = list_devices(registry.driver_count);
-    if (status == PJ_SUCCESS)
-        registry.driver_count++;
+    const auto first_id = static_cast<int32_t>(registry.devices.device_count());
+    const pj_status_t status = registry.devices.add(factory);
+    log_devices(first_id);
     return status;
 }
 
 pj_status_t find_default_device(int32_t id, found_device* out)
 {
-    for (int32_t i = 0; i < registry.driver_count; i++) {
-        const driver_slot& driver = registry.drivers[i];
+    for (const auto& driver : registry.devices.drivers()) {
         if (id == PJMEDIA_VID_METAL_RENDER_DEV && !std::string_view(driver.name).starts_with("metal"))
             continue;
-        const int32_t index = id == PJMEDIA_VID_DEFAULT_CAPTURE_DEV ? driver.default_capture : driver.default_render;
+        const int32_t index = id == PJMEDIA_VID_DEFAULT_CAPTURE_DEV ? driver.defaults.capture : driver.defaults.render;
         if (index >= 0) {
-            *out = {driver.factory, index, driver.start_index + index};
+            *out = {driver.factory, index, static_cast<int32_t>(driver.start_index) + index};
             return PJ_SUCCESS;
         }
     }
@@ -143,13 +91,9 @@ pj_status_t find_default_device(int32_t id, found_device* out)
 
 pj_status_t find_device(int32_t id, found_device* out)
 {
-    if (id < PJMEDIA_VID_METAL_RENDER_DEV || id >= registry.dev_count)
-        return pj_invalid_arg(PJMEDIA_EVID_INVDEV);
-    if (id < 0)
+    if (id < 0 && id >= PJMEDIA_VID_METAL_RENDER_DEV)
         return find_default_device(id, out);
-    const device& found = registry.devices[id];
-    *out = {registry.drivers[found.driver].factory, found.index, id};
-    return PJ_SUCCESS;
+    return registry.devices.find(id, out) ? PJ_SUCCESS : pj_invalid_arg(PJMEDIA_EVID_INVDEV);
 }
 
 /// Drivers name devices by their own numbers.
@@ -192,8 +136,8 @@ pj_status_t pjmedia_vid_dev_subsys_init(pj_pool_factory* factory)
             PJ_LOG(1, SENDER, "init_driver() index %zu failed %d", i, status);
     }
     PJ_LOG(4, SENDER, "pjmedia_vid_dev_subsys_init init_count %d, driver_count %d, dev_cnt %d", registry.init_count,
-           registry.driver_count, registry.dev_count);
-    return registry.dev_count > 0 ? PJ_SUCCESS : status;
+           static_cast<int>(registry.devices.drivers().size()), registry.devices.device_count());
+    return registry.devices.device_count() > 0 ? PJ_SUCCESS : status;
 }
 
 pj_status_t pjmedia_vid_register_factory(pjmedia_vid_dev_factory* factory)
@@ -203,15 +147,14 @@ pj_status_t pjmedia_vid_register_factory(pjmedia_vid_dev_factory* factory)
         return pj_invalid_arg(PJMEDIA_EVID_INIT);
     if (!has_required_operations(factory))
         return pj_invalid_arg(PJMEDIA_EVID_INVDEV);
-    if (registry.driver_count == PJMEDIA_VID_DEV_MAX_DRIVERS)
-        return PJ_ETOOMANY;
     return add_driver(factory);
 }
 
 uint32_t pjmedia_vid_dev_count()
 {
-    PJ_LOG(4, SENDER, "pjmedia_vid_dev_count = %d", registry.dev_count);
-    return static_cast<uint32_t>(registry.dev_count);
+    const uint32_t count = registry.devices.device_count();
+    PJ_LOG(4, SENDER, "pjmedia_vid_dev_count = %d", count);
+    return count;
 }
 
 pj_status_t pjmedia_vid_dev_get_info(int32_t id, pjmedia_vid_dev_info* out)
@@ -272,15 +215,7 @@ pj_status_t pjmedia_vid_dev_lookup(int32_t id, pjmedia_vid_dev_factory** factory
 
 pj_status_t pjmedia_vid_dev_make_global_index(int32_t driver_index, int32_t* id)
 {
-    if (*id < 0)
-        return PJ_SUCCESS;
-    if (driver_index < 0 || driver_index >= registry.driver_count)
-        return pj_invalid_arg(PJ_EBUG);
-    const driver_slot& driver = registry.drivers[driver_index];
-    if (!driver.factory || static_cast<uint32_t>(*id) >= driver.dev_count)
-        return pj_invalid_arg(PJ_EBUG);
-    *id += driver.start_index;
-    return PJ_SUCCESS;
+    return registry.devices.make_global(driver_index, id);
 }
 
 const char* pjmedia_vid_dev_cap_name(pjmedia_vid_dev_cap cap, const char** description)
@@ -300,31 +235,14 @@ const char* pjmedia_vid_dev_cap_name(pjmedia_vid_dev_cap cap, const char** descr
 
 bool pjmedia_vid_dev_need_refresh()
 {
-    for (int32_t i = 0; i < registry.driver_count; i++) {
-        const driver_slot& driver = registry.drivers[i];
-        if (driver.factory && driver.factory->op->need_refresh && driver.factory->op->need_refresh(driver.factory)) {
-            PJ_LOG(3, SENDER, "pjmedia_vid_dev_need_refresh: driver %s(index %d) needs to refresh device list.",
-                   driver.name, i);
-            return true;
-        }
-    }
-    return false;
+    return registry.devices.need_refresh(__func__);
 }
 
 pj_status_t pjmedia_vid_dev_refresh()
 {
     PJ_LOG(4, SENDER, "pjmedia_vid_dev_refresh");
-    registry.dev_count = 0;
-    for (int32_t i = 0; i < registry.driver_count; i++) {
-        const driver_slot& driver = registry.drivers[i];
-        if (!driver.factory)
-            continue;
-        if (driver.factory->op->refresh) {
-            if (const pj_status_t status = driver.factory->op->refresh(driver.factory))
-                PJ_PERROR(4, SENDER, status, "Unable to refresh device list for %s", driver.name);
-        }
-        list_devices(i);
-    }
+    registry.devices.refresh();
+    log_devices(0);
     return PJ_SUCCESS;
 }
 
