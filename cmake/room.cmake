@@ -32,6 +32,7 @@ function(ko_room name)
         add_executable(${name}_test ${tests})
         target_include_directories(${name}_test PRIVATE src ${CMAKE_SOURCE_DIR})
         target_link_libraries(${name}_test PRIVATE ${name} GTest::gmock GTest::gtest_main)
+        target_compile_options(${name}_test PRIVATE -O0) # with sanitizers, optimising takes most of the build
         gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
     endif()
 endfunction()
