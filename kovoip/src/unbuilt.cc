@@ -6,7 +6,6 @@
 
 // clang-format off
 
-// What script calls
 
 // Devices
 bool has_device_manager() { return false; }

@@ -2,16 +2,13 @@
 
 #include <pjmedia/bwe.h>
 #include <pjmedia/codec.h>
-#include <pjmedia/conference.h>
 #include <pjmedia/errors.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/port.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/stream.h>
-#include <pjmedia/tonegen.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/vid_port.h>
 #include <pjmedia/vid_stream.h>
@@ -168,8 +165,6 @@ pj_status_t ko_packet_cache_create(pj_pool_t*, ko_packet_cache**) { return PJ_SU
 void ko_packet_cache_destroy(ko_packet_cache*) {}
 void ko_packet_cache_configure(ko_packet_cache*, const ko_transport_params&) {}
 pj_status_t pjmedia_transport_splitter_update_config(pjmedia_transport*, const ko_transport_splitter_params&) { return PJ_SUCCESS; }
-
-// Tones
 
 // The beginning of media
 pj_status_t pjmedia_stream_set_rtcp_interval(pjmedia_stream*, uint32_t) { return PJ_SUCCESS; }
