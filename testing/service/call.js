@@ -21,51 +21,52 @@ const COLUMN = 31;
 const ARROW = 6;
 let began;
 
-function show(isAnn, text, arrow = '') {
+function show(isCaller, text, arrow = '') {
   const time = ((Date.now() - began) / 1000).toFixed(2).padStart(6);
-  const [left, right] = isAnn ? [text, ''] : ['', text];
+  const [left, right] = isCaller ? [text, ''] : ['', text];
   console.log(`${time}  ${left.padEnd(COLUMN)}${arrow.padEnd(ARROW)}${right}`.trimEnd());
 }
 
 /** What the add-on tells the application. */
-function follow(host, isAnn) {
+function follow(host, isCaller) {
   host.on('event', (id, payload, info, name) => {
     if (id === STATE_CHANGED)
-      show(isAnn, `* ${STATES[payload.call_state]}`);
+      show(isCaller, `* ${STATES[payload.call_state]}`);
     else
-      show(isAnn, `  ${name.replace('EVENT: ', '').toLowerCase()}`);
+      show(isCaller, `  ${name.replace('EVENT: ', '').toLowerCase()}`);
   });
-  host.on('stanza', (callId, target, [tag]) => show(isAnn, `  sends: ${tag}`, isAnn ? '--->' : '<---'));
+  host.on('stanza', (callId, target, [tag]) => show(isCaller, `  sends: ${tag}`, isCaller ? '--->' : '<---'));
 }
 
 async function main() {
   const service = new Service();
-  const ann = service.join(1001);
-  const ben = service.join(1002);
+  const caller = service.join(1001);
+  const callee = service.join(1002);
   service.on('refusal', ({ tag, to, status }) => {
     throw new Error(`the engine of ${to} refuses the stanza "${tag}" (status ${status})`);
   });
-  follow(ann, true);
-  follow(ben, false);
+  follow(caller, true);
+  follow(callee, false);
 
   console.log(`
-Ann calls Ben. Each has an engine in a process of its own, and a stand-in for
-the messaging service carries what they send. Lines with * tell how the call
-stands, those with > what a user does, and the others what an engine reports.
+One user calls another. Each has an engine in a process of its own, and a
+stand-in for the messaging service carries what they send. Lines with * tell how
+the call stands, those with > what a user does, and the others what an engine
+reports.
 `);
-  console.log(`  secs  ${'Ann'.padEnd(COLUMN + ARROW)}Ben`);
+  console.log(`  secs  ${'caller'.padEnd(COLUMN + ARROW)}callee`);
 
   began = Date.now();
-  await ann.startCall('C1', [ben]);
-  await ben.untilState(RINGS);
+  await caller.startCall('C1', [callee]);
+  await callee.untilState(RINGS);
   await pause(1000);
   show(false, '> answers');
-  await ben.run('acceptCall', true, false);
-  await Promise.all([ann.untilState(ACTIVE), ben.untilState(ACTIVE)]);
+  await callee.run('acceptCall', true, false);
+  await Promise.all([caller.untilState(ACTIVE), callee.untilState(ACTIVE)]);
   await pause(2000);
   show(true, '> hangs up');
-  await ann.run('end', true);
-  await Promise.all([ann.untilState(OVER), ben.untilState(OVER)]);
+  await caller.run('end', true);
+  await Promise.all([caller.untilState(OVER), callee.untilState(OVER)]);
   await service.close();
   console.log('\nThe call is over, as it should be.');
 }

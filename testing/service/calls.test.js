@@ -37,35 +37,35 @@ async function members(host) {
 const settings = { options: { enable_group_call: 0 } };
 
 testCalls('two talk, add video, and one hangs up', { settings }, async (service) => {
-  const [ann, ben] = [service.join(1001), service.join(1002)];
-  await ann.startCall('C1', [ben]);
-  await ben.untilState(RECEIVED);
-  assert.strictEqual(await ben.run('acceptCall', true, false), 0);
-  await untilAll([ann, ben], ACTIVE);
-  for (const host of [ann, ben])
+  const [caller, callee] = [service.join(1001), service.join(1002)];
+  await caller.startCall('C1', [callee]);
+  await callee.untilState(RECEIVED);
+  assert.strictEqual(await callee.run('acceptCall', true, false), 0);
+  await untilAll([caller, callee], ACTIVE);
+  for (const host of [caller, callee])
     assert.strictEqual((await host.call('getCallInfo')).enable_group_call, 0);
 
-  await ann.run('mute', true);
-  await ben.untilEvent(MUTED);
-  assert.strictEqual(await ann.run('videoRequestUpgrade'), 0);
-  await ben.untilEvent(PEER_VIDEO_STATE);
-  assert.strictEqual(await ben.run('videoAcceptUpgrade', true, true), 0);
-  await ann.until(() => ann.events.some(({ id, payload }) => id === OWN_VIDEO_STATE && payload === 1));
+  await caller.run('mute', true);
+  await callee.untilEvent(MUTED);
+  assert.strictEqual(await caller.run('videoRequestUpgrade'), 0);
+  await callee.untilEvent(PEER_VIDEO_STATE);
+  assert.strictEqual(await callee.run('videoAcceptUpgrade', true, true), 0);
+  await caller.until(() => caller.events.some(({ id, payload }) => id === OWN_VIDEO_STATE && payload === 1));
 
-  await ann.run('end', true);
-  await untilAll([ann, ben], NONE);
-  assert.deepStrictEqual(ann.states, [CALLING, PREACCEPT_RECEIVED, ACCEPT_RECEIVED, ACTIVE, NONE]);
-  assert.deepStrictEqual(ben.states, [RECEIVED, ACCEPT_SENT, ACTIVE, NONE]);
+  await caller.run('end', true);
+  await untilAll([caller, callee], NONE);
+  assert.deepStrictEqual(caller.states, [CALLING, PREACCEPT_RECEIVED, ACCEPT_RECEIVED, ACTIVE, NONE]);
+  assert.deepStrictEqual(callee.states, [RECEIVED, ACCEPT_SENT, ACTIVE, NONE]);
 });
 
 testCalls('a call is turned down', {}, async (service) => {
-  const [ann, ben] = [service.join(1001), service.join(1002)];
-  await ann.startCall('C1', [ben]);
-  await ben.untilState(RECEIVED);
-  await ben.run('rejectCall');
-  await ann.untilEvent(REJECT_RECEIVED);
-  await ann.run('end', true);
-  await untilAll([ann, ben], NONE);
+  const [caller, callee] = [service.join(1001), service.join(1002)];
+  await caller.startCall('C1', [callee]);
+  await callee.untilState(RECEIVED);
+  await callee.run('rejectCall');
+  await caller.untilEvent(REJECT_RECEIVED);
+  await caller.run('end', true);
+  await untilAll([caller, callee], NONE);
 });
 
 const offers = [];
@@ -77,17 +77,17 @@ const keepOffers = ({ way, stanza }) => {
 const keysIn = (element) => children(element, 'enc').map(([, , key]) => key);
 
 testCalls('one device answers, and the others stop ringing', { route: keepOffers }, async (service) => {
-  const ann = service.join(1001);
+  const caller = service.join(1001);
   const devices = [service.join(1002, 0), service.join(1002, 7)];
   let sent;
-  ann.once('stanza', (callId, target, offer) => { sent = offer; });
-  await ann.startCall('C1', devices);
+  caller.once('stanza', (callId, target, offer) => { sent = offer; });
+  await caller.startCall('C1', devices);
   await untilAll(devices, RECEIVED);
   // An engine can't tell that it has another device's key.
   assert.deepStrictEqual(offers.map(keysIn), children(child(sent, 'destination'), 'to').map(keysIn));
 
   await devices[1].run('acceptCall', true, false);
-  await untilAll([ann, devices[1]], ACTIVE);
+  await untilAll([caller, devices[1]], ACTIVE);
   await devices[0].untilState(NONE);
 });
 
@@ -98,39 +98,39 @@ const BAD_NETWORK = {
 const route = ({ way, tag }) => (way === 'receipt' ? [] : BAD_NETWORK[tag] ?? [0]);
 
 testCalls('a bad network spoils no call', { route }, async (service) => {
-  const [ann, ben] = [service.join(1001), service.join(1002)];
+  const [caller, callee] = [service.join(1001), service.join(1002)];
   for (const callId of ['C1', 'C2']) {
-    await ann.startCall(callId, [ben]);
-    await ben.untilState(RECEIVED);
-    await ben.run('acceptCall', true, false);
-    await untilAll([ann, ben], ACTIVE);
-    await ann.run('end', true);
-    await untilAll([ann, ben], NONE);
+    await caller.startCall(callId, [callee]);
+    await callee.untilState(RECEIVED);
+    await callee.run('acceptCall', true, false);
+    await untilAll([caller, callee], ACTIVE);
+    await caller.run('end', true);
+    await untilAll([caller, callee], NONE);
   }
 });
 
 testCalls('several talk, while others come and go', {}, async (service) => {
   const hosts = [1001, 1002, 1003, 1004].map((user) => service.join(user));
-  const [ann, ben, cat, dan] = hosts;
-  const otherBen = service.join(1002, 5);
-  await ann.startCall('C1', [ben, cat, otherBen]);
-  await otherBen.untilState(RECEIVED);
-  for (const callee of [ben, cat]) {
-    await callee.untilState(RECEIVED);
-    await callee.run('acceptCall', true, false);
-    await callee.untilState(ACTIVE);
+  const [caller, second, third, fourth] = hosts;
+  const otherDevice = service.join(1002, 5);
+  await caller.startCall('C1', [second, third, otherDevice]);
+  await otherDevice.untilState(RECEIVED);
+  for (const member of [second, third]) {
+    await member.untilState(RECEIVED);
+    await member.run('acceptCall', true, false);
+    await member.untilState(ACTIVE);
   }
-  await otherBen.untilState(NONE);
-  await ben.run('inviteToGroupCallMD', dan.device.replace('.0:0', ''), [dan.device]);
-  await dan.untilState(RECEIVED);
-  await dan.run('acceptCall', true, false);
-  await dan.untilState(ACTIVE);
+  await otherDevice.untilState(NONE);
+  await second.run('inviteToGroupCallMD', fourth.device.replace('.0:0', ''), [fourth.device]);
+  await fourth.untilState(RECEIVED);
+  await fourth.run('acceptCall', true, false);
+  await fourth.untilState(ACTIVE);
 
-  await ann.run('end', true);
-  await Promise.all([ben, cat, dan].map((host) => host.untilEvent(PARTICIPANT_LEFT)));
-  for (const host of [ben, cat, dan])
+  await caller.run('end', true);
+  await Promise.all([second, third, fourth].map((host) => host.untilEvent(PARTICIPANT_LEFT)));
+  for (const host of [second, third, fourth])
     assert.deepStrictEqual(await members(host), ['1002 1', '1003 1', '1004 1']);
-  await ben.run('end', true);
-  await cat.run('end', true);
+  await second.run('end', true);
+  await third.run('end', true);
   await untilAll(hosts, NONE);  // nobody is left to talk with
 });

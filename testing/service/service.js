@@ -3,10 +3,10 @@
 // Stands in for the messaging service: carries the stanzas of calls between engines, and adds what the service adds.
 //
 //     const service = new Service();
-//     const ann = service.join(1001);
-//     const ben = service.join(1002);
-//     ann.startCall('C1', [ben]);
-//     await ben.untilState(3);
+//     const caller = service.join(1001);
+//     const callee = service.join(1002);
+//     caller.startCall('C1', [callee]);
+//     await callee.untilState(3);
 
 const { EventEmitter } = require('node:events');
 const { Group } = require('./group.js');
