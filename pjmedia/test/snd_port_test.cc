@@ -23,14 +23,6 @@ protected:
     {
         pjmedia_aud_subsys_init(pool_.factory());
         EXPECT_EQ(audio_.plug_in(), PJ_SUCCESS);
-        pjmedia_snd_port_param_default(&param_);
-        param_.base.dir = PJMEDIA_DIR_BOTH;
-        param_.base.rec_id = PJMEDIA_AUD_DEFAULT_CAPTURE_DEV;
-        param_.base.play_id = PJMEDIA_AUD_DEFAULT_PLAYBACK_DEV;
-        param_.base.clock_rate = CLOCK_RATE;
-        param_.base.channel_count = 1;
-        param_.base.samples_per_frame = FRAME;
-        param_.base.bits_per_sample = 16;
     }
     ~SoundPort() override
     {
@@ -62,7 +54,7 @@ protected:
 
     test_pool pool_;
     simulated_audio audio_;
-    pjmedia_snd_port_param param_;
+    pjmedia_snd_port_param param_ = sound_port_param(CLOCK_RATE);
     pjmedia_snd_port* port_ = nullptr;
 };
 

@@ -28,15 +28,7 @@ public:
         EXPECT_EQ(pjmedia_conf_create(pool_, 34, CLOCK_RATE, 1, frame, 16,
                                       PJMEDIA_CONF_NO_DEVICE | PJMEDIA_CONF_USE_LINEAR, {.max_streams = 31}, &conf_),
                   0);
-        pjmedia_snd_port_param param;
-        pjmedia_snd_port_param_default(&param);
-        param.base.dir = PJMEDIA_DIR_BOTH;
-        param.base.rec_id = PJMEDIA_AUD_DEFAULT_CAPTURE_DEV;
-        param.base.play_id = PJMEDIA_AUD_DEFAULT_PLAYBACK_DEV;
-        param.base.clock_rate = CLOCK_RATE;
-        param.base.channel_count = 1;
-        param.base.samples_per_frame = frame;
-        param.base.bits_per_sample = 16;
+        pjmedia_snd_port_param param = sound_port_param(CLOCK_RATE);
         param.device_clock_rate = device_rate;
         param.device_samples_per_frame = device_rate / 50;
         param.options = options;

@@ -9,6 +9,7 @@
 
 #include <pj/thread.h>
 #include <pjmedia/port.h>
+#include <pjmedia/snd_port.h>
 #include <testing/simulated_devices/audio_devices.h>
 
 #include "waves.h"
@@ -68,6 +69,21 @@ private:
     std::mutex mutex_;
     std::vector<int16_t> heard_;
 };
+
+/// A sound port on the default microphone and speaker, with frames of 20 ms.
+inline pjmedia_snd_port_param sound_port_param(uint32_t clock_rate)
+{
+    pjmedia_snd_port_param param;
+    pjmedia_snd_port_param_default(&param);
+    param.base.dir = PJMEDIA_DIR_BOTH;
+    param.base.rec_id = PJMEDIA_AUD_DEFAULT_CAPTURE_DEV;
+    param.base.play_id = PJMEDIA_AUD_DEFAULT_PLAYBACK_DEV;
+    param.base.clock_rate = clock_rate;
+    param.base.channel_count = 1;
+    param.base.samples_per_frame = clock_rate / 50;
+    param.base.bits_per_sample = 16;
+    return param;
+}
 
 /// A device's thread, in a hurry. Like a real one it pauses between two frames.
 template <class Tick>

@@ -86,22 +86,12 @@ void make_ids_global(int32_t driver_index, pjmedia_aud_param* param)
     registry.devices.make_global(driver_index, &param->play_id);
 }
 
-/// For the questions about one device: what is wrong with them before the device is looked up.
-pj_status_t check_question(int32_t id, const void* out)
+/// The device that a question is about, when there is room for the answer.
+pj_status_t find_asked_device(int32_t id, const void* out, found_device* found)
 {
     if (!out || id == PJMEDIA_AUD_INVALID_DEV)
         return pj_invalid_arg();
-    return registry.pool_factory ? PJ_SUCCESS : pj_invalid_arg(PJMEDIA_EAUD_INIT);
-}
-
-/// Calls an operation of a stream's driver.
-template <class... Params, class... Args>
-pj_status_t call(pjmedia_aud_stream* stream,
-                 pj_status_t (*pjmedia_aud_stream_op::*operation)(pjmedia_aud_stream*, Params...), Args... args)
-{
-    if (!stream || !stream->op || !(stream->op->*operation))
-        return pj_invalid_arg(PJ_EBUG);
-    return (stream->op->*operation)(stream, args...);
+    return registry.pool_factory ? find_device(id, found) : pj_invalid_arg(PJMEDIA_EAUD_INIT);
 }
 
 }  // namespace
@@ -148,20 +138,16 @@ uint32_t pjmedia_aud_dev_count()
 
 pj_status_t pjmedia_aud_dev_get_info(int32_t id, pjmedia_aud_dev_info* out)
 {
-    if (const pj_status_t status = check_question(id, out))
-        return status;
     found_device found;
-    if (const pj_status_t status = find_device(id, &found))
+    if (const pj_status_t status = find_asked_device(id, out, &found))
         return status;
     return found.factory->op->get_dev_info(found.factory, static_cast<uint32_t>(found.index), out);
 }
 
 pj_status_t pjmedia_aud_dev_default_param(int32_t id, pjmedia_aud_param* out)
 {
-    if (const pj_status_t status = check_question(id, out))
-        return status;
     found_device found;
-    if (const pj_status_t status = find_device(id, &found))
+    if (const pj_status_t status = find_asked_device(id, out, &found))
         return status;
     if (const pj_status_t status =
             found.factory->op->default_param(found.factory, static_cast<uint32_t>(found.index), out))
@@ -223,7 +209,7 @@ pj_status_t pjmedia_aud_stream_get_param(pjmedia_aud_stream* stream, pjmedia_aud
         return pj_invalid_arg();
     if (!registry.pool_factory)
         return pj_invalid_arg(PJMEDIA_EAUD_INIT);
-    const pj_status_t status = call(stream, &pjmedia_aud_stream_op::get_param, out);
+    const pj_status_t status = call_driver(stream, &pjmedia_aud_stream_op::get_param, out);
     if (status == PJ_SUCCESS)
         make_ids_global(stream->driver_index, out);
     return status;
@@ -231,27 +217,27 @@ pj_status_t pjmedia_aud_stream_get_param(pjmedia_aud_stream* stream, pjmedia_aud
 
 pj_status_t pjmedia_aud_stream_get_cap(pjmedia_aud_stream* stream, pjmedia_aud_dev_cap cap, void* value)
 {
-    return call(stream, &pjmedia_aud_stream_op::get_cap, cap, value);
+    return call_driver(stream, &pjmedia_aud_stream_op::get_cap, cap, value);
 }
 
 pj_status_t pjmedia_aud_stream_set_cap(pjmedia_aud_stream* stream, pjmedia_aud_dev_cap cap, const void* value)
 {
-    return call(stream, &pjmedia_aud_stream_op::set_cap, cap, value);
+    return call_driver(stream, &pjmedia_aud_stream_op::set_cap, cap, value);
 }
 
 pj_status_t pjmedia_aud_stream_start(pjmedia_aud_stream* stream)
 {
-    return call(stream, &pjmedia_aud_stream_op::start);
+    return call_driver(stream, &pjmedia_aud_stream_op::start);
 }
 
 pj_status_t pjmedia_aud_stream_stop(pjmedia_aud_stream* stream)
 {
-    return call(stream, &pjmedia_aud_stream_op::stop);
+    return call_driver(stream, &pjmedia_aud_stream_op::stop);
 }
 
 pj_status_t pjmedia_aud_stream_destroy(pjmedia_aud_stream* stream)
 {
-    return call(stream, &pjmedia_aud_stream_op::destroy);
+    return call_driver(stream, &pjmedia_aud_stream_op::destroy);
 }
 
 // ---- texts ----

@@ -105,14 +105,12 @@ void make_ids_global(int32_t driver_index, pjmedia_vid_dev_param* param)
         pjmedia_vid_dev_make_global_index(driver_index, &param->rend_id);
 }
 
-/// Calls an operation of a stream's driver.
-template <class... Params, class... Args>
-pj_status_t call(pjmedia_vid_dev_stream* stream,
-                 pj_status_t (*pjmedia_vid_dev_stream_op::*operation)(pjmedia_vid_dev_stream*, Params...), Args... args)
+/// The device that a question is about, when there is room for the answer.
+pj_status_t find_asked_device(int32_t id, const void* out, found_device* found)
 {
-    if (!stream || !stream->op || !(stream->op->*operation))
-        return pj_invalid_arg(PJ_EBUG);
-    return (stream->op->*operation)(stream, args...);
+    if (!out)
+        return pj_invalid_arg();
+    return registry.pool_factory ? find_device(id, found) : pj_invalid_arg(PJMEDIA_EVID_INIT);
 }
 
 }  // namespace
@@ -160,13 +158,8 @@ uint32_t pjmedia_vid_dev_count()
 pj_status_t pjmedia_vid_dev_get_info(int32_t id, pjmedia_vid_dev_info* out)
 {
     PJ_LOG(4, SENDER, "pjmedia_vid_dev_get_info id = %d", id);
-    if (!out)
-        return pj_invalid_arg();
-    if (!registry.pool_factory)
-        return pj_invalid_arg(PJMEDIA_EVID_INIT);
-
     found_device found;
-    if (const pj_status_t status = find_device(id, &found))
+    if (const pj_status_t status = find_asked_device(id, out, &found))
         return status;
     const pj_status_t status = found.factory->op->get_dev_info(found.factory, found.index, out);
     out->id = found.id;
@@ -184,13 +177,8 @@ pj_status_t pjmedia_vid_factory_get_dev_info(pjmedia_vid_dev_factory* factory, u
 pj_status_t pjmedia_vid_dev_default_param(pj_pool_t* pool, int32_t id, pjmedia_vid_dev_param* out)
 {
     PJ_LOG(4, SENDER, "pjmedia_vid_dev_default_param dev_index = %d", id);
-    if (!out)
-        return pj_invalid_arg();
-    if (!registry.pool_factory)
-        return pj_invalid_arg(PJMEDIA_EVID_INIT);
-
     found_device found;
-    if (const pj_status_t status = find_device(id, &found))
+    if (const pj_status_t status = find_asked_device(id, out, &found))
         return status;
     if (const pj_status_t status = found.factory->op->default_param(pool, found.factory, found.index, out))
         return status;
@@ -297,7 +285,7 @@ pj_status_t pjmedia_vid_dev_stream_get_param(pjmedia_vid_dev_stream* stream, pjm
         return pj_invalid_arg(PJMEDIA_EVID_INIT);
     if (!out)
         return pj_invalid_arg();
-    const pj_status_t status = call(stream, &pjmedia_vid_dev_stream_op::get_param, out);
+    const pj_status_t status = call_driver(stream, &pjmedia_vid_dev_stream_op::get_param, out);
     if (status == PJ_SUCCESS)
         make_ids_global(stream->driver_index, out);
     return status;
@@ -307,7 +295,7 @@ pj_status_t pjmedia_vid_dev_stream_get_cap(pjmedia_vid_dev_stream* stream, pjmed
                                            pjmedia_vid_dev_cap_value* value)
 {
     PJ_LOG(4, SENDER, "pjmedia_vid_dev_stream_get_cap, cap = %s", pjmedia_vid_dev_cap_name(cap, nullptr));
-    return call(stream, &pjmedia_vid_dev_stream_op::get_cap, cap, value);
+    return call_driver(stream, &pjmedia_vid_dev_stream_op::get_cap, cap, value);
 }
 
 pj_status_t pjmedia_vid_dev_stream_set_cap(pjmedia_vid_dev_stream* stream, pjmedia_vid_dev_cap cap,
@@ -319,7 +307,7 @@ pj_status_t pjmedia_vid_dev_stream_set_cap(pjmedia_vid_dev_stream* stream, pjmed
     if (!value)
         return pj_invalid_arg();
     if (cap != PJMEDIA_VID_DEV_CAP_SWITCH)
-        return call(stream, &pjmedia_vid_dev_stream_op::set_cap, cap, value);
+        return call_driver(stream, &pjmedia_vid_dev_stream_op::set_cap, cap, value);
 
     if (value->kind != PJMEDIA_CAP_VALUE_UINT)
         return pj_invalid_arg();
@@ -330,7 +318,7 @@ pj_status_t pjmedia_vid_dev_stream_set_cap(pjmedia_vid_dev_stream* stream, pjmed
         return pj_invalid_arg(PJMEDIA_EVID_INVDEV);
     pjmedia_vid_dev_cap_value local;
     pjmedia_vid_dev_cap_value_set_uint(&local, static_cast<uint32_t>(found.index));
-    return call(stream, &pjmedia_vid_dev_stream_op::set_cap, cap, &local);
+    return call_driver(stream, &pjmedia_vid_dev_stream_op::set_cap, cap, &local);
 }
 
 pj_status_t pjmedia_vid_dev_stream_start(pjmedia_vid_dev_stream* stream)
@@ -340,7 +328,7 @@ pj_status_t pjmedia_vid_dev_stream_start(pjmedia_vid_dev_stream* stream)
     PJ_LOG(4, SENDER, "pjmedia_vid_dev_stream_start, drv_idx = %d", stream->driver_index);
     if (stream->is_running)
         return PJ_SUCCESS;
-    const pj_status_t status = call(stream, &pjmedia_vid_dev_stream_op::start);
+    const pj_status_t status = call_driver(stream, &pjmedia_vid_dev_stream_op::start);
     if (status == PJ_SUCCESS)
         stream->is_running = true;
     return status;
@@ -352,7 +340,7 @@ pj_status_t pjmedia_vid_dev_stream_stop(pjmedia_vid_dev_stream* stream)
         return pj_invalid_arg(PJ_EBUG);
     PJ_LOG(4, SENDER, "pjmedia_vid_dev_stream_stop, drv_idx = %d", stream->driver_index);
     stream->is_running = false;
-    return call(stream, &pjmedia_vid_dev_stream_op::stop);
+    return call_driver(stream, &pjmedia_vid_dev_stream_op::stop);
 }
 
 pj_status_t pjmedia_vid_dev_stream_destroy(pjmedia_vid_dev_stream* stream)
@@ -361,7 +349,7 @@ pj_status_t pjmedia_vid_dev_stream_destroy(pjmedia_vid_dev_stream* stream)
         return pj_invalid_arg(PJ_EBUG);
     PJ_LOG(4, SENDER, "pjmedia_vid_dev_stream_destroy, drv_idx = %d", stream->driver_index);
     stream->is_running = false;
-    return call(stream, &pjmedia_vid_dev_stream_op::destroy);
+    return call_driver(stream, &pjmedia_vid_dev_stream_op::destroy);
 }
 
 bool pjmedia_vid_dev_stream_is_running(const pjmedia_vid_dev_stream* stream)
@@ -371,17 +359,17 @@ bool pjmedia_vid_dev_stream_is_running(const pjmedia_vid_dev_stream* stream)
 
 pj_status_t pjmedia_vid_dev_stream_get_frame(pjmedia_vid_dev_stream* stream, pjmedia_frame* frame)
 {
-    return call(stream, &pjmedia_vid_dev_stream_op::get_frame, frame);
+    return call_driver(stream, &pjmedia_vid_dev_stream_op::get_frame, frame);
 }
 
 pj_status_t pjmedia_vid_dev_stream_put_frame(pjmedia_vid_dev_stream* stream, const pjmedia_frame* frame)
 {
-    return call(stream, &pjmedia_vid_dev_stream_op::put_frame, frame);
+    return call_driver(stream, &pjmedia_vid_dev_stream_op::put_frame, frame);
 }
 
 pj_status_t pjmedia_vid_dev_stream_pause(pjmedia_vid_dev_stream* stream, bool on)
 {
     if (stream && stream->op && !stream->op->pause)
         return PJ_SUCCESS;
-    return call(stream, &pjmedia_vid_dev_stream_op::pause, on);
+    return call_driver(stream, &pjmedia_vid_dev_stream_op::pause, on);
 }

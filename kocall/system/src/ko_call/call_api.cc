@@ -308,10 +308,7 @@ pj_status_t accept_call(ko_call_ctx* ctx, ko_video_state video_state, const pj_t
 void report_accept_failure(ko_call_ctx* ctx)
 {
     const ko_stream_mutex_guard lock;
-    if (ctx->app_settings.report_setup_errors)
-        send_call_setup_error(ctx, KO_SETUP_ERROR_CALL_ACCEPT_FAILED);
-    else
-        ko_call_send_event(ctx, KO_EVENT_CALL_ACCEPT_FAILED, nullptr);
+    report_setup_failure(ctx, KO_SETUP_ERROR_CALL_ACCEPT_FAILED, KO_EVENT_CALL_ACCEPT_FAILED);
 }
 
 pj_status_t accept_with_video_state(ko_video_state video_state)

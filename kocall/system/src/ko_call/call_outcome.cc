@@ -157,6 +157,22 @@ void send_call_setup_error(ko_call_ctx* ctx, ko_call_setup_error_type type)
     send_call_fatal_event(ctx, kCallFatalSetupError);
 }
 
+void report_setup_failure(ko_call_ctx* ctx, ko_call_setup_error_type error, ko_call_event_id event)
+{
+    if (ctx->app_settings.report_setup_errors)
+        send_call_setup_error(ctx, error);
+    else
+        ko_call_send_event(ctx, event, nullptr);
+}
+
+void report_missing_audio_rate(ko_call_ctx* ctx)
+{
+    if (ctx->app_settings.report_setup_errors)
+        send_call_fatal_event(ctx, kCallFatalAudioRatesFailed);
+    else
+        ko_call_send_event(ctx, KO_EVENT_NO_AUDIO_SAMPLING_RATE, nullptr);
+}
+
 void send_screen_share_event(ko_call_ctx* ctx, const ko_screen_share_event& event)
 {
     ko_call_send_event(ctx, KO_EVENT_SCREEN_SHARE, &event);

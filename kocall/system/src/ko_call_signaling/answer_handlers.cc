@@ -43,14 +43,6 @@ void set_result(ko_call_ctx* ctx, ko_call_result result)
     set_call_result(ctx, result);
 }
 
-void report_failure(ko_call_ctx* ctx, ko_call_setup_error_type error, ko_call_event_id event)
-{
-    if (ctx->app_settings.report_setup_errors)
-        send_call_setup_error(ctx, error);
-    else
-        ko_call_send_event(ctx, event, nullptr);
-}
-
 /// The user did not refuse the call: something on another device than the main one did not work.
 bool is_failure_of_companion(const reject_message& message)
 {
@@ -226,7 +218,7 @@ pj_status_t begin_conversation(ko_call_ctx* ctx, ko_call_participant* peer, cons
 pj_status_t fail_accept(ko_call_ctx* ctx, pj_status_t status)
 {
     PJ_LOG(1, SENDER, "Error: handle_accept failed: %d", status);
-    report_failure(ctx, KO_SETUP_ERROR_HANDLE_ACCEPT_FAILED, KO_EVENT_PROCESSING_ACCEPT_FAILED);
+    report_setup_failure(ctx, KO_SETUP_ERROR_HANDLE_ACCEPT_FAILED, KO_EVENT_PROCESSING_ACCEPT_FAILED);
     return status;
 }
 
@@ -391,7 +383,7 @@ pj_status_t handle_preaccept(ko_call_ctx* ctx, const preaccept_message& message)
     if (call.is_over())
         return PJ_SUCCESS;
     if (status != PJ_SUCCESS) {
-        report_failure(ctx, KO_SETUP_ERROR_HANDLE_PREACCEPT_FAILED, KO_EVENT_PROCESSING_PREACCEPT_FAILED);
+        report_setup_failure(ctx, KO_SETUP_ERROR_HANDLE_PREACCEPT_FAILED, KO_EVENT_PROCESSING_PREACCEPT_FAILED);
         return status;
     }
     PJ_LOG(4, SENDER, "handle_preaccept end");

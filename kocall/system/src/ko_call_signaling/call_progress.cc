@@ -84,10 +84,7 @@ pj_status_t start_media_after_accept(ko_call_ctx* ctx)
     if (status == PJ_SUCCESS)
         return PJ_SUCCESS;
     PJ_LOG(1, SENDER, "start_transport_media_and_stream error");
-    if (ctx->app_settings.report_setup_errors)
-        send_call_setup_error(ctx, KO_SETUP_ERROR_P2P_TRANSPORT_START_FAILED);
-    else
-        ko_call_send_event(ctx, KO_EVENT_P2P_TRANSPORT_START_FAILED, nullptr);
+    report_setup_failure(ctx, KO_SETUP_ERROR_P2P_TRANSPORT_START_FAILED, KO_EVENT_P2P_TRANSPORT_START_FAILED);
     return status;
 }
 

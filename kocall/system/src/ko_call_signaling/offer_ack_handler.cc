@@ -210,10 +210,7 @@ pj_status_t start_calling(ko_call_ctx* ctx, const offer_ack_message& ack)
     ctx->audio.is_set_up = true;
     const auto rate = static_cast<int32_t>(ack.voip_params[0].audio_sampling_rate);
     if (const pj_status_t status = init_audio_device_sampling_rates(ctx, rate); status != PJ_SUCCESS) {
-        if (ctx->app_settings.report_setup_errors)
-            send_call_fatal_event(ctx, kCallFatalAudioRatesFailed);
-        else
-            ko_call_send_event(ctx, KO_EVENT_NO_AUDIO_SAMPLING_RATE, nullptr);
+        report_missing_audio_rate(ctx);
         return status;
     }
     apply_settings(ctx, ack);
@@ -284,9 +281,6 @@ pj_status_t handle_offer_ack(ko_call_ctx* ctx, const offer_ack_message& message)
     if (status == PJ_SUCCESS || status == PJ_EIGNORED)
         return status;
     PJ_LOG(1, SENDER, "handle_offer_ack: error %d", status);
-    if (ctx->app_settings.report_setup_errors)
-        send_call_setup_error(ctx, KO_SETUP_ERROR_HANDLE_PREACCEPT_FAILED);
-    else
-        ko_call_send_event(ctx, KO_EVENT_HANDLE_OFFER_ACK_FAILED, nullptr);
+    report_setup_failure(ctx, KO_SETUP_ERROR_HANDLE_PREACCEPT_FAILED, KO_EVENT_HANDLE_OFFER_ACK_FAILED);
     return status;
 }

@@ -120,10 +120,7 @@ pj_status_t open_sound(ko_call_ctx* ctx, const ko_voip_params& params)
     pj_status_t status = init_audio_device_sampling_rates(ctx, static_cast<int32_t>(params.audio_sampling_rate));
     if (status != PJ_SUCCESS) {
         PJ_LOG(1, SENDER, "handle_link_join_ack: failed to init_audio_device_sampling_rates, error: %d", status);
-        if (ctx->app_settings.report_setup_errors)
-            send_call_fatal_event(ctx, kCallFatalAudioRatesFailed);
-        else
-            ko_call_send_event(ctx, KO_EVENT_NO_AUDIO_SAMPLING_RATE, nullptr);
+        report_missing_audio_rate(ctx);
         return status;
     }
     status = configure_audio_pipeline_sampling_rates(ctx);

@@ -88,10 +88,7 @@ pj_status_t create_p2p_transport(ko_call_ctx* ctx)
         return status;
     }
     PJ_LOG(1, SENDER, "ko_transport_p2p_create error: %d", status);
-    if (ctx->app_settings.report_setup_errors)
-        send_call_setup_error(ctx, KO_SETUP_ERROR_P2P_TRANSPORT_CREATE_FAILED);
-    else
-        ko_call_send_event(ctx, KO_EVENT_P2P_TRANSPORT_CREATE_FAILED, nullptr);
+    report_setup_failure(ctx, KO_SETUP_ERROR_P2P_TRANSPORT_CREATE_FAILED, KO_EVENT_P2P_TRANSPORT_CREATE_FAILED);
     return status;
 }
 

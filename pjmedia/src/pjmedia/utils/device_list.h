@@ -11,6 +11,15 @@
 #include <pj/status.h>
 #include <pj/string.h>
 
+/// Calls an operation of the driver whose stream that is. PJ_EBUG when it has none.
+template <class Stream, class Op, class... Params, class... Args>
+pj_status_t call_driver(Stream* stream, pj_status_t (*Op::*operation)(Stream*, Params...), Args... args)
+{
+    if (!stream || !stream->op || !(stream->op->*operation))
+        return pj_invalid_arg(PJ_EBUG);
+    return (stream->op->*operation)(stream, args...);
+}
+
 /// `Defaults` holds a driver's default devices: `add(info, index)` takes note of one and tells whether all are known.
 template <class Factory, class Info, class Defaults, size_t MAX_DRIVERS, size_t MAX_DEVICES>
 class device_list {
