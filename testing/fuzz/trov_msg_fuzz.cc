@@ -2,7 +2,7 @@
 
 #include <pj/log.h>
 
-#include "pjmedia/src/pjmedia/sfu/ko_trov_msg.h"
+#include "pjmedia/control/src/ko_trov_msg.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

@@ -1,0 +1,67 @@
+#include <ko/call_status.h>
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pjmedia/codec.h>
+#include <pjmedia/endpoint.h>
+#include <pjmedia/media_api.h>
+#include <pjmedia/media_context.h>
+
+namespace {
+
+constexpr char SENDER[] = "media_api";
+
+pj_status_t init_audio_codecs(pjmedia_endpt* endpoint)
+{
+    if (const pj_status_t status = pjmedia_audio_codecs_init(endpoint, nullptr)) {
+        PJ_LOG(1, SENDER, "Codec registration failed, status: %d", status);
+        return KO_ECALL_AUDIO_CODEC_REGISTER;
+    }
+    static constexpr struct {
+        std::string_view id_prefix;
+        const char* name;
+        pjmedia_codec_priority priority;
+    } PREFERRED[] = {{"opus", "Opus", 131}, {"amr", "AMR", 130}, {"pcmu", "PCMU", 129}};
+    for (const auto& [id_prefix, name, priority] : PREFERRED) {
+        const pj_str_t prefix = pj_str_of(id_prefix);
+        const pj_status_t status =
+            pjmedia_codec_mgr_set_codec_priority(pjmedia_endpt_get_codec_mgr(endpoint), &prefix, priority);
+        if (status != PJ_SUCCESS)
+            PJ_LOG(2, SENDER, "Warning: codec priority set failed for %s, status: %d", name, status);
+    }
+    return PJ_SUCCESS;
+}
+
+pj_status_t init_media_endpt_and_codecs()
+{
+    PJ_LOG(4, SENDER, "init_media_endpt_and_codecs Enter");
+    pj_status_t status = ko_global_media_context_create_endpt(1);
+    PJ_LOG(4, SENDER, "pjmedia_endpt_create = %d", status);
+    if (status != PJ_SUCCESS)
+        return status;
+    status = init_audio_codecs(ko_global_media_context_get_endpt());
+    PJ_LOG(4, SENDER, "init_audio_codecs = %d", status);
+    if (status != PJ_SUCCESS) {
+        ko_global_media_context_destroy_endpt();
+        return status;
+    }
+    PJ_LOG(4, SENDER, "init_media_endpt_and_codecs Exit");
+    return PJ_SUCCESS;
+}
+
+}  // namespace
+
+pj_status_t setup_media_endpt(pj_pool_factory* factory)
+{
+    ko_global_media_context_set_pool_factory(factory);
+    return init_media_endpt_and_codecs();
+}
+
+// ---- the set of audio codecs ----
+
+pj_status_t pjmedia_audio_codecs_init(pjmedia_endpt* endpoint, const pjmedia_audio_codec_config* config)
+{
+    const int32_t ptime = config ? config->ptime : pjmedia_audio_codec_config().ptime;
+    if (!endpoint || (ptime != 20 && ptime != 30))
+        return pj_invalid_arg();
+    return pjmedia_codec_opus_init(endpoint);
+}

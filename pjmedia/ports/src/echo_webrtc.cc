@@ -1,0 +1,243 @@
+#include "echo_backend.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <vector>
+
+#include <webrtc/modules/audio_processing/include/audio_processing.h>
+
+#include <pj/log.h>
+#include <pj/status.h>
+
+// The installed library knows one canceller, the classic one. Both back ends run on it. It takes blocks of 10 ms: of
+// 16-bit samples at four rates only, of floats at any. Calls may run at 24 kHz.
+
+/// May be used by a playback and a capture thread at a time: the library locks.
+struct echo_backend {
+    std::unique_ptr<webrtc::AudioProcessing> processing;
+    size_t samples_per_frame = 0;
+    webrtc::StreamConfig format;  ///< of one block
+    std::vector<float> played;    ///< one block, from -1 to 1
+    std::vector<float> captured;
+};
+
+namespace {
+
+using webrtc::AudioProcessing;
+using webrtc::EchoCancellation;
+
+constexpr char SENDER[] = "echo_webrtc";
+constexpr uint32_t MIN_CLOCK_RATE = 8000;
+constexpr uint32_t MAX_CLOCK_RATE = 48000;
+constexpr int REPORTED_DELAY_MS = 10;
+constexpr float SAMPLE_SCALE = 32768;
+
+void read_block(const int16_t* samples, std::vector<float>* block)
+{
+    std::transform(samples, samples + block->size(), block->begin(),
+                   [](int16_t sample) { return sample / SAMPLE_SCALE; });
+}
+
+void write_block(const std::vector<float>& block, int16_t* samples)
+{
+    std::ranges::transform(block, samples, [](float sample) {
+        return static_cast<int16_t>(std::lround(std::clamp(sample * SAMPLE_SCALE, -SAMPLE_SCALE, SAMPLE_SCALE - 1)));
+    });
+}
+
+void enable_noise_suppression(AudioProcessing* processing, webrtc::NoiseSuppression::Level level)
+{
+    webrtc::NoiseSuppression* suppression = processing->noise_suppression();
+    if (suppression->set_level(level) || suppression->Enable(true))
+        PJ_LOG(3, SENDER, "Unable to create WebRTC noise suppressor");
+}
+
+/// `long_filter`: also for echoes that come more than 48 ms after their reference.
+pj_status_t create_backend(uint32_t clock_rate, uint32_t samples_per_frame,
+                           EchoCancellation::SuppressionLevel suppression, bool long_filter,
+                           std::unique_ptr<echo_backend>* out)
+{
+    if (clock_rate < MIN_CLOCK_RATE || clock_rate > MAX_CLOCK_RATE)
+        return PJ_ENOTSUP;
+
+    webrtc::Config config;
+    config.Set(new webrtc::DelayAgnostic(true));
+    config.Set(new webrtc::ExtendedFilter(long_filter));
+    auto backend = std::make_unique<echo_backend>();
+    backend->processing.reset(AudioProcessing::Create(config));
+    if (!backend->processing)
+        return PJ_ENOMEM;
+    backend->samples_per_frame = samples_per_frame;
+    const int rate = static_cast<int>(clock_rate);
+    backend->format = {rate, 1};
+    backend->played.resize(backend->format.num_frames());
+    backend->captured.resize(backend->format.num_frames());
+
+    EchoCancellation* canceller = backend->processing->echo_cancellation();
+    if (canceller->set_suppression_level(suppression) || canceller->enable_metrics(true) ||
+        canceller->enable_delay_logging(true) || canceller->Enable(true) ||
+        backend->processing->Initialize(rate, rate, rate, AudioProcessing::kMono, AudioProcessing::kMono,
+                                        AudioProcessing::kMono))
+        return PJ_ENOTSUP;
+    *out = std::move(backend);
+    return PJ_SUCCESS;
+}
+
+void destroy(echo_backend* backend)
+{
+    delete backend;
+}
+
+pj_status_t process_played(echo_backend* backend, const int16_t* samples)
+{
+    read_block(samples, &backend->played);
+    float* const block = backend->played.data();
+    return backend->processing->ProcessReverseStream(&block, backend->format, backend->format, &block) ? PJ_EUNKNOWN
+                                                                                                       : PJ_SUCCESS;
+}
+
+pj_status_t process_captured(echo_backend* backend, int16_t* samples, bool* flag)
+{
+    read_block(samples, &backend->captured);
+    float* const block = backend->captured.data();
+    backend->processing->set_stream_delay_ms(REPORTED_DELAY_MS);
+    if (backend->processing->ProcessStream(&block, backend->format, backend->format, &block))
+        return PJ_EUNKNOWN;
+    write_block(backend->captured, samples);
+    *flag = *flag || backend->processing->echo_cancellation()->stream_has_echo();
+    return PJ_SUCCESS;
+}
+
+/// Calls `process` with the offset of each whole block of a frame. What is left at the frame's end stays as it is.
+template <class Process>
+pj_status_t for_each_block(const echo_backend* backend, const Process& process)
+{
+    const size_t block_size = backend->format.num_frames();
+    for (size_t offset = 0; offset + block_size <= backend->samples_per_frame; offset += block_size) {
+        if (const pj_status_t status = process(offset))
+            return status;
+    }
+    return PJ_SUCCESS;
+}
+
+void notify(echo_backend*) {}
+
+// ---- the classic one ----
+
+pj_status_t classic_create(uint32_t clock_rate, uint32_t channel_count, uint32_t samples_per_frame,
+                           const pjmedia_echo_settings& settings, echo_backend** out)
+{
+    if (settings.algorithm != PJMEDIA_ECHO_CLASSIC)
+        PJ_LOG(3, SENDER, "WebRTC V2 AEC is not selected but enabled by default");
+    if (channel_count > 1) {
+        PJ_LOG(3, SENDER, "WebRTC V2 AEC doesn't support stereo");
+        return PJ_ENOTSUP;
+    }
+    constexpr EchoCancellation::SuppressionLevel LEVELS[] = {
+        EchoCancellation::kLowSuppression, EchoCancellation::kModerateSuppression, EchoCancellation::kHighSuppression};
+    const auto suppression = LEVELS[std::min<size_t>(settings.nlp_mode, std::size(LEVELS) - 1)];
+    std::unique_ptr<echo_backend> backend;
+    if (const pj_status_t status = create_backend(clock_rate, samples_per_frame, suppression, false, &backend))
+        return status;
+    if (settings.noise_suppression)
+        enable_noise_suppression(backend->processing.get(), webrtc::NoiseSuppression::kLow);
+    *out = backend.release();
+    return PJ_SUCCESS;
+}
+
+void classic_reset(echo_backend* backend)
+{
+    if (backend->processing->Initialize() == AudioProcessing::kNoError)
+        PJ_LOG(4, SENDER, "WebRTC AEC reset succeeded");
+}
+
+pj_status_t classic_cancel_echo(echo_backend* backend, int16_t* captured, const int16_t* reference, bool* flag)
+{
+    return for_each_block(backend, [&](size_t offset) {
+        const pj_status_t status = process_played(backend, reference + offset);
+        return status ? status : process_captured(backend, captured + offset, flag);
+    });
+}
+
+void log_delay(int median, int deviation, float poor)
+{
+    PJ_LOG(4, SENDER, "WebRTC delay metric: median=%d, std=%d, frac of poor delay=%.02f", median, deviation, poor);
+}
+
+pj_status_t classic_get_stat(echo_backend* backend, pjmedia_echo_stat*)
+{
+    int median = 0, deviation = 0;
+    float poor = 0;
+    if (backend->processing->echo_cancellation()->GetDelayMetrics(&median, &deviation, &poor))
+        return PJ_EUNKNOWN;
+    log_delay(median, deviation, poor);
+    return PJ_SUCCESS;
+}
+
+// ---- the newer one ----
+
+pj_status_t aec3_create(uint32_t clock_rate, uint32_t channel_count, uint32_t samples_per_frame,
+                        const pjmedia_echo_settings& settings, echo_backend** out)
+{
+    if (settings.algorithm != PJMEDIA_ECHO_AEC3)
+        return pj_invalid_arg(PJ_EINVALIDOP);
+    if (channel_count > 1) {
+        PJ_LOG(3, SENDER, "WebRTC AEC doesn't support stereo");
+        return PJ_ENOTSUP;
+    }
+    PJ_LOG(3, SENDER, "The library has no AEC3: the classic canceller stands in");
+    std::unique_ptr<echo_backend> backend;
+    // It gets no reference from one latency ago: the echo comes as late as the devices make it.
+    if (const pj_status_t status =
+            create_backend(clock_rate, samples_per_frame, EchoCancellation::kHighSuppression, true, &backend))
+        return status;
+    if (settings.noise_suppression)
+        enable_noise_suppression(backend->processing.get(), webrtc::NoiseSuppression::kModerate);
+    *out = backend.release();
+    return PJ_SUCCESS;
+}
+
+void aec3_reset(echo_backend*)
+{
+    PJ_LOG(4, SENDER, "WebRTC AEC reset succeeded");
+}
+
+pj_status_t aec3_playback(echo_backend* backend, const int16_t* played)
+{
+    return for_each_block(backend, [&](size_t offset) { return process_played(backend, played + offset); });
+}
+
+pj_status_t aec3_capture(echo_backend* backend, int16_t* captured, bool* flag)
+{
+    return for_each_block(backend, [&](size_t offset) { return process_captured(backend, captured + offset, flag); });
+}
+
+pj_status_t aec3_get_stat(echo_backend*, pjmedia_echo_stat*)
+{
+    log_delay(0, 0, 0);
+    return PJ_SUCCESS;
+}
+
+}  // namespace
+
+const pjmedia_echo_op CLASSIC_ECHO_BACKEND = {
+    .name = "WebRTC V2 aec audio processing",
+    .create = classic_create,
+    .destroy = destroy,
+    .reset = classic_reset,
+    .cancel_echo = classic_cancel_echo,
+    .get_stat = classic_get_stat,
+    .notify = notify,
+};
+
+const pjmedia_echo_op AEC3_ECHO_BACKEND = {
+    .name = "WebRTC M89 aec3 audio processing",
+    .create = aec3_create,
+    .destroy = destroy,
+    .reset = aec3_reset,
+    .playback = aec3_playback,
+    .capture = aec3_capture,
+    .get_stat = aec3_get_stat,
+    .notify = notify,
+};

@@ -1,0 +1,131 @@
+#include "srtp_lib.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <iterator>
+#include <mutex>
+
+#include <pj/log.h>
+#include <pjmedia/endpoint.h>
+#include <pjmedia/errors.h>
+#include <pjmedia/utils/srtp_error.h>
+
+namespace {
+
+constexpr char SENDER[] = "srtp_lib.c";
+
+struct crypto_suite {
+    std::string_view name;
+    void (*set_rtp_policy)(srtp_crypto_policy_t*);
+};
+
+/// Both protect RTCP with the long tag.
+constexpr crypto_suite SUITES[] = {
+    {PJMEDIA_SRTP_SUITE_80, srtp_crypto_policy_set_rtp_default},
+    {PJMEDIA_SRTP_SUITE_32, srtp_crypto_policy_set_aes_cm_128_hmac_sha1_32},
+};
+static_assert(PJMEDIA_SRTP_KEY_LENGTH == SRTP_AES_ICM_128_KEY_LEN_WSALT);
+
+std::mutex start_mutex;
+bool is_started = false;  ///< guarded by it
+
+srtp_policy_t make_policy(int suite, const uint8_t* key)
+{
+    srtp_policy_t policy = {};
+    SUITES[suite].set_rtp_policy(&policy.rtp);
+    srtp_crypto_policy_set_rtcp_default(&policy.rtcp);
+    policy.key = const_cast<uint8_t*>(key);  // only read
+    return policy;
+}
+
+void forward_log(srtp_log_level_t level, const char* message, void*)
+{
+    if (level == srtp_log_level_error)
+        pj_log_with_level("libsrtp", 0, "%s", message);
+}
+
+void stop_library()
+{
+    const std::lock_guard lock(start_mutex);
+    if (const srtp_err_status_t status = srtp_shutdown(); status != srtp_err_status_ok)
+        PJ_LOG(4, SENDER, "Failed to deinitialize libsrtp: %s", pjmedia_srtp_strerror(status));
+    is_started = false;
+}
+
+}  // namespace
+
+pj_status_t pjmedia_srtp_lib_start(pjmedia_endpt* endpoint)
+{
+    const std::lock_guard lock(start_mutex);
+    if (is_started)
+        return PJ_SUCCESS;
+
+    srtp_install_log_handler(forward_log, nullptr);
+    if (const srtp_err_status_t status = srtp_init(); status != srtp_err_status_ok) {
+        PJ_LOG(4, SENDER, "Failed to initialize libsrtp: %s", pjmedia_srtp_strerror(status));
+        return PJMEDIA_SRTP_ERRNO_START + status;
+    }
+    if (pjmedia_endpt_atexit(endpoint, stop_library) != PJ_SUCCESS)
+        PJ_LOG(4, SENDER, "Failed to register libsrtp deinit.");
+    is_started = true;
+    return PJ_SUCCESS;
+}
+
+int srtp_lib_find_suite(std::string_view name)
+{
+    const auto* suite = std::ranges::find(SUITES, name, &crypto_suite::name);
+    return suite == std::end(SUITES) ? -1 : static_cast<int>(suite - SUITES);
+}
+
+srtp_err_status_t srtp_lib_create_session(srtp_t* session, int suite, srtp_direction direction, const uint8_t* key,
+                                          bool allow_repeated_tx)
+{
+    srtp_policy_t policy = make_policy(suite, key);
+    policy.ssrc.type = direction == SRTP_OUTGOING ? ssrc_any_outbound : ssrc_any_inbound;
+    policy.allow_repeat_tx = allow_repeated_tx;
+    return srtp_create(session, &policy);
+}
+
+srtp_err_status_t srtp_lib_add_stream(srtp_t session, int suite, const uint8_t* key, uint32_t ssrc)
+{
+    srtp_policy_t policy = make_policy(suite, key);
+    policy.ssrc = {ssrc_specific, ssrc};
+    return srtp_add_stream(session, &policy);
+}
+
+const char* pjmedia_srtp_strerror(int srtp_status)
+{
+    static constexpr const char* TEXTS[] = {
+        "ok",
+        "unspecified failure",
+        "unsupported parameter",
+        "couldn't allocate memory",
+        "couldn't deallocate properly",
+        "couldn't initialize",
+        "can't process as much data as requested",
+        "authentication failure",
+        "cipher failure",
+        "replay check failed (bad index)",
+        "replay check failed (index too old)",
+        "algorithm failed test routine",
+        "unsupported operation",
+        "no appropriate context found",
+        "unable to perform desired validation",
+        "can't use key any more",
+        "error in use of socket",
+        "error in use POSIX signals",
+        "nonce check failed",
+        "couldn't read data",
+        "couldn't write data",
+        "error parsing data",
+        "error encoding data",
+        "error while using semaphores",
+        "error while using pfkey",
+    };
+    if (srtp_status >= 0 && srtp_status < std::ssize(TEXTS))
+        return TEXTS[srtp_status];
+
+    thread_local char unknown[40];
+    std::snprintf(unknown, sizeof unknown, "Unknown libsrtp error %d", srtp_status);
+    return unknown;
+}

@@ -1,0 +1,251 @@
+#include <pjmedia/transport_p2p.h>
+
+#include <algorithm>
+
+#include <ko/callbacks.h>
+#include <pj/log.h>
+#include <pj/pool.h>
+#include <pj/random.h>
+#include <pj/status.h>
+#include <pj/string.h>
+#include <pjlib-util/wipe.h>
+#include <pjmedia/endpoint.h>
+
+#include "transport_p2p_state.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_transport.cc";
+constexpr char NAME[] = "transport_p2p";
+constexpr size_t TIMERS = 100;
+constexpr int32_t MAX_PORT_PREDICTING_RANGE = 100;
+
+struct ordered_mutex {
+    const char* name;
+    ko_mutex* transport_p2p::*mutex;
+    ko_mutex_priority priority;
+};
+constexpr ordered_mutex MUTEXES[] = {
+    {"tp_p2p-rrx-mutex", &transport_p2p::rx_mutex, KO_MUTEX_TRANSPORT_RX},
+    {"tp_p2p-list-mutex", &transport_p2p::list_mutex, KO_MUTEX_TRANSPORT_LIST},
+    {"tp_p2p-rapi-mutex", &transport_p2p::relay_api_mutex, KO_MUTEX_TRANSPORT_RELAY_API},
+    {"tp_p2p-rc-mutex", &transport_p2p::relay_context_mutex, KO_MUTEX_TRANSPORT_RELAY_CONTEXT},
+    {"tp_p2p-altnet-mutex", &transport_p2p::alt_network_mutex, KO_MUTEX_TRANSPORT_ALT_NETWORK},
+};
+
+pj_status_t logged(pj_status_t status, const char* what)
+{
+    if (status != PJ_SUCCESS)
+        PJ_LOG(1, SENDER, "%s error: %d", what, status);
+    return status;
+}
+
+pj_status_t create_mutexes(transport_p2p* transport)
+{
+    for (const auto& [name, mutex, priority] : MUTEXES)
+        if (const pj_status_t status = logged(
+                ko_mutex_create_recursive(transport->pool, name, priority, &(transport->*mutex)), "pj_mutex_create"))
+            return status;
+    return logged(pj_mutex_create_simple(transport->pool, "tp_p2p-stats-mutex", &transport->stats_mutex),
+                  "pj_mutex_create");
+}
+
+pj_status_t create_worker_parts(transport_p2p* transport)
+{
+    pj_pool_t* pool = transport->pool;
+    if (const pj_status_t status = logged(pj_sem_create(pool, "tp_p2p-wake", 0, 1, &transport->wake), "pj_sem_create"))
+        return status;
+    if (const pj_status_t status =
+            logged(pj_event_create(pool, "tp_p2p-media", true, false, &transport->media_ready), "pj_event_create"))
+        return status;
+    if (const pj_status_t status =
+            logged(pj_timer_heap_create(pool, TIMERS, &transport->timers), "pj_timer_heap_create"))
+        return status;
+    pj_lock_t* lock = nullptr;
+    const pj_status_t status =
+        logged(pj_lock_create_simple_mutex(pool, "timer_heap_lock", &lock), "pj_lock_create_simple_mutex");
+    if (status == PJ_SUCCESS)
+        pj_timer_heap_set_lock(transport->timers, lock, true);
+    return status;
+}
+
+pj_status_t create_helpers(transport_p2p* transport)
+{
+    if (const pj_status_t status =
+            logged(pj_initial_bwe_create(transport, &transport->initial_bwe), "pj_initial_bwe_create"))
+        return status;
+    if (const pj_status_t status =
+            logged(ko_packet_cache_create(transport->pool, &transport->packet_cache), "ko_packet_cache_create"))
+        return status;
+    return logged(ko_one_side_bwe_create(transport, &transport->one_side_bwe), "ko_one_side_bwe_create");
+}
+
+/// Also takes down what was made only in part.
+void release(transport_p2p* transport)
+{
+    ko_one_side_bwe_destroy(transport->one_side_bwe);
+    pj_initial_bwe_destroy(transport->initial_bwe);
+    ko_packet_cache_destroy(transport->packet_cache);
+    if (transport->timers)
+        pj_timer_heap_destroy(transport->timers);
+    if (transport->media_ready)
+        pj_event_destroy(transport->media_ready);
+    if (transport->wake)
+        pj_sem_destroy(transport->wake);
+    if (transport->stats_mutex)
+        pj_mutex_destroy(transport->stats_mutex);
+    for (const ordered_mutex& entry : MUTEXES)
+        if (ko_mutex* mutex = transport->*entry.mutex)
+            ko_mutex_destroy(mutex);
+
+    pj_pool_t* pool = transport->pool;
+    pj_wipe(transport, sizeof *transport);  // it holds keys
+    pj_pool_release(pool);
+}
+
+/// Group calls disable them. One that has become a call between two may look for them again if the parameters say so.
+bool may_use_direct_paths(const transport_p2p* transport)
+{
+    constexpr uint32_t over_udp = 1;
+    const ko_transport_params& tp = transport->options.tp;
+    if (tp.disable_p2p_transport || !(tp.transport_protocol_policy & over_udp))
+        return false;
+    return !transport_is_group_call(transport) || tp.restart_p2p_negotiation_upon_group_call_downgrade;
+}
+
+void set_key(transport_p2p* transport, uint8_t (&field)[KO_P2P_KEY_SIZE], const uint8_t* key, size_t length)
+{
+    if (!key || length < KO_P2P_KEY_SIZE) {
+        PJ_LOG(1, SENDER, "Error: invalid p2p keylen: %zu", length);
+        return;
+    }
+    const ko_mutex_guard lock(transport->list_mutex);
+    std::copy_n(key, KO_P2P_KEY_SIZE, field);
+}
+
+}  // namespace
+
+// ---- life ----
+
+pj_status_t ko_transport_p2p_create(const transport_p2p_setting& setting, transport_p2p** out)
+{
+    if (!setting.endpoint || !out)
+        return pj_invalid_arg();
+    pj_pool_t* pool = pjmedia_endpt_create_pool(setting.endpoint, NAME, 1000, 1000);
+    if (!pool)
+        return PJ_ENOMEM;
+    auto* transport = pj_pool_new<transport_p2p>(pool);
+    if (!transport) {
+        pj_pool_release(pool);
+        return PJ_ENOMEM;
+    }
+    pj_strncpy_status(transport->name, sizeof transport->name, NAME);
+    transport->op = &TRANSPORT_P2P_OPERATIONS;
+    transport->user_data = setting.system_context;
+    transport->pool = pool;
+    transport->setting = setting;
+    transport->payload_types = setting.payload_types;
+    std::ranges::generate(transport->transaction_id, [] { return static_cast<uint8_t>(pj_rand()); });
+
+    for (const auto step : {create_mutexes, create_worker_parts, create_helpers}) {
+        if (const pj_status_t status = step(transport)) {
+            release(transport);
+            return status;
+        }
+    }
+    *out = transport;
+    return PJ_SUCCESS;
+}
+
+pj_status_t ko_transport_p2p_destroy(transport_p2p* transport)
+{
+    if (!transport)
+        return pj_invalid_arg();
+    PJ_LOG(4, SENDER, "Destroying transport p2p");
+    transport->is_destroying = true;
+    const ko_transport_params& tp = transport->options.tp;
+    if (tp.enable_endpt_event_for_graceful_exit) {
+        const uint32_t timeout = tp.endpt_event_waiting_timeout_msec;
+        PJ_LOG(4, SENDER, "Waiting endpoint event");
+        if (pjmedia_endpt_wait_graceful_exit(transport->setting.endpoint, timeout) != PJ_SUCCESS) {
+            pj_invalid_arg();
+            PJ_LOG(1, SENDER, "Timeout for waiting event for graceful exit (%u)", timeout);
+        }
+        PJ_LOG(4, SENDER, "Waiting endpoint event done");
+    }
+    release(transport);
+    return PJ_SUCCESS;
+}
+
+pjmedia_transport* ko_transport_p2p_base(transport_p2p* transport)
+{
+    return transport;
+}
+
+// ---- options ----
+
+void ko_transport_p2p_apply_options(transport_p2p* transport, const transport_p2p_options& options)
+{
+    if (!transport) {
+        pj_invalid_arg();
+        return;
+    }
+    {
+        const transport_lock_all locks(transport);
+        transport->options = options;
+        ko_transport_params& tp = transport->options.tp;
+        tp.port_predicting_range = std::clamp(tp.port_predicting_range, 0, MAX_PORT_PREDICTING_RANGE);
+
+        const foundation_callbacks* host = foundation_get_callbacks();
+        if (!host->random_bytes || host->random_bytes(transport->scrambler_key, sizeof transport->scrambler_key,
+                                                      host->user_data) != PJ_SUCCESS) {
+            pj_invalid_arg();
+            return;
+        }
+        transport->is_p2p_allowed = may_use_direct_paths(transport);
+        if (!transport->is_p2p_allowed)
+            PJ_LOG(2, SENDER, "Warning: ko_transport_p2p_apply_options: P2P negotiation disabled");
+        if (tp.discard_peer_packets_for_non_contact)
+            PJ_LOG(2, SENDER,
+                   "Warning: ko_transport_p2p_apply_options: caller is not in callee's address book, discard incoming "
+                   "packets before call is accepted.");
+    }
+    ko_packet_cache_configure(transport->packet_cache, options.tp);
+}
+
+void ko_transport_set_payload_types(transport_p2p* transport, uint32_t payload_types)
+{
+    transport->payload_types = payload_types;
+}
+
+void ko_transport_set_media_pipeline_ready(transport_p2p* transport)
+{
+    pj_event_set(transport->media_ready);
+}
+
+void ko_transport_set_traffic_shaper(transport_p2p* transport, ko_traffic_shaper* shaper)
+{
+    const ko_mutex_guard lock(transport->list_mutex);
+    transport->traffic_shaper = shaper;
+}
+
+void ko_transport_set_p2p_key(transport_p2p* transport, const uint8_t* key, size_t length)
+{
+    set_key(transport, transport->p2p_key, key, length);
+}
+
+void ko_transport_set_p2p_peer_key(transport_p2p* transport, const uint8_t* key, size_t length)
+{
+    set_key(transport, transport->p2p_peer_key, key, length);
+}
+
+void ko_transport_set_rte_address(transport_p2p* transport, const pj_sockaddr& address)
+{
+    const ko_mutex_guard lock(transport->list_mutex);
+    transport->rte_address = address;
+}
+
+void ko_transport_enable_rx_subscription(transport_p2p* transport, bool on)
+{
+    transport->has_rx_subscription = on;
+}

@@ -1,0 +1,180 @@
+#include <algorithm>
+#include <span>
+#include <utility>
+
+#include <ko/net.h>
+#include <pj/log.h>
+#include <pj/status.h>
+
+#include "transport_p2p_state.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_transport.cc";
+
+/// The events that the transport logs; each has one register.
+constexpr ko_ts_event TS_EVENTS[] = {
+    KO_TS_RX_TRAFFIC_INACTIVE, KO_TS_NET_MEDIUM_SWITCH,  KO_TS_TRANSPORT_FAILOVER,  KO_TS_RELAY_BIND,
+    KO_TS_RELAY_ELECTION,      KO_TS_RELAY_BIND_REQUEST, KO_TS_RELAY_BIND_RESPONSE, KO_TS_RELAY_BIND_ERROR,
+    KO_TS_RELAY_PING_LOSS,     KO_TS_RELAY_PING_LATENCY, KO_TS_NET_HEALTH_LEVEL,
+};
+
+bool is_public(const pj_sockaddr& address)
+{
+    return pj_is_ip_family(address.family) && !ko_sockaddr_is_any(&address) && !ko_sockaddr_is_private(&address) &&
+           !ko_sockaddr_is_link_local(&address);
+}
+
+/// Of the candidates the last one, since those that servers told come behind the host's own.
+pj_status_t get_public_address(std::span<const ko_candidate> candidates, const pj_sockaddr& fallback, const char* who,
+                               pj_sockaddr* out)
+{
+    const auto last_public = std::find_if(candidates.rbegin(), candidates.rend(),
+                                          [](const ko_candidate& candidate) { return is_public(candidate.address); });
+    if (last_public != candidates.rend())
+        *out = last_public->address;
+    else if (pj_is_ip_family(fallback.family) && pj_sockaddr_has_addr(&fallback))
+        *out = fallback;
+    else if (!candidates.empty())
+        *out = candidates.back().address;
+    else {
+        PJ_LOG(1, SENDER, "%s: ko_transport_get_public_addr error: cannot get public address, nc: 0", who);
+        return PJ_ENOTFOUND;
+    }
+    return PJ_SUCCESS;
+}
+
+}  // namespace
+
+// ---- peers ----
+
+transport_peer* transport_find_peer(transport_p2p* transport, std::string_view jid_text)
+{
+    for (transport_peer& peer : std::span(transport->peers, transport->peer_count))
+        if (jid_text == peer.jid_text)
+            return &peer;
+    return nullptr;
+}
+
+ko_network_medium ko_transport_get_peer_network_medium(transport_p2p* transport, const char* jid_text)
+{
+    const ko_mutex_guard lock(transport->relay_api_mutex);
+    if (jid_text) {
+        if (const transport_peer* peer = transport_find_peer(transport, jid_text))
+            return peer->network_medium;
+        PJ_LOG(2, SENDER, "get network medium: unknown peer id");
+        return kNetworkMediumNone;
+    }
+    // Their numbers rise with their worth, and none is the highest.
+    ko_network_medium medium = kNetworkMediumNone;
+    for (const transport_peer& peer : std::span(transport->peers, transport->peer_count))
+        medium = std::min(medium, peer.network_medium);
+    return medium;
+}
+
+int32_t ko_transport_get_peer_transport_type(transport_p2p* transport, const char* jid_text)
+{
+    if (ko_transport_has_selected_pair(transport))
+        return 1;
+    const ko_mutex_guard lock(transport->relay_api_mutex);
+    const transport_peer* peer = transport_find_peer(transport, jid_text);
+    if (!peer)
+        return 0;
+    return peer->protocol == kTransportProtocolUDP ? 2 : peer->protocol == kTransportProtocolTCP ? 3 : 0;
+}
+
+// ---- paths ----
+
+bool ko_transport_has_selected_pair(transport_p2p* transport)
+{
+    return transport->selected_pair >= 0;
+}
+
+bool ko_transport_has_network_activity(transport_p2p* transport)
+{
+    const transport_lock_all locks(transport);
+    return transport->p2p_activity_count > 0 ||
+           std::ranges::any_of(std::span(transport->relays, transport->relay_count), &transport_relay::is_allocated);
+}
+
+int32_t ko_transport_get_protocol(transport_p2p* transport)
+{
+    return transport ? transport->protocol.load() : -1;
+}
+
+pj_status_t ko_transport_get_self_public_addr(transport_p2p* transport, pj_sockaddr* out)
+{
+    const ko_mutex_guard lock(transport->list_mutex);
+    return get_public_address({transport->local_candidates, transport->local_candidate_count}, transport->rte_address,
+                              "self", out);
+}
+
+pj_status_t ko_transport_get_peer_public_addr(transport_p2p* transport, pj_sockaddr* out)
+{
+    const ko_mutex_guard lock(transport->list_mutex);
+    return get_public_address({transport->remote_candidates, transport->remote_candidate_count}, {}, "peer", out);
+}
+
+// ---- traffic ----
+
+uint64_t ko_transport_get_tx_total_bytes(transport_p2p* transport)
+{
+    return transport->tx_bytes;
+}
+
+uint64_t ko_transport_get_rx_total_bytes(transport_p2p* transport)
+{
+    return transport->rx_bytes;
+}
+
+pj_sockaddr ko_transport_get_last_tx_addr(transport_p2p* transport)
+{
+    const pj_mutex_guard lock(transport->stats_mutex);
+    return transport->last_tx_address;
+}
+
+pj_sockaddr ko_transport_get_last_rx_addr(transport_p2p* transport)
+{
+    const pj_mutex_guard lock(transport->stats_mutex);
+    return transport->last_rx_address;
+}
+
+// ---- helpers ----
+
+pj_initial_bwe* ko_transport_get_initial_bwe(transport_p2p* transport)
+{
+    return transport->initial_bwe;
+}
+
+ko_one_side_bwe* ko_transport_get_one_side_bwe(transport_p2p* transport)
+{
+    return transport->one_side_bwe;
+}
+
+// ---- the time-series log ----
+
+void ko_transport_set_ts_logger(transport_p2p* transport, ko_ts_logger* logger)
+{
+    const pj_mutex_guard lock(transport->stats_mutex);
+    transport->ts_logger = logger;
+    for (const ko_ts_event event : TS_EVENTS)
+        ko_ts_logger_register_event(logger, event, 0, &transport->ts_registers[event]);
+    PJ_LOG(4, SENDER, "TS logger injected into transport");
+}
+
+void ko_transport_log_ts_event(transport_p2p* transport, ko_ts_event event, pj_timestamp time, int32_t value)
+{
+    const pj_mutex_guard lock(transport->stats_mutex);
+    if (transport->ts_logger)
+        ko_ts_logger_log_event(transport->ts_logger, event, transport->ts_registers[event], time, value, false);
+}
+
+void ko_transport_flush_ts_logger(transport_p2p* transport)
+{
+    const pj_mutex_guard lock(transport->stats_mutex);
+    ko_ts_logger* logger = std::exchange(transport->ts_logger, nullptr);
+    if (!logger)
+        return;
+    for (const ko_ts_event event : TS_EVENTS)
+        ko_ts_logger_flush_event(logger, event, transport->ts_registers[event]);
+}

@@ -1,0 +1,69 @@
+// Functions whose turn has not come: they let their callers go on as if there were nothing to do.
+
+#include <pjmedia/transport_p2p.h>
+#include <pjmedia/transport_splitter.h>
+
+#include "transport_p2p_state.h"
+
+// clang-format off
+
+// transport_p2p.h
+void ko_transport_allow_alt_network(transport_p2p*, bool) {}
+void ko_transport_configure_initial_bwe(transport_p2p*, const ko_media_params&, const ko_initial_bwe_switches&) {}
+void ko_transport_configure_one_side_bwe(transport_p2p*, const ko_media_params&, const ko_initial_bwe_switches&) {}
+pj_status_t ko_transport_set_relay_info(transport_p2p*, const transport_relay_info&) { return PJ_SUCCESS; }
+void ko_transport_set_connected_peers(transport_p2p*, const char* const*, size_t, bool) {}
+pj_status_t ko_transport_p2p_start_relay_binds(transport_p2p*) { return PJ_SUCCESS; }
+pj_status_t ko_transport_unbind_relays(transport_p2p*) { return PJ_SUCCESS; }
+bool ko_transport_set_relay_address_family(transport_p2p*, uint16_t) { return false; }
+pj_status_t ko_transport_p2p_handle_server_elected_relay(transport_p2p*, const pj_sockaddr&) { return PJ_SUCCESS; }
+ko_relay_latency ko_relay_latency_decode(uint32_t) { return {}; }
+pj_status_t set_remote_relay_latencies(transport_p2p*, const char*, int32_t, const transport_relay_latency*, size_t) { return PJ_SUCCESS; }
+bool ko_transport_prepare_batched_relay_latencies(transport_p2p*, bool) { return false; }
+pj_status_t ko_transport_take_batched_relay_latencies(transport_p2p*, transport_latency_batch*) { return PJ_SUCCESS; }
+size_t ko_transport_p2p_get_local_candidates(transport_p2p*, ko_candidate*, size_t) { return 0; }
+pj_status_t ko_transport_p2p_gather_local_candidates(transport_p2p*) { return PJ_SUCCESS; }
+void ko_transport_p2p_clear_local_candidates(transport_p2p*) {}
+pj_status_t ko_transport_p2p_add_remote_candidates(transport_p2p*, const ko_candidate*, size_t) { return PJ_SUCCESS; }
+void ko_transport_reset_p2p(transport_p2p*) {}
+void ko_transport_set_network_medium(transport_p2p*, ko_network_medium, int32_t) {}
+void ko_transport_handle_network_change(transport_p2p*) {}
+void ko_transport_handle_peer_network_medium_event(transport_p2p*, const char*, int32_t) {}
+void ko_transport_handle_peer_transport_protocol_event(transport_p2p*, const char*, int32_t) {}
+void ko_transport_handle_stream_pause_event(transport_p2p*, const char*, bool) {}
+void ko_transport_reset_rx_traffic_state(transport_p2p*) {}
+bool ko_transport_is_on_alt_network(transport_p2p*) { return false; }
+int32_t ko_transport_get_tx_transport_type(transport_p2p*, bool) { return 0; }
+int32_t ko_transport_get_rx_transport_type(transport_p2p*, bool) { return 0; }
+void ko_transport_restart_initial_bwe(transport_p2p*) {}
+pj_status_t pj_initial_bwe_restart(pj_initial_bwe*, transport_p2p*) { return PJ_SUCCESS; }
+bool pj_initial_bwe_get_result(pj_initial_bwe*, pj_initial_bwe_result*) { return false; }
+pj_status_t pj_initial_bwe_stop(pj_initial_bwe*) { return PJ_SUCCESS; }
+void pj_initial_bwe_set_init_bitrate(pj_initial_bwe*, int32_t) {}
+void pj_initial_bwe_clear_group_update(pj_initial_bwe*) {}
+pj_status_t ko_one_side_bwe_start_probing(ko_one_side_bwe*, transport_p2p*) { return PJ_SUCCESS; }
+pj_status_t ko_one_side_bwe_stop_probing(ko_one_side_bwe*, transport_p2p*) { return PJ_SUCCESS; }
+pj_status_t ko_one_side_bwe_set_active_peer(ko_one_side_bwe*, const char*) { return PJ_SUCCESS; }
+pj_status_t ko_one_side_bwe_set_peer_initial_bandwidth(ko_one_side_bwe*, const char*, uint32_t, uint32_t, bool) { return PJ_SUCCESS; }
+bool ko_one_side_bwe_get_result(ko_one_side_bwe*, transport_relay_latency*) { return false; }
+int64_t ko_transport_get_pkt_rx_timestamp_usec(const void*) { return -1'000'000; }
+bool ko_transport_has_server_relay_election(transport_p2p*) { return false; }
+void ko_transport_add_anomaly(transport_p2p*, ko_transport_anomaly) {}
+bool ko_transport_uses_xpop_relay(transport_p2p*) { return false; }
+void ko_transport_enable_one_side_bwe(transport_p2p*, bool) {}
+bool ko_transport_is_one_side_bwe_enabled(transport_p2p*) { return false; }
+void ko_transport_reset_initial_bwe(transport_p2p*) {}
+void ko_one_side_bwe_reset(ko_one_side_bwe*) {}
+
+// transport_p2p_state.h
+const pjmedia_transport_op TRANSPORT_P2P_OPERATIONS = {};
+pj_status_t pj_initial_bwe_create(transport_p2p*, pj_initial_bwe**) { return PJ_SUCCESS; }
+void pj_initial_bwe_destroy(pj_initial_bwe*) {}
+pj_status_t ko_one_side_bwe_create(transport_p2p*, ko_one_side_bwe**) { return PJ_SUCCESS; }
+void ko_one_side_bwe_destroy(ko_one_side_bwe*) {}
+pj_status_t ko_packet_cache_create(pj_pool_t*, ko_packet_cache**) { return PJ_SUCCESS; }
+void ko_packet_cache_destroy(ko_packet_cache*) {}
+void ko_packet_cache_configure(ko_packet_cache*, const ko_transport_params&) {}
+
+// transport_splitter.h
+pj_status_t pjmedia_transport_splitter_update_config(pjmedia_transport*, const ko_transport_splitter_params&) { return PJ_SUCCESS; }
