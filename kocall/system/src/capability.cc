@@ -9,6 +9,7 @@
 
 #include <ko/call_ctx.h>
 #include <pj/log.h>
+#include <pjmedia/participant_media.h>
 
 namespace {
 
@@ -227,7 +228,7 @@ void pjmedia_voip_capabilities_reset_voip_params_if_no_capability(ko_call_ctx* c
         note(kAbilityAudioVideoSwitch, participant->info.is_audio_video_switch_supported);
         note(kAbilityAudioVideoSwitchEnabled, participant->info.is_audio_video_switch_enabled);
         note(kAbility27, participant->info.has_capability_27);
-        note(kAbilityHbhNack, participant->media.hbh_nack_capable);
+        note(kAbilityHbhNack, participant->media->hbh_nack_capable);
         note(kAbilityRemoval, participant->info.is_removable);
     }
     if (!rows.empty())

@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <ko/call_ctx.h>
+#include <pjmedia/participant_media.h>
 
 TEST(Capability, TravelsAsItsNewestMask)
 {
@@ -66,8 +67,10 @@ TEST(Capability, ParametersSuitEverybodyInTheCall)
     const auto params = std::make_unique<ko_voip_params>();
     ko_media_params& media = params->media;
     ko_group_call group;
+    participant_media peer_media;
     ko_call_participant self;
     ko_call_participant peer;
+    peer.media = &peer_media;
     ctx->group_call = &group;
     group.slots[0] = &self;
     group.slots[1] = &peer;
@@ -102,7 +105,7 @@ TEST(Capability, ParametersSuitEverybodyInTheCall)
     EXPECT_TRUE(params->enable_webrtc_compatibility);
     EXPECT_TRUE(peer.info.is_audio_video_switch_supported);
     EXPECT_FALSE(peer.info.is_audio_video_switch_enabled);
-    EXPECT_TRUE(peer.media.hbh_nack_capable);
+    EXPECT_TRUE(peer.media->hbh_nack_capable);
 
     // In a call that the service made, only those who are connected count.
     ctx->group.is_created_on_server = true;

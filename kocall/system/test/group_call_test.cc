@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include <pj/time.h>
+#include <pjmedia/participant_media.h>
 
 #include "engine_fixture.h"
 #include "ko_call/group_housekeeping.h"
@@ -101,7 +102,7 @@ TEST_F(GroupCall, MediaCodeSeesParticipantsBehindAFreeSlot)
     participant_snapshot_set_rx_simulcast_index(participant_snapshot_of(second), 1);
     EXPECT_TRUE(participant_snapshot_rx_simulcast_index_changed(participant_snapshot_of(second)));
     participant_snapshot_set_rx_simulcast_index(participant_snapshot_of(self), 1);
-    EXPECT_EQ(self->media.rx_stream_index, 0);
+    EXPECT_EQ(self->media->rx_stream_index, 0);
     EXPECT_EQ(participant_snapshot_get_video_state({}), kVideoStateError);
 }
 

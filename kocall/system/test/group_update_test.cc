@@ -8,6 +8,7 @@
 
 #include <pj/pool.h>
 #include <pj/time.h>
+#include <pjmedia/participant_media.h>
 
 #include "engine_fixture.h"
 #include "ko_call/call_outcome.h"
@@ -349,7 +350,7 @@ TEST_F(GroupUpdate, ParticipantsTellAboutThemselves)
     for (const auto& c : cases)
         EXPECT_EQ(receive_message(c.message), c.status) << c.message;
 
-    const pjmedia_flow_control& limit = participant_of("200")->media.flow_control.limit;
+    const pjmedia_flow_control& limit = participant_of("200")->media->flow_control.limit;
     EXPECT_EQ(limit.bitrate, 500U);
     EXPECT_EQ(limit.max_width, 0U);
     EXPECT_EQ(limit.frame_rate, 15U);

@@ -1,6 +1,7 @@
 #include "ko_call_signaling/message_makers.h"
 
 #include <gmock/gmock.h>
+#include <pjmedia/participant_media.h>
 
 #include "engine_fixture.h"
 #include "ko_call/call_state.h"
@@ -185,7 +186,7 @@ TEST_F(MessageMakers, LimitsForPeersAreToldNowAndThen)
 {
     connect({PEER});
     const ko_stream_mutex_guard lock;
-    participant_flow_control& own = call_get_self(ctx())->media.flow_control;
+    participant_flow_control& own = call_get_self(ctx())->media->flow_control;
     own.transaction_id = 1;
     ctx()->voip_params.fc_proto = 1;
     EXPECT_EQ(send_flow_control_msg(ctx()), PJ_ENOTSUP) << "in group calls only";

@@ -13,6 +13,7 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pjmedia/endpoint.h>
+#include <pjmedia/participant_media.h>
 #include <pjmedia/transport_p2p.h>
 #include <testing/test_pool.h>
 
@@ -34,6 +35,7 @@ protected:
         group_.slot_count = 2;
         for (int i = 0; i < 2; i++) {
             group_.slots[i] = &participants_[i];
+            participants_[i].media = &media_[i];
             pj_strncpy_status(participants_[i].info.device_raw_jid, KO_JID_TEXT_SIZE, DEVICES[i + 1]);
             participants_[i].info.state = kParticipantStateConnected;
         }
@@ -64,6 +66,7 @@ protected:
     pjmedia_endpt* endpoint_ = nullptr;
     voip_settings_store store_;
     ko_group_call group_;
+    participant_media media_[2];
     ko_call_participant participants_[2];
     std::unique_ptr<ko_call_ctx> ctx_ = std::make_unique<ko_call_ctx>();
     std::unique_ptr<ko_voip_params> settings_ = std::make_unique<ko_voip_params>();

@@ -14,6 +14,7 @@
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/rtcp.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/vid_stream.h>

@@ -15,7 +15,6 @@
 #include <pjmedia/errors.h>
 #include <pjmedia/port.h>
 #include <pjmedia/snd_port.h>
-#include <pjmedia/stream.h>
 
 #include "conf_port.h"
 
@@ -127,10 +126,7 @@ bool is_gated(const pjmedia_conf* conf, const pjmedia_port* port, const mix_coun
         return false;
     if (count.mixed == 0 && count.visited == conf->port_count - 1)
         return false;
-    if (port->info.signature != PJMEDIA_SIG_AUDIO_STREAM || !port->owner)
-        return false;
-    const auto* stream = static_cast<const pjmedia_stream*>(port->owner);
-    return pjmedia_stream_is_speaker_detection_enabled(stream) && pjmedia_stream_get_speaker_status(stream) != 0;
+    return port->is_speaker_silent && port->is_speaker_silent(port);
 }
 
 /// Reads a frame from the port. False when it is not to be mixed.

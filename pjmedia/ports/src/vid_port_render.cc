@@ -12,8 +12,7 @@
 #include <pj/log.h>
 #include <pj/time.h>
 #include <pjmedia/errors.h>
-#include <pjmedia/participant_media.h>
-#include <pjmedia/stream.h>
+#include <pjmedia/port.h>
 
 namespace {
 
@@ -33,41 +32,28 @@ bool may_log_sync(pjmedia_vid_port* port)
 
 // ---- the peer's sound ----
 
-struct peer_sound {
-    uint32_t position_ms = 0;  ///< 0: not known
-    bool is_silent = false;    ///< and sends nothing
-    bool is_paused = false;
-};
-
 /// Under the stream mutex.
-const pjmedia_stream* find_peer_sound(pjmedia_vid_port* port)
+const pjmedia_port* find_peer_sound(pjmedia_vid_port* port)
 {
     ko_group_call* group = ko_system_context_get_group_call(port->context);
     for (uint32_t i = 0; i < group_call_slot_count_h(group); ++i) {
         const ko_participant_snapshot participant = group_call_snapshot_by_index(group, i);
-        if (participant.valid && participant.media && participant.media->audio_stream &&
+        if (participant.valid && participant.sound &&
             std::strncmp(participant.jid_text, port->name, sizeof port->name) == 0)
-            return participant.media->audio_stream;
+            return participant.sound;
     }
     if (may_log_sync(port))
         PJ_LOG(1, SENDER, "aud_stream_info failed, no active remote stream for %s", ko_jid_short_for_log(port->name));
     return nullptr;
 }
 
-peer_sound ask_peer_sound(pjmedia_vid_port* port)
+pjmedia_playout ask_peer_sound(pjmedia_vid_port* port)
 {
     // Whoever holds the mutex may be waiting for this thread. Then this picture doesn't mind the sound.
     if (!port->context || !ko_system_context_try_lock_stream_mutex())
         return {};
-    peer_sound sound;
-    const pjmedia_stream* stream = ko_system_context_is_call_ending(port->context) ? nullptr : find_peer_sound(port);
-    if (stream) {
-        sound.position_ms = pjmedia_stream_get_playout_position_ms(stream);
-        if (port->checks_dtx || port->checks_dtx_paused) {
-            sound.is_silent = pjmedia_stream_is_jbuf_in_dtx(stream);
-            sound.is_paused = pjmedia_stream_is_capping_paused(stream);
-        }
-    }
+    const pjmedia_port* peer = ko_system_context_is_call_ending(port->context) ? nullptr : find_peer_sound(port);
+    const pjmedia_playout sound = peer && peer->get_playout ? peer->get_playout(peer) : pjmedia_playout{};
     ko_system_context_unlock_stream_mutex();
     return sound;
 }
@@ -85,7 +71,7 @@ int64_t since_last_render(pjmedia_vid_port* port)
     return vid_port_moment(port, now) - port->history.last_render;
 }
 
-av_sync_step next_sync_step(pjmedia_vid_port* port, const peer_sound& sound)
+av_sync_step next_sync_step(pjmedia_vid_port* port, const pjmedia_playout& sound)
 {
     const bool is_silent = sound.is_silent && (port->checks_dtx || (port->checks_dtx_paused && sound.is_paused));
     if (port->last_pulled == 0 || port->is_first_pending || is_silent || port->renders_screen) {
@@ -155,7 +141,7 @@ void discard_pictures(pjmedia_vid_port* port, uint32_t number)
     }
 }
 
-void note_av_offset(pjmedia_vid_port* port, const pjmedia_frame& frame, const peer_sound& sound)
+void note_av_offset(pjmedia_vid_port* port, const pjmedia_frame& frame, const pjmedia_playout& sound)
 {
     const int64_t position = video_ms(port, frame.timestamp.u64);
     if (position == 0 || sound.position_ms == 0)
@@ -209,7 +195,7 @@ bool is_green(pjmedia_vid_port* port, const pjmedia_frame& frame)
 }
 
 /// What the renderer is to show in this tick, or none.
-picture* vidstream_render_cb(pjmedia_vid_port* port, const peer_sound& sound)
+picture* vidstream_render_cb(pjmedia_vid_port* port, const pjmedia_playout& sound)
 {
     count(port, &pjmedia_vid_port_stat::device_callbacks);
     const av_sync_step step = next_sync_step(port, sound);
@@ -289,7 +275,7 @@ void vid_port_render_clock_cb(const pj_timestamp*, void* user_data)
     const std::lock_guard lock(port->client_lock);
     if (!port->client)
         return;
-    const peer_sound sound = ask_peer_sound(port);
+    const pjmedia_playout sound = ask_peer_sound(port);
     const client_port_guard client_lock(port->client);
     if (const picture* next = vidstream_render_cb(port, sound))
         show_picture(port, next->frame);

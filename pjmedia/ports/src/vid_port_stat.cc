@@ -8,7 +8,6 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
-#include <pjmedia/vid_stream.h>
 
 namespace {
 
@@ -22,34 +21,22 @@ int64_t moment_now(const pjmedia_vid_port* port)
     return vid_port_moment(port, now);
 }
 
-/// The stream whose pictures the port shows; other clients have none.
-pjmedia_vid_stream* decoding_stream(const pjmedia_vid_port* port)
+/// Tells the stream whose pictures the port shows, and counts what the peer's switch between its streams did.
+void tell_client(pjmedia_vid_port* port, pj_timestamp now, const render_freeze& freeze, bool is_over)
 {
-    const pjmedia_port* client = port->client;
-    const bool is_stream = client && client->info.signature == PJMEDIA_SIG_VIDEO_STREAM;
-    return is_stream ? static_cast<pjmedia_vid_stream*>(client->owner) : nullptr;
-}
-
-void log_freeze(pjmedia_vid_stream* stream, pj_timestamp now, const render_freeze& freeze, bool is_over)
-{
+    pjmedia_port* client = port->client;
+    if (!client || !client->on_freeze)
+        return;
     pj_timestamp start = now;
     pj_timestamp_sub_msec(&start, static_cast<uint32_t>(freeze.gap_ms));
-    if (freeze.new_ms == freeze.gap_ms)
-        pjmedia_vid_stream_log_ts_event(stream, PJMEDIA_VID_TS_FREEZE_START, start);
-    if (is_over)
-        pjmedia_vid_stream_log_ts_event(stream, PJMEDIA_VID_TS_FREEZE_END, now);
-}
-
-void count_ltr_part(pjmedia_vid_port* port, pjmedia_vid_stream* stream, const render_freeze& freeze, int64_t now)
-{
-    pjmedia_vid_ltr_stat ltr;
-    const bool is_known = pjmedia_vid_stream_get_ltr_stat(stream, &ltr) == PJ_SUCCESS && ltr.is_active;
-    if (!is_known || !ltr.window_start.u64 || !ltr.window_end.u64)
+    const pjmedia_switch_window window = client->on_freeze(
+        client, {.start = start, .now = now, .is_new = freeze.new_ms == freeze.gap_ms, .is_over = is_over});
+    if (!window.start.u64 || !window.end.u64)
         return;
-    const ltr_window window = {.start = vid_port_moment(port, ltr.window_start),
-                               .end = vid_port_moment(port, ltr.window_end)};
     const std::lock_guard lock(port->stat_lock);
-    count_ltr_freeze(&port->stat, freeze, window, now);
+    count_ltr_freeze(&port->stat, freeze,
+                     {.start = vid_port_moment(port, window.start), .end = vid_port_moment(port, window.end)},
+                     vid_port_moment(port, now));
 }
 
 /// Under `stat_lock`. The gap around a pause is no freeze: true while it lasts, and for the picture that ends it.
@@ -107,10 +94,7 @@ void dec_clock_cb(pjmedia_vid_port* port, bool with_picture)
     if (with_picture)
         PJ_LOG(3, SENDER, "dec_clock_cb: render frozen for %d ms", static_cast<int>(freeze.gap_ms));
     PJ_LOG(3, SENDER, "Video render freeze: %u time(s)", freezes);
-    if (pjmedia_vid_stream* stream = decoding_stream(port)) {
-        log_freeze(stream, now, freeze, with_picture);
-        count_ltr_part(port, stream, freeze, moment);
-    }
+    tell_client(port, now, freeze, with_picture);
 }
 
 // ---- pauses ----

@@ -8,6 +8,7 @@
 
 // stream.h
 pj_status_t update_audio_stream_info(ko_system_context*, participant_media*, uint32_t) { return PJ_SUCCESS; }
+pj_status_t pjmedia_stream_get_port(pjmedia_stream*, pjmedia_port** out) { *out = nullptr; return PJ_SUCCESS; }
 void pjmedia_stream_set_jbuf_params(pjmedia_stream*, const ko_media_params&) {}
 uint32_t pjmedia_stream_get_playout_position_ms(const pjmedia_stream*) { return 0; }
 bool pjmedia_stream_is_jbuf_in_dtx(const pjmedia_stream*) { return false; }

@@ -53,7 +53,7 @@ struct ko_call_participant {
     size_t device_count = 0;         ///< of `devices`, at most 5
     ko_privacy_token privacy_token;
     foundation_srtp_keys keys;  ///< secret: destroy the record before the call's pool goes
-    participant_media media;
+    participant_media* media = nullptr;  ///< its own for good, in the call's pool
     ko_subscription_stat subscription;
 
     offer_message* sent_offer = nullptr;  ///< goes out again at the time below, unless that is 0

@@ -9,6 +9,7 @@
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/media_pipeline.h>
+#include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/vid_port.h>
@@ -88,7 +89,7 @@ void use_voip_params(ko_call_ctx* ctx, bool video)
 
 void refresh_capture_ports(ko_call_participant* self)
 {
-    for (const participant_vid_stream_slot& slot : self->media.vid_stream_slot) {
+    for (const participant_vid_stream_slot& slot : self->media->vid_stream_slot) {
         if (slot.capture_port)
             pjmedia_vid_port_set_orientation(slot.capture_port, self->info.video_orientation);
     }
@@ -154,7 +155,7 @@ void save_video_segment(ko_call_ctx* ctx)
 {
     const ko_call_participant* self = call_get_self(ctx);
     for (ko_call_participant* peer : ko_participants(ctx->group_call)) {
-        if (peer != self && participant_is_in_call(peer) && peer->media.vid_stream_slot[0].vid_stream)
+        if (peer != self && participant_is_in_call(peer) && peer->media->vid_stream_slot[0].vid_stream)
             ko_call_save_field_stats_for_1_to_1_call(ctx, peer, true);
     }
     ko_system_context context{ctx};
@@ -163,7 +164,7 @@ void save_video_segment(ko_call_ctx* ctx)
     ko_global_media_context_update_last_active_video_segment(&context, now);
 
     const ko_call_participant* peer = ctx->group.is_group_call ? nullptr : call_get_two_party_peer(ctx);
-    if (peer && peer->media.audio_stream && peer->media.vid_stream_slot[0].vid_stream)
+    if (peer && peer->media->audio_stream && peer->media->vid_stream_slot[0].vid_stream)
         ctx->video.had_segment = true;
 }
 
@@ -490,7 +491,7 @@ pj_status_t call_video_turn_camera_on(ko_call_ctx* ctx)
 pj_status_t refresh_self_video_orientation(ko_call_ctx* ctx)
 {
     ko_call_participant* self = call_get_self(ctx);
-    if (!self || !self->media.vid_stream_slot[0].vid_stream || !ctx->media.capture_started)
+    if (!self || !self->media->vid_stream_slot[0].vid_stream || !ctx->media.capture_started)
         return PJ_SUCCESS;
     if (const pj_status_t status = refresh_capture_video_orientation(ctx))
         return status;

@@ -99,7 +99,7 @@ uint32_t aec_mode_of(int32_t enable)
 
 void fill_media(const ko_call_ctx* ctx, ko_call_info* info)
 {
-    const participant_media_summary own = summarise_participant_media(ctx->group_call->self->media);
+    const participant_media_summary own = summarise_participant_media(*ctx->group_call->self->media);
     info->bytes_sent = own.bytes_sent;
     info->bytes_received = own.bytes_received;
 
@@ -126,7 +126,7 @@ void fill_group(ko_call_ctx* ctx, ko_call_info* info)
     for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
         if (participant->info.is_self || !participant_is_in_call(participant))
             continue;
-        const participant_media_summary media = summarise_participant_media(participant->media);
+        const participant_media_summary media = summarise_participant_media(*participant->media);
         participant->info.rx_audio_packet_count = media.rx_audio_packet_count;
         participant->info.video_width = media.video_width;
         participant->info.video_height = media.video_height;

@@ -9,6 +9,7 @@
 #include <pj/status.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
+#include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/vid_port.h>
 
@@ -82,7 +83,7 @@ pj_status_t rekey(ko_call_ctx* ctx, const call_group_info& group)
 void greet_new_peer(ko_call_ctx* ctx)
 {
     ko_call_participant* self = call_get_self(ctx);
-    const auto& slots = self->media.vid_stream_slot;
+    const auto& slots = self->media->vid_stream_slot;
     if (slots[0].capture_port && refresh_capture_video_orientation(ctx) == PJ_SUCCESS) {
         for (const participant_vid_stream_slot& slot : slots) {
             if (slot.capture_port)

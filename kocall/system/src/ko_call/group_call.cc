@@ -11,6 +11,7 @@
 #include <pj/time.h>
 #include <pjlib-util/wipe.h>
 #include <pjmedia/media_api.h>
+#include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/transport_srtp.h>
@@ -30,14 +31,24 @@ constexpr char SENDER[] = "ko_call";
 
 ko_call_participant* add_slot(ko_group_call* group)
 {
-    auto* participant = pj_pool_new<ko_call_participant>(group->pool);
+    auto* media = pj_pool_new<participant_media>(group->pool);
+    auto* participant = media ? pj_pool_new<ko_call_participant>(group->pool) : nullptr;
     if (!participant) {
         PJ_LOG(1, SENDER, "Failed to allocate Participant [%u]", group->slot_count);
         return nullptr;
     }
+    participant->media = media;
     group->slots[group->slot_count++] = participant;
     PJ_LOG(4, SENDER, "Total number of Allocated Call Participants: %u", group->slot_count);
     return participant;
+}
+
+void clear_slot(ko_call_participant* participant)
+{
+    participant_media* media = participant->media;
+    *media = {};
+    *participant = {};
+    participant->media = media;
 }
 
 /// A record whose participant left the call without being destroyed is free too, once that is done.
@@ -101,7 +112,7 @@ bool set_devices(ko_group_call* group, ko_call_participant* participant, const k
 
 bool create_rate_controls(ko_call_ctx* ctx, ko_call_participant* self)
 {
-    auto& slots = self->media.vid_stream_slot;
+    auto& slots = self->media->vid_stream_slot;
     if (ctx->app_settings.enable_vqm) {
         const pj_status_t status =
             ko_vid_quality_manager_create(ctx->group_call->pool, ctx->voip_params.media, &ctx->media.vqm);
@@ -168,7 +179,7 @@ bool fill_participant(ko_call_ctx* ctx, ko_call_participant* participant, const 
     info.state = state;
     info.video_state = ctx->video.is_enabled ? kVideoStateEnabled : kVideoStateDisabled;
     info.is_video_subscribed = true;
-    participant->media.vid_stream_slot[0].is_wanted = true;
+    participant->media->vid_stream_slot[0].is_wanted = true;
     if (participant_is_ringing(participant))
         pj_get_timestamp(&participant->ring_start);
 
@@ -255,7 +266,7 @@ ko_call_participant* ko_call_group_create_participant(ko_call_ctx* ctx, const ko
     if (!participant)
         return nullptr;
     if (!fill_participant(ctx, participant, user, device, jid, state)) {
-        *participant = {};
+        clear_slot(participant);
         return nullptr;
     }
     group->participant_count++;
@@ -301,7 +312,7 @@ pj_status_t ko_call_group_destroy_participant(ko_call_ctx* ctx, ko_call_particip
         if (ctx->group_call->self == participant)
             ctx->group_call->self = nullptr;
         ctx->group_call->participant_count--;
-        *participant = {};
+        clear_slot(participant);
     }
     pj_timestamp end;
     pj_get_timestamp(&end);
@@ -436,19 +447,19 @@ bool call_any_active_participant_interrupted(const ko_call_ctx* ctx)
 pjmedia_stream* call_get_self_audio_stream(const ko_call_ctx* ctx)
 {
     const ko_call_participant* self = call_get_self(ctx);
-    return self ? self->media.audio_stream : nullptr;
+    return self ? self->media->audio_stream : nullptr;
 }
 
 pjmedia_vid_stream* call_get_self_video_stream(const ko_call_ctx* ctx, int32_t index)
 {
     const ko_call_participant* self = call_get_self(ctx);
-    return self ? self->media.vid_stream_slot[index].vid_stream : nullptr;
+    return self ? self->media->vid_stream_slot[index].vid_stream : nullptr;
 }
 
 pjmedia_stream* call_get_peer_audio_stream(const ko_call_ctx* ctx)
 {
     const ko_call_participant* peer = call_has_two_connected(ctx) ? call_get_two_party_peer(ctx) : nullptr;
-    return peer ? peer->media.audio_stream : nullptr;
+    return peer ? peer->media->audio_stream : nullptr;
 }
 
 pjmedia_vid_stream* call_get_peer_video_stream(const ko_call_ctx* ctx)
@@ -456,7 +467,7 @@ pjmedia_vid_stream* call_get_peer_video_stream(const ko_call_ctx* ctx)
     const ko_call_participant* peer = call_has_two_connected(ctx) ? call_get_two_party_peer(ctx) : nullptr;
     if (!peer)
         return nullptr;
-    const auto& slots = peer->media.vid_stream_slot;
+    const auto& slots = peer->media->vid_stream_slot;
     const bool is_second = ctx->media.sfu_mode && !slots[0].is_wanted && slots[1].is_wanted;
     return slots[is_second].vid_stream;
 }
@@ -485,9 +496,9 @@ int32_t participant_get_audio_level(const ko_call_participant* participant, uint
 {
     constexpr int32_t SILENCE = 127;
     if (!participant_is_connected(participant) || participant->info.speaking_state != 0 ||
-        !participant->media.audio_stream)
+        !participant->media->audio_stream)
         return 0;
-    const int32_t level = pjmedia_stream_get_audio_level(participant->media.audio_stream);
+    const int32_t level = pjmedia_stream_get_audio_level(participant->media->audio_stream);
     return level != 0 && SILENCE - level >= threshold ? SILENCE - level : 0;
 }
 

@@ -8,6 +8,7 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/conference.h>
+#include <pjmedia/participant_media.h>
 
 #include "ko_call/group_call.h"
 #include "ko_call_signaling/app_events.h"
@@ -70,7 +71,7 @@ void for_each_port(ko_call_ctx* ctx, uint32_t directions, Function function)
     const ko_stream_mutex_guard lock;
     for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
         const uint32_t direction = participant->info.is_self ? KO_PORTS_SELF : KO_PORTS_PEERS;
-        if ((directions & direction) && participant_is_in_call(participant) && participant->media.conf_slot >= 0)
+        if ((directions & direction) && participant_is_in_call(participant) && participant->media->conf_slot >= 0)
             function(participant);
     }
 }
@@ -218,7 +219,7 @@ pj_status_t broadcast_call_status(ko_call_ctx* ctx)
 
     const bool has_news_of_video = info.video_state == kVideoStatePaused || info.video_state == kVideoStateStopped ||
                                    (info.video_state == kVideoStateEnabled && info.video_orientation != 0);
-    if (self->media.vid_stream_slot[0].vid_stream && has_news_of_video)
+    if (self->media->vid_stream_slot[0].vid_stream && has_news_of_video)
         make_and_send_video_state_msg(ctx, info.video_state, self->device.video_orientation);
 
     const bool has_low_battery = is_low_battery(ctx);
@@ -264,7 +265,7 @@ pj_status_t call_connect_port_to_participants(ko_call_ctx* ctx, uint32_t directi
     if (!ctx)
         return pj_invalid_arg();
     for_each_port(ctx, directions, [=](const ko_call_participant* participant) {
-        const int32_t own = participant->media.conf_slot;
+        const int32_t own = participant->media->conf_slot;
         if (participant->info.is_self)
             pjmedia_conf_connect_port(ctx->media.conf_bridge, port, own, level);
         else
@@ -278,7 +279,7 @@ pj_status_t call_disconnect_port_from_participants(ko_call_ctx* ctx, uint32_t di
     if (!ctx)
         return pj_invalid_arg();
     for_each_port(ctx, directions, [=](const ko_call_participant* participant) {
-        const int32_t own = participant->media.conf_slot;
+        const int32_t own = participant->media->conf_slot;
         if (participant->info.is_self)
             pjmedia_conf_disconnect_port(ctx->media.conf_bridge, port, own);
         else
@@ -291,10 +292,10 @@ pj_status_t participant_remove_stream_port(ko_call_ctx* ctx, uint32_t directions
 {
     pj_status_t status = PJ_SUCCESS;
     for_each_port(ctx, directions, [&](ko_call_participant* participant) {
-        status = pjmedia_conf_remove_port(ctx->media.conf_bridge, participant->media.conf_slot);
+        status = pjmedia_conf_remove_port(ctx->media.conf_bridge, participant->media->conf_slot);
         if (status != PJ_SUCCESS)
             PJ_LOG(1, SENDER, "Error removing stream port for participant %s: %d", participant->log_text, status);
-        participant->media.conf_slot = -1;
+        participant->media->conf_slot = -1;
     });
     return status;
 }

@@ -4,6 +4,8 @@
 #include <string_view>
 
 #include <pj/status.h>
+#include <pjmedia/participant_media.h>
+#include <pjmedia/stream.h>
 #include <pjmedia/vid_stream.h>
 
 #include "ko_call/group_call.h"
@@ -47,6 +49,14 @@ participant_media* peer_media_of(const ko_participant_snapshot& snapshot)
     return is_peer ? snapshot.media : nullptr;
 }
 
+const pjmedia_port* sound_of(const participant_media& media)
+{
+    pjmedia_port* port = nullptr;
+    if (media.audio_stream)
+        pjmedia_stream_get_port(media.audio_stream, &port);
+    return port;
+}
+
 }  // namespace
 
 ko_participant_snapshot participant_snapshot_of(ko_call_participant* participant)
@@ -76,7 +86,8 @@ ko_participant_snapshot participant_snapshot_of(ko_call_participant* participant
         .platform = device.platform,
         .orientation = device.video_orientation,
         .keys = &participant->keys,
-        .media = &participant->media,
+        .media = participant->media,
+        .sound = sound_of(*participant->media),
         .participant = participant,
     };
 }
@@ -171,7 +182,7 @@ int32_t group_call_count_stream_id(ko_group_call* group, int32_t stream_id)
     int32_t count = 0;
     for (const ko_call_participant* participant : ko_participants(group))
         count += participant_is_connected(participant) && !participant->info.is_self &&
-                 participant->media.scheduled_stream_id == stream_id;
+                 participant->media->scheduled_stream_id == stream_id;
     return count;
 }
 

@@ -5,6 +5,7 @@
 #include <ko/mutex.h>
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/participant_media.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/vid_port.h>
 #include <pjmedia/vid_stream.h>
@@ -439,7 +440,7 @@ pj_status_t ko_system_context_video_quality_query(int32_t* state, const ko_video
     const ko_call_participant* peer = find_only_peer();
     if (!peer)
         return PJ_ENOTSUP;
-    *state = peer->media.render_port ? pjmedia_vid_port_check_render_health(peer->media.render_port, *query) : 0;
+    *state = peer->media->render_port ? pjmedia_vid_port_check_render_health(peer->media->render_port, *query) : 0;
     return PJ_SUCCESS;
 }
 
@@ -458,9 +459,9 @@ pj_status_t ko_system_context_video_quality_value(uint32_t half_seconds, uint32_
 {
     const ko_stream_mutex_guard lock;
     const ko_call_participant* peer = find_only_peer();
-    if (!msec || !peer || !peer->media.render_port)
+    if (!msec || !peer || !peer->media->render_port)
         return PJ_EINVAL;
-    *msec = pjmedia_vid_port_get_freeze_time(peer->media.render_port, half_seconds);
+    *msec = pjmedia_vid_port_get_freeze_time(peer->media->render_port, half_seconds);
     return PJ_SUCCESS;
 }
 
@@ -468,6 +469,6 @@ void ko_system_context_set_video_stream_value(int32_t event_id, double value)
 {
     const ko_stream_mutex_guard lock;
     const ko_call_participant* peer = find_only_peer();
-    if (peer && ko_call_engine().ctx->video.is_enabled && peer->media.vid_stream_slot[0].vid_stream)
-        pjmedia_vid_stream_afb_add_event(peer->media.vid_stream_slot[0].vid_stream, event_id, value);
+    if (peer && ko_call_engine().ctx->video.is_enabled && peer->media->vid_stream_slot[0].vid_stream)
+        pjmedia_vid_stream_afb_add_event(peer->media->vid_stream_slot[0].vid_stream, event_id, value);
 }

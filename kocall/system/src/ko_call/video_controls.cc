@@ -5,6 +5,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/media_pipeline.h>
+#include <pjmedia/participant_media.h>
 #include <pjmedia/vid_port.h>
 
 #include "ko_call/audio_video_switch.h"
@@ -111,8 +112,8 @@ pj_status_t ko_call_video_set_render_hwnd_md(const ko_jid* user, void* window)
             PJ_LOG(3, SENDER, "participant can not be null in ko_call_video_set_render_hwnd_md");
             return PJ_ENOTFOUND;
         }
-        participant->media.render_window = window;  // for the port that may come later
-        pjmedia_vid_port* port = participant->media.render_port;
+        participant->media->render_window = window;  // for the port that may come later
+        pjmedia_vid_port* port = participant->media->render_port;
         if (!port)
             return PJ_SUCCESS;
         const pj_status_t status = pjmedia_vid_port_set_window(port, window);

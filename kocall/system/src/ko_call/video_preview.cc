@@ -3,6 +3,7 @@
 #include <pj/status.h>
 #include <pjmedia/errors.h>
 #include <pjmedia/media_api.h>
+#include <pjmedia/participant_media.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/vid_port.h>
 
@@ -37,7 +38,7 @@ pj_status_t fail_preview(ko_call_ctx* ctx, ko_call_setup_error_type error, const
 
 pj_status_t start_capture(ko_call_ctx* ctx, ko_call_participant* self, void* window, int32_t device_id)
 {
-    pjmedia_vid_port*& port = self->media.vid_stream_slot[0].capture_port;
+    pjmedia_vid_port*& port = self->media->vid_stream_slot[0].capture_port;
     if (!port) {
         ko_system_context context{ctx};
         pj_status_t status = init_vid_capture_port(&context, window, device_id, 0);
@@ -54,7 +55,7 @@ pj_status_t start_capture(ko_call_ctx* ctx, ko_call_participant* self, void* win
 
 pj_status_t show_preview(ko_call_ctx* ctx, ko_call_participant* self, void* window)
 {
-    const pj_status_t status = pjmedia_vid_port_set_window(self->media.vid_stream_slot[0].capture_port, window);
+    const pj_status_t status = pjmedia_vid_port_set_window(self->media->vid_stream_slot[0].capture_port, window);
     // A camera that shows no preview by itself still gives the application its pictures.
     if (status != PJ_SUCCESS && status != PJMEDIA_EVID_INVCAP) {
         PJ_LOG(1, SENDER, "PJMEDIA_VID_DEV_STREAM_SET_CAP OUTPUT_PREVIEW failed: %d", status);
@@ -82,8 +83,8 @@ void set_call_video_enabled(ko_call_ctx* ctx, bool enabled)
     for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
         if (!participant_is_in_call(participant))
             continue;
-        if (participant->media.audio_stream)
-            pjmedia_stream_piggyback_set_video_enabled(participant->media.audio_stream, enabled);
+        if (participant->media->audio_stream)
+            pjmedia_stream_piggyback_set_video_enabled(participant->media->audio_stream, enabled);
         if (!enabled)
             clear_video(participant);
     }
@@ -137,11 +138,11 @@ void minimize_video_preview(ko_call_ctx* ctx)
     ko_call_video_state& video = ctx->video;
     video.is_preview_minimize_pending = true;
     const ko_call_participant* self = call_get_self(ctx);
-    if (!video.is_enabled || !video.is_preview_ready || !self || !self->media.vid_stream_slot[0].capture_port)
+    if (!video.is_enabled || !video.is_preview_ready || !self || !self->media->vid_stream_slot[0].capture_port)
         return;
     const ko_call_watch call(ctx);
     for (const ko_call_participant* peer : ko_participants(ctx->group_call)) {
-        const participant_media& media = peer->media;
+        const participant_media& media = *peer->media;
         if (peer == self || !participant_is_in_call(peer) || !media.vid_stream_slot[0].vid_stream || !media.render_port)
             continue;
         pjmedia_vid_port_set_window(media.render_port, media.render_window);

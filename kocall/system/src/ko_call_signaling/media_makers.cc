@@ -5,6 +5,7 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/time.h>
+#include <pjmedia/participant_media.h>
 
 #include "ko_call/group_call.h"
 #include "ko_call/message_records.h"
@@ -74,13 +75,13 @@ pj_status_t send_flow_control_msg(ko_call_ctx* ctx)
     if (!self || !(protocol == 2 || (protocol == 1 && call_is_group(ctx))))
         return PJ_ENOTSUP;
 
-    participant_flow_control& own = self->media.flow_control;
+    participant_flow_control& own = self->media->flow_control;
     bool is_needed = false;
     bool is_urgent = false;
     for (const ko_call_participant* peer : ko_participants(ctx->group_call)) {
         if (peer == self || !participant_is_connected(peer))
             continue;
-        const int32_t told = peer->media.flow_control.sent_transaction_id;
+        const int32_t told = peer->media->flow_control.sent_transaction_id;
         is_urgent |= told < own.urgent_transaction_id;
         is_needed |= is_urgent || told < own.transaction_id;
     }
@@ -93,7 +94,7 @@ pj_status_t send_flow_control_msg(ko_call_ctx* ctx)
     pj_get_timestamp(&own.last_sent);
     for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
         if (participant_is_connected(participant))
-            participant->media.flow_control.sent_transaction_id = own.transaction_id;
+            participant->media->flow_control.sent_transaction_id = own.transaction_id;
     }
     flow_control_message message;
     message_target_jid(ctx, kCallMessageFlowControl, &message);

@@ -5,6 +5,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/participant_media.h>
 
 #include "ko_call/audio_video_switch.h"
 #include "ko_call/call_controls.h"
@@ -233,7 +234,7 @@ pj_status_t handle_flow_control(ko_call_ctx* ctx, const flow_control_message& me
     ko_call_participant* participant = peer_of(ctx, message);
     if (!participant)
         return PJ_ENOTFOUND;
-    participant_flow_control& control = participant->media.flow_control;
+    participant_flow_control& control = participant->media->flow_control;
     if (message.transaction_id <= control.transaction_id) {
         PJ_LOG(4, SENDER, "handle_flow_control: ignore old msg with transaction id %d <= %d", message.transaction_id,
                control.transaction_id);

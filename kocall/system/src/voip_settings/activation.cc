@@ -15,6 +15,7 @@
 #include <pjmedia/bwe.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/endpoint.h>
+#include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/stream.h>
@@ -220,7 +221,7 @@ void apply_user_choices(ko_call_ctx* ctx, bool video)
 void configure_rate_controls(ko_call_ctx* ctx, ko_call_participant* self)
 {
     const ko_media_params& params = ctx->voip_params.media;
-    for (participant_vid_stream_slot& slot : self->media.vid_stream_slot) {
+    for (participant_vid_stream_slot& slot : self->media->vid_stream_slot) {
         if (slot.rate_control)
             vrc_copy_config(slot.rate_control, params.vid_rc);
     }
@@ -286,7 +287,7 @@ void update_call_media(ko_call_ctx* ctx, ko_call_participant* self)
     const ko_media_params& params = ctx->voip_params.media;
     if (ctx->media.conf_bridge)
         pjmedia_conf_set_mix_limits(ctx->media.conf_bridge, fill_conf_bridge_params(params));
-    for (participant_vid_stream_slot& slot : self->media.vid_stream_slot) {
+    for (participant_vid_stream_slot& slot : self->media->vid_stream_slot) {
         if (slot.rate_control)
             vrc_apply_params(slot.rate_control, ctx->pool, params);
     }
@@ -297,7 +298,7 @@ void update_call_media(ko_call_ctx* ctx, ko_call_participant* self)
 void configure_video_ports(const ko_voip_params& params, ko_call_participant* self)
 {
     const ko_media_params& media = params.media;
-    for (participant_vid_stream_slot& slot : self->media.vid_stream_slot) {
+    for (participant_vid_stream_slot& slot : self->media->vid_stream_slot) {
         pjmedia_vid_port* port = slot.capture_port;
         if (!port)
             continue;
@@ -412,8 +413,8 @@ pj_status_t update_voip_params_in_use(ko_call_ctx* ctx, bool video, bool force, 
     aud_rc_reset_rule_states(ctx->media, ctx->pool, params.media.rc_dyn_count);
     restrict_video_codecs(ctx);
     for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
-        update_video_streams(ctx, participant->media);
-        update_audio_stream(ctx, participant->media);
+        update_video_streams(ctx, *participant->media);
+        update_audio_stream(ctx, *participant->media);
     }
     update_call_media(ctx, self);
     if (video)

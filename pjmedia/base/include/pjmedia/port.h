@@ -20,6 +20,27 @@ struct pjmedia_port_info {
     pjmedia_format fmt = {};
 };
 
+/// How far a port's sound was played. Pictures keep in step with it.
+struct pjmedia_playout {
+    uint32_t position_ms = 0;  ///< of the sound's own time; 0: nothing yet
+    bool is_silent = false;    ///< the peer says nothing, and sends nothing
+    bool is_paused = false;    ///< the peer's sound is held back
+};
+
+/// Pictures stood still.
+struct pjmedia_freeze {
+    pj_timestamp start;
+    pj_timestamp now;
+    bool is_new = false;   ///< nobody was told of its start
+    bool is_over = false;  ///< a picture has just come
+};
+
+/// A time in which the peer switches between its streams; 0: not known.
+struct pjmedia_switch_window {
+    pj_timestamp start;
+    pj_timestamp end;
+};
+
 /// A port has no lock: its owner guards it. `lock` and `unlock` lend that guard to a user who makes several calls in a
 /// row, and are there only when the owner fills them.
 struct pjmedia_port {
@@ -32,6 +53,13 @@ struct pjmedia_port {
     pj_status_t (*on_destroy)(pjmedia_port* port) = nullptr;
     pj_status_t (*lock)(pjmedia_port* port) = nullptr;
     pj_status_t (*unlock)(pjmedia_port* port) = nullptr;
+
+    // What users ask the streams behind their ports. Any thread; other ports leave these empty.
+
+    bool (*is_speaker_silent)(const pjmedia_port* port) = nullptr;
+    pjmedia_playout (*get_playout)(const pjmedia_port* port) = nullptr;
+    /// The renderer of the port's pictures tells it of a freeze, and wants to know how much of it is the peer's.
+    pjmedia_switch_window (*on_freeze)(pjmedia_port* port, const pjmedia_freeze& freeze) = nullptr;
 };
 
 /// PJ_EINVALIDOP when the port cannot take frames.

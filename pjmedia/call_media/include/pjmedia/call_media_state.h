@@ -10,8 +10,7 @@
 #include <pj/sockaddr.h>
 #include <pjmedia/format.h>
 #include <pjmedia/hbh_srtp_relay.h>
-#include <pjmedia/participant_media.h>
-#include <pjmedia/rtcp.h>
+#include <pjmedia/peer_terms.h>
 
 struct ko_bwa_result;
 struct ko_call_media;

@@ -3,7 +3,8 @@
 /// What media code keeps for each participant of a call, self included. It is part of the participant's record and
 /// changes only under the stream mutex.
 
-#include <pjmedia/rtcp.h>
+#include <ko/media_terms.h>
+#include <pjmedia/peer_terms.h>
 
 struct ko_vid_rate_control;
 struct pjmedia_stream;
@@ -28,8 +29,6 @@ enum vid_pause_type : uint32_t {
     kVidPauseTypeScheduling = 0x4,    ///< nobody is to get this stream now
     kVidPauseTypeSubscription = 0x8,  ///< the peer's video is not wanted
 };
-
-constexpr int32_t KO_VIDEO_STREAMS = 2;  ///< the layers of a simulcast; other calls use the first
 
 /// One video stream of a participant.
 struct participant_vid_stream_slot {

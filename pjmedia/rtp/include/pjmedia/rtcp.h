@@ -11,6 +11,7 @@
 #include <ko/voip_params.h>
 #include <pj/running_stat.h>
 #include <pj/sync.h>
+#include <pjmedia/peer_terms.h>
 #include <pjmedia/rtp.h>
 #include <pjmedia/utils/ema_filter.h>
 #include <pjmedia/utils/sliding_window.h>
@@ -88,13 +89,6 @@ constexpr size_t PJMEDIA_RTCP_REPORT_BLOCK_SIZE = 32;
 /// Room for three reports, because the header counts up to 15 blocks. Only the first one tells about the sender.
 constexpr size_t PJMEDIA_RTCP_REPORT_SIZE =
     3 * 8 + 20 + PJMEDIA_RTCP_MAX_REPORT_BLOCKS * PJMEDIA_RTCP_REPORT_BLOCK_SIZE;
-
-/// What the peer is to send at most; 0: no bound.
-struct pjmedia_flow_control {
-    uint32_t bitrate = 0;
-    uint16_t max_width = 0;
-    uint16_t frame_rate = 0;
-};
 
 /// Counters of the packets that were sent.
 struct pjmedia_rtcp_sent {

@@ -5,6 +5,7 @@
 /// A session belongs to one direction of one stream and is used under its stream's lock.
 
 #include <pj/big_endian.h>
+#include <pjmedia/peer_terms.h>
 #include <pjmedia/rtp_ext.h>
 #include <pjmedia/utils/byte_cursor.h>
 
@@ -109,15 +110,6 @@ struct pjmedia_rtp_extenders {
     pjmedia_rtp_extender* fast_rr = nullptr;
     pjmedia_rtp_extender* stream_subscription = nullptr;
     pjmedia_rtp_extender* loss_info = nullptr;
-};
-
-/// Payload types and ids under which a peer without the system's own numbers knows things.
-struct pjmedia_rtp_remap {
-    bool enabled = false;
-    uint8_t opus_pt = 0;                ///< in place of 111
-    uint8_t h264_pt = 0;                ///< in place of 97
-    uint8_t vp8_pt = 0;                 ///< in place of 102
-    uint32_t transport_seq_num_id = 0;  ///< in place of extension id 13
 };
 
 struct pjmedia_rtp_session {

@@ -7,6 +7,7 @@
 struct ko_media_params;
 struct ko_system_context;
 struct participant_media;
+struct pjmedia_port;
 struct pjmedia_rtcp_stat;
 struct pjmedia_stream;
 
@@ -22,6 +23,9 @@ enum pjmedia_stream_update_flags : uint32_t {
 /// Works out the settings of a participant's running stream from the parameters in use, and applies the named parts.
 /// The context is the caller's: the stream keeps the one that it was made with.
 pj_status_t update_audio_stream_info(ko_system_context* context, participant_media* media, uint32_t parts);
+
+/// The port that the conference bridge connects.
+pj_status_t pjmedia_stream_get_port(pjmedia_stream* stream, pjmedia_port** out);
 
 /// How the jitter buffer treats silence.
 void pjmedia_stream_set_jbuf_params(pjmedia_stream* stream, const ko_media_params& params);

@@ -41,6 +41,8 @@ enum ko_video_codec_scheme : int32_t {
     kVideoCodecSchemeVPXH26X = 3,
 };
 
+constexpr int32_t KO_VIDEO_STREAMS = 2;  ///< the layers of a simulcast; other calls use the first
+
 /// How a device is held.
 enum ko_device_orientation : int32_t {
     kDeviceOrientationUnknown = 0,

@@ -17,6 +17,7 @@ struct ko_call_participant;
 struct ko_group_call;
 struct ko_jid;
 struct participant_media;
+struct pjmedia_port;
 struct pjmedia_vid_port;
 
 /// The streams of one source by their SSRCs.
@@ -52,6 +53,7 @@ struct ko_participant_snapshot {
     ko_device_orientation orientation = kDeviceOrientationUnknown;
     const foundation_srtp_keys* keys = nullptr;
     participant_media* media = nullptr;
+    const pjmedia_port* sound = nullptr;  ///< of the audio stream, or none
     ko_call_participant* participant = nullptr;
 };
 
