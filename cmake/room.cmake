@@ -5,9 +5,13 @@ include(GoogleTest)
 # own), one test program from test/, and speed figures from bench/ for the common bench program. A room without sources
 # is its doors alone.
 #
-#   ko_room(NAME [DEPENDS library...])
+#   ko_room(NAME [WHOLE] [DEPENDS library...])
+#
+# The sources of a room see the doors of the libraries that it names, and of those that these name: nothing else. With
+# WHOLE, all of the room is in each program that links it, so that rooms below may ask for what it has.
+# KO_TEST_LIBRARIES is what the tests of all rooms in a folder link besides.
 function(ko_room name)
-    cmake_parse_arguments(ARG "" "" "DEPENDS" ${ARGN})
+    cmake_parse_arguments(ARG "WHOLE" "" "DEPENDS" ${ARGN})
 
     file(GLOB_RECURSE sources CONFIGURE_DEPENDS src/*.cc)
     file(GLOB_RECURSE doors CONFIGURE_DEPENDS include/*.h)
@@ -16,7 +20,11 @@ function(ko_room name)
 
     if(sources)
         set(reach PUBLIC)
-        add_library(${name} STATIC ${sources})
+        set(kind STATIC)
+        if(ARG_WHOLE)
+            set(kind OBJECT)
+        endif()
+        add_library(${name} ${kind} ${sources})
         target_include_directories(${name} PRIVATE src)
     else()
         set(reach INTERFACE)
@@ -31,7 +39,7 @@ function(ko_room name)
     if(tests)
         add_executable(${name}_test ${tests})
         target_include_directories(${name}_test PRIVATE src ${CMAKE_SOURCE_DIR})
-        target_link_libraries(${name}_test PRIVATE ${name} GTest::gmock GTest::gtest_main)
+        target_link_libraries(${name}_test PRIVATE ${name} ${KO_TEST_LIBRARIES} GTest::gmock GTest::gtest_main)
         target_compile_options(${name}_test PRIVATE -O0) # with sanitizers, optimising takes most of the build
         gtest_discover_tests(${name}_test DISCOVERY_MODE PRE_TEST PROPERTIES TIMEOUT 120)
     endif()

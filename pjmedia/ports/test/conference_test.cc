@@ -232,6 +232,25 @@ TEST(Conference, MixesTheFirstStreamsOnly)
     }
 }
 
+TEST(Conference, LeavesOutThoseWhoSayNothing)
+{
+    static int16_t loudest_silent;
+    loudest_silent = 10;
+    std::vector<std::unique_ptr<speaker>> ports;
+    bridge conf({.options = PJMEDIA_CONF_DIRECT_CAPTURE,
+                 .mix = {.max_streams = 31, .only_speaking = true, .gate_threshold = 2}});
+    for (const int16_t value : {1, 10, 100, 1000}) {
+        speaker* port = ports.emplace_back(std::make_unique<speaker>(value)).get();
+        port->is_speaker_silent = [](const pjmedia_port* asked) {
+            return static_cast<const speaker*>(asked)->says <= loudest_silent;
+        };
+        conf.join(port);
+    }
+    EXPECT_EQ(conf.play(), constant(1100));
+    loudest_silent = 1000;
+    EXPECT_EQ(conf.play(), constant(1000)) << "the last one is heard anyway";
+}
+
 TEST(Conference, SlotsAreLimitedAndUsedAgain)
 {
     test_pool pool;

@@ -10,6 +10,7 @@
 #include <pj/status.h>
 #include <pj/thread.h>
 #include <pj/time.h>
+#include "testing/simulated_call/simulated_call.h"
 #include "testing/simulated_devices/test_picture.h"
 #include "testing/simulated_devices/video_devices.h"
 #include "testing/test_pool.h"
@@ -109,7 +110,7 @@ protected:
                 pool_, captures ? PJMEDIA_VID_DEFAULT_CAPTURE_DEV : PJMEDIA_VID_DEFAULT_RENDER_DEV, &param_.device),
             PJ_SUCCESS);
         param_.device.fmt = wanted;
-        ASSERT_EQ(pjmedia_vid_port_create(pool_, "peer@example.org", nullptr, &param_, &port_, nullptr), PJ_SUCCESS);
+        ASSERT_EQ(pjmedia_vid_port_create(pool_, "peer@example.org", context_, &param_, &port_, nullptr), PJ_SUCCESS);
         device_ = driver->stream(device.name);
         stream_ = std::make_unique<stream_port>(wanted);
         ASSERT_EQ(pjmedia_vid_port_connect(port_, stream_.get(), false), PJ_SUCCESS);
@@ -144,6 +145,7 @@ protected:
 
     test_pool pool_;
     pjmedia_event_mgr* events_ = nullptr;
+    ko_system_context* context_ = nullptr;
     pjmedia_vid_port_param param_;
     pjmedia_vid_port* port_ = nullptr;
     std::shared_ptr<simulated_video_stream> device_;
@@ -369,12 +371,50 @@ TEST_F(VidPort, ScalesForARendererThatKeepsItsFormat)
     EXPECT_EQ(quarters(screen, device_->last_picture()), "rgbw");
 }
 
+TEST_F(VidPort, KeepsStepWithThePeersSound)
+{
+    struct : pjmedia_port {
+        pjmedia_playout played;
+    } sound;
+    sound.get_playout = [](const pjmedia_port* port) { return static_cast<const decltype(sound)*>(port)->played; };
+    simulated_call call;
+    call.add("self@example.org", 1);
+    call.add("peer@example.org", 2).seen.sound = &sound;
+    context_ = &call.context;
+    const pjmedia_format format = video_format(PJMEDIA_FORMAT_I420, 320, 240);
+    ASSERT_NO_FATAL_FAILURE(open({.name = "screen", .dir = PJMEDIA_DIR_RENDER, .formats = {format}}, format));
+    const auto pictures_after_tick = [&] {
+        vid_port_render_clock_cb(nullptr, port_);
+        return device_->picture_count();
+    };
+
+    // The first picture, of 1033 ms, is shown whatever the sound says.
+    sound.played = {.position_ms = 100};
+    EXPECT_EQ(pictures_after_tick(), 1);
+    EXPECT_EQ(pictures_after_tick(), 1) << "the sound has to come first";
+
+    sound.played.is_silent = true;
+    pjmedia_vid_port_set_enable_av_sync_dtx_check(port_, true);
+    EXPECT_EQ(pictures_after_tick(), 2) << "there is no sound to wait for";
+
+    sound.played = {.position_ms = 5000};
+    EXPECT_EQ(pictures_after_tick(), 3);
+    pjmedia_vid_port_stat stat;
+    pjmedia_vid_port_get_stat(port_, &stat);
+    EXPECT_EQ(stat.early_skips, 1);
+    EXPECT_EQ(stat.late_skips, 2) << "a part of the 118 pictures that it is late by";
+}
+
 TEST_F(VidPort, CountsFreezesButNoPauses)
 {
     const pjmedia_format format = video_format(PJMEDIA_FORMAT_I420, 320, 240);
     ASSERT_NO_FATAL_FAILURE(open({.name = "screen", .dir = PJMEDIA_DIR_RENDER, .formats = {format}}, format));
     pjmedia_vid_port_set_resume_latency_tracking(port_, true);
     const auto let_pass = [&](uint32_t msec) { pj_timestamp_sub_msec(&port_->created, msec); };
+    stream_->on_freeze = [](pjmedia_port*, const pjmedia_freeze& freeze) {
+        EXPECT_TRUE(freeze.is_new && freeze.is_over);
+        return pjmedia_switch_window{.start = freeze.start, .end = freeze.now};
+    };
 
     vid_port_render_clock_cb(nullptr, port_);
     let_pass(700);
@@ -391,6 +431,7 @@ TEST_F(VidPort, CountsFreezesButNoPauses)
     EXPECT_EQ(stat.freezes, 1);
     EXPECT_GE(stat.freeze_ms[0], 700);
     EXPECT_LT(stat.freeze_ms[0], 30'000);
+    EXPECT_EQ(stat.ltr_freeze_ms[0], stat.freeze_ms[0]);
     EXPECT_EQ(stat.resume_latency.count, 1);
 }
 
