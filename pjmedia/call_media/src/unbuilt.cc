@@ -1,6 +1,5 @@
 // Functions whose turn has not come: they let their callers go on as if there were nothing to do.
 
-#include <pjmedia/codec.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/participant_media.h>
 
@@ -24,9 +23,6 @@ pj_status_t create_and_setup_hbh_srtp(ko_system_context*) { return PJ_SUCCESS; }
 pj_status_t set_render_scale_type_for_participant(ko_system_context*, const ko_participant_snapshot&, ko_device_orientation) { return PJ_SUCCESS; }
 void update_video_stream_orientation(ko_system_context*) {}
 void set_ts_logger_of_media(ko_system_context*, ko_ts_logger*) {}
-
-// codec.h
-pj_status_t pjmedia_codec_opus_init(pjmedia_endpt*) { return PJ_SUCCESS; }
 
 // participant_media.h
 void pjmedia_rtcp_history_clear(participant_media*) {}

@@ -38,7 +38,7 @@ struct pjmedia_codec_param {
         uint32_t min_bps = 0;
         uint32_t max_bps = 0;
         uint32_t max_rx_frame_size = 0;
-        uint8_t library = 0;     ///< as in pjmedia_codec_info
+        uint8_t max_frames_per_packet = 1;
         uint16_t frm_ptime = 0;  ///< ms
         uint16_t enc_ptime = 0;
         uint8_t pcm_bits_per_sample = 0;
@@ -62,9 +62,38 @@ struct pjmedia_codec_param {
     int32_t max_bandwidth = 0;  ///< index
 };
 
+/// What a codec did since its statistics were last reset. The codec fills the halves that are asked for. The stream
+/// adds how many frames it puts into a packet, and the figures of its own error correction (`fec_ext_`).
+struct pjmedia_codec_stat {
+    struct {
+        bool is_valid = false;
+        uint32_t avg_encode_time = 0;     ///< ms of work for a second of sound
+        uint32_t avg_target_bitrate = 0;  ///< bits per second, weighted by time
+        uint32_t cur_bitrate = 0;
+        int32_t complexity = 0;
+        uint32_t library = 0;  ///< as in pjmedia_codec_info
+        uint32_t clock_rate = 0;
+        uint32_t fec_packets = 0;       ///< that carry in-band error correction
+        uint32_t voice_frames = 0;      ///< frames with a voice in them
+        uint32_t non_voice_frames = 0;  ///< the others, those of silence that aren't sent too
+        uint32_t swb_duration_ms = 0;   ///< sound of more than 8 kHz bandwidth
+        uint32_t frames_per_packet = 0;
+        uint32_t fec_ext_frames = 0;  ///< frames sent a second time for error correction
+        uint32_t fec_ext_bytes = 0;
+    } enc;
+    struct {
+        uint32_t avg_decode_time = 0;  ///< ms of work for a second of sound
+        uint32_t plc_frames = 0;       ///< concealed
+        uint32_t fec_frames = 0;       ///< decoded from in-band error correction
+        uint32_t fec_packets = 0;      ///< that carried it
+        uint32_t frames_per_packet = 0;
+        uint32_t fec_ext_frames = 0;
+        uint32_t fec_ext_bytes = 0;
+    } dec;
+};
+
 struct pjmedia_codec;
 struct pjmedia_codec_factory;
-struct pjmedia_codec_stat;  ///< each codec's own
 
 // ---- what a codec implements; all of it ----
 
