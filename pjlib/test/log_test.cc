@@ -102,6 +102,14 @@ TEST_F(Log, TheLineEndSurvivesEveryLength)
     }
 }
 
+/// Texts of others are logged, too.
+TEST_F(Log, NoTextBeginsALineOfItsOwn)
+{
+    pj_log_set_decor(PJ_DECOR_NEWLINE);
+    PJ_LOG(3, "call", "reason: %s", "x\nL1: forged\x1B[31m");
+    EXPECT_THAT(lines, ElementsAre("reason: x L1: forged [31m\n"));
+}
+
 TEST_F(Log, AMessageThatCannotBeFormattedIsAnError)
 {
     pj_log_set_decor(0);

@@ -27,7 +27,8 @@ const char* ko_jid_short_for_log(const char* jid)
     }
     const std::string_view text(jid);
     const size_t at = text.find('@');
-    if (at == text.npos || text.substr(at + 1) != KO_SERVICE_USER_DOMAIN)
+    const std::string_view domain = at == text.npos ? "" : text.substr(at + 1);
+    if (domain != KO_SERVICE_USER_DOMAIN && domain != "lid")
         return jid;
     // A user may be followed by agent and device: "user.0:7".
     const size_t user_end = std::min(text.find_first_of(".:"), at);

@@ -70,12 +70,9 @@ TEST(JidShortForLog, ShowsTheEndOfAUser)
 {
     const std::string domain = "@" + std::string(KO_SERVICE_USER_DOMAIN);
     const std::pair<std::string, std::string> cases[] = {
-        {"123456789" + domain, "6789" + domain},
-        {"123456789.0:12" + domain, "6789.0:12" + domain},
-        {"123456789:12" + domain, "6789:12" + domain},
-        {"1234" + domain, "1234" + domain},
-        {"123456789@lid", "123456789@lid"},
-        {"123456789", "123456789"},
+        {"123456789" + domain, "6789" + domain},       {"123456789.0:12" + domain, "6789.0:12" + domain},
+        {"123456789:12" + domain, "6789:12" + domain}, {"1234" + domain, "1234" + domain},
+        {"123456789:12@lid", "6789:12@lid"},           {"123456789", "123456789"},
     };
     for (const auto& [jid, shown] : cases)
         EXPECT_EQ(ko_jid_short_for_log(jid.c_str()), shown);

@@ -160,7 +160,11 @@ bool log_line::add_message(const char* format, va_list args)
         add("<logging error: msg too long>");
         return false;
     }
+    // Texts of others are in it: none may begin a line of its own.
+    char* const message = text + length;
     length += std::min(needed, room - 1);
+    std::replace_if(
+        message, text + length, [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
     return true;
 }
 
