@@ -10,6 +10,14 @@ class Group {
     this.media = media;
     this.changes = 0;
     this.members = new Map();  // by user: { state, devices }
+    this.pids = new Map();  // by device, for the whole call
+  }
+
+  /** The number by which the relays know a device. */
+  pidOf(device) {
+    if (!this.pids.has(device))
+      this.pids.set(device, this.pids.size);
+    return this.pids.get(device);
   }
 
   /** Of all members in that state. */
@@ -47,7 +55,7 @@ class Group {
 
   toStanza(callId, attributes = {}) {
     const users = [...this.members].map(([user, { state, devices }]) => {
-      const elements = devices.map((device) => element('device', { jid: jidOf(device) }));
+      const elements = devices.map((device) => element('device', { jid: jidOf(device), pid: this.pidOf(device) }));
       return element('user', { jid: `${user}@${USERS}`, state }, elements);
     });
     const about = { 'call-id': callId, media: this.media, 'transaction-id': this.changes };

@@ -85,12 +85,13 @@ class Service extends EventEmitter {
     }
 
     const group = groupInfo ? [call.group.toStanza(call.id)] : [];
+    const equipmentOf = (device) => (groupInfo ? [this.voipSettings()] : this.equipment(call, device));
     for (const device of called) {
       const to = children(destination, 'to').find((other) => deviceOf(other[1].jid) === device);
-      const added = [...children(to ?? offer, 'enc'), ...group, ...this.equipment(call)];
+      const added = [...children(to ?? offer, 'enc'), ...group, ...equipmentOf(device)];
       this.deliver('offer', jidOf(sender), device, replaceChildren(offer, ['destination', 'enc', 'group_info'], added));
     }
-    this.acknowledge(sender, target, 'offer', [...group, ...this.equipment(call)]);
+    this.acknowledge(sender, target, 'offer', [...group, ...equipmentOf(sender)]);
     if (groupInfo && !isNewGroup)
       this.tellGroup(call);
   }
@@ -115,7 +116,7 @@ class Service extends EventEmitter {
 
     if (tag === 'accept') {
       const accept = element(tag, { 'call-id': call.id }, children(stanza, 'video'));
-      this.acknowledge(sender, target, tag, [accept, ...this.equipment(call)]);
+      this.acknowledge(sender, target, tag, [accept, ...this.equipment(call, sender)]);
     } else {
       this.acknowledge(sender, target, tag, settings.length > 0 ? [element(tag, attributes), ...settings] : []);
     }
@@ -128,28 +129,38 @@ class Service extends EventEmitter {
       const callee = deviceOf(child(stanza, 'user')[1].jid);  // whoever called that user has given up
       this.stopRinging(call, call.group.devicesOf(callee), 'timeout');
       call.group.change(callee, 'terminated');
+      this.tellGroup(call);
     } else if (NEW_STATES[tag]) {
       const others = call.group.devicesOf(sender).filter((device) => device !== sender);
       this.stopRinging(call, others, `${tag}ed_elsewhere`);
       call.group.change(sender, NEW_STATES[tag]);
       this.tellGroup(call);
     } else if (tag !== 'preaccept') {
-      for (const device of call.group.devicesIn('connected').filter((other) => other !== sender))
-        this.deliver('message', jidOf(sender), device, stanza);
+      const addressed = children(child(stanza, 'destination') ?? element('destination'), 'to');
+      for (const device of call.group.devicesIn('connected').filter((other) => other !== sender)) {
+        // A new key is packed for each device by itself.
+        const own = addressed.find(([, { jid }]) => deviceOf(jid) === device);
+        const copy = own ? replaceChildren(stanza, ['destination', 'enc'], children(own, 'enc')) : stanza;
+        this.deliver('message', jidOf(sender), device, copy);
+      }
     }
   }
 
   stopRinging(call, devices, reason) {
+    const about = { 'call-id': call.id, reason, 'transaction-id': call.group.changes };
     for (const device of devices)
-      this.deliver('message', groupJidOf(call), device, element('terminate', { 'call-id': call.id, reason }));
+      this.deliver('message', groupJidOf(call), device, element('terminate', about));
   }
 
-  /** One member makes the key with which all go on. */
+  /** One member makes the key with which all go on. Those who talk get the same relays, under one new number. */
   tellGroup(call) {
     const connected = call.group.devicesIn('connected');
+    call.relayChanges++;
     for (const device of [...connected, ...call.group.devicesIn('receipt')]) {
       const group = call.group.toStanza(call.id, { rekey: device === connected[0] ? 1 : 0 });
-      const update = element('group_update', { 'call-id': call.id }, [group, ...this.equipment(call)]);
+      const isTalking = connected.length > 1 && connected.includes(device);
+      const equipment = isTalking ? this.equipment(call, device) : [];
+      const update = element('group_update', { 'call-id': call.id }, [group, ...equipment]);
       this.deliver('message', groupJidOf(call), device, update);
     }
   }
@@ -160,12 +171,13 @@ class Service extends EventEmitter {
     return ['voip_settings', { uncompressed: '1' }, [...Buffer.from(this.settings)]];
   }
 
-  /** What a device needs for its media. */
-  equipment(call) {
+  /** What a device needs for its media. Its token tells the relays who it is. */
+  equipment(call, device) {
+    const token = JSON.stringify({ call: call.id, device, pid: call.group?.pidOf(device) });
     const relays = this.relays.map(([a, b, c, d, port], index) => (
       ['te2', { relay_id: index, token_id: 0 }, [a, b, c, d, port >> 8, port & 255]]));
-    const attributes = { 'call-id': call.id, 'transaction-id': ++call.relayChanges };
-    return [['relay', attributes, [['token', null, [1]], ...relays]], this.voipSettings()];
+    const attributes = { 'call-id': call.id, 'transaction-id': call.relayChanges };  // 0 between two
+    return [['relay', attributes, [['token', null, [...Buffer.from(token)]], ...relays]], this.voipSettings()];
   }
 
   acknowledge(sender, target, tag, content) {
