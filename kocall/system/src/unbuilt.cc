@@ -31,7 +31,7 @@ pj_status_t ko_call_aud_dev_refresh() { return PJ_SUCCESS; }
 
 // Reports
 pj_status_t prepare_ko_call_fieldstats(ko_call_ctx*, ko_report_reason) { return PJ_SUCCESS; }
-void prepare_ko_joinable_call_fieldstats(ko_call_ctx*, ko_report_reason) {}
+void prepare_ko_joinable_call_fieldstats(ko_call_ctx*, ko_joinable_report_reason) {}
 pj_status_t fill_group_call_segment_field_stats(ko_call_ctx*, ko_call_participant*, bool) { return PJ_SUCCESS; }
 pj_status_t ko_call_save_field_stats_for_1_to_1_call(ko_call_ctx*, ko_call_participant*, bool) { return PJ_SUCCESS; }
 void clear_pip_info(ko_call_ctx*) {}

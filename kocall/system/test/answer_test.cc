@@ -182,20 +182,55 @@ TEST_F(CalleeAnswers, ByAskingForTheOfferAgain)
     call();
     const auto ask = [](int count, const char* device) {
         clear();
-        const pj_status_t status =
-            receive_message(reject("reason='enc' count='" + std::to_string(count) + "'"), device);
+        receive_message(reject("reason='enc' count='" + std::to_string(count) + "'"), device);
         EXPECT_EQ(count_events(KO_EVENT_CALL_REJECT_RECEIVED), 0U);
-        EXPECT_EQ(count_events(KO_EVENT_CALL_REJECTED_DECRYPTION_FAILURE), status == PJ_SUCCESS);
-        return status;
+        return count_events(KO_EVENT_CALL_REJECTED_DECRYPTION_FAILURE) == 1;
     };
-    EXPECT_EQ(ask(3, "200.0:3@@"), PJ_SUCCESS);
-    EXPECT_EQ(ask(2, "200.0:3@@"), PJ_EIGNORED);
-    EXPECT_EQ(ask(3, "200.0:3@@"), PJ_EIGNORED);
-    EXPECT_EQ(ask(1, "200.0:4@@"), PJ_SUCCESS);
-    EXPECT_EQ(ask(4, "200.0:3@@"), PJ_SUCCESS);
-    EXPECT_EQ(ask(1, "200.0:9@@"), PJ_EIGNORED) << "was never called";
+    EXPECT_TRUE(ask(3, "200.0:3@@"));
+    EXPECT_FALSE(ask(2, "200.0:3@@"));
+    EXPECT_FALSE(ask(3, "200.0:3@@"));
+    EXPECT_TRUE(ask(1, "200.0:4@@"));
+    EXPECT_TRUE(ask(4, "200.0:3@@"));
+    EXPECT_FALSE(ask(1, "200.0:9@@")) << "was never called";
     receive_message(ACCEPT, PEER);
-    EXPECT_EQ(ask(2, PEER), PJ_EIGNORED) << "a device has answered";
+    EXPECT_FALSE(ask(2, PEER)) << "a device has answered";
+}
+
+/// Any device of the peer's can write to this one. Only those that were called have a say.
+TEST_F(CalleeAnswers, NotWithADeviceThatWasNeverCalled)
+{
+    call();
+    const std::string useless = "<preaccept call-id='A'><audio enc='opus' rate='8000'/></preaccept>";
+    for (const std::string& message :
+         {reject("reason='busy'"), reject(""), useless, std::string("<terminate call-id='A'/>")})
+        receive_message(message, "200.0:9@@");
+    EXPECT_THAT(told_states(), ElementsAre(kCallStateCalling));
+    EXPECT_EQ(count_events(KO_EVENT_CALL_REJECT_RECEIVED) + count_events(KO_EVENT_PROCESSING_PREACCEPT_FAILED), 0U);
+    receive_message(PREACCEPT, PEER);
+    receive_message(ACCEPT, PEER);
+    EXPECT_EQ(ctx()->state, kCallStateCallActive);
+}
+
+/// It may be forged: whoever knows the id can send one, and what comes after it must not be lost.
+TEST_F(CalleeAnswers, AfterATerminateThatCameBeforeTheOffersAcknowledgement)
+{
+    settings.enable_callee_message_buffer = settings.enable_caller_message_buffer = true;
+    const std::string ack = "<ack><user jid='200@@'><device jid='200@@'/></user>" + RELAY + VOIP_SETTINGS + "</ack>";
+    const struct {
+        const char* sender;
+        ko_call_state state;
+    } cases[] = {{"300@@", kCallStateCallActive}, {PEER, kCallStateNone}};
+    for (const auto& [sender, state] : cases) {
+        forget_messages();
+        ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+        receive_message("<terminate call-id='A'/>", sender);
+        EXPECT_EQ(ctx()->state, kCallStateCalling);
+        receive_ack("offer", ack);
+        receive_message(PREACCEPT);
+        receive_message(ACCEPT);
+        EXPECT_EQ(ctx()->state, state) << sender;
+        ko_call_end(0);
+    }
 }
 
 /// Somebody calls this user.

@@ -86,7 +86,7 @@ TEST_F(CallControls, InvitationsMakeAGroupCall)
     EXPECT_THAT(sent_tags(), ElementsAre("offer"));
     EXPECT_EQ(count_events(KO_EVENT_GROUP_INFO_CHANGED), 1U);
     EXPECT_TRUE(ctx()->group.is_group_call);
-    EXPECT_EQ(ctx()->group_call->invitation_count, 1);
+    EXPECT_EQ(ctx()->group_call->invitee_count, 1);
 
     // Once more, after the user turned it down or somebody else has invited it.
     for (const ko_participant_state state : {kParticipantStateRejected, kParticipantStateInvited}) {
@@ -94,7 +94,7 @@ TEST_F(CallControls, InvitationsMakeAGroupCall)
         call_find_participant(ctx(), participant(pool, "300@@")->user)->info.state = state;
         EXPECT_EQ(ko_call_invite_to_group_call(participant(pool, "300@@")), PJ_SUCCESS) << state;
     }
-    EXPECT_EQ(ctx()->group_call->rering_count, 1);
+    EXPECT_EQ(ctx()->group_call->reinvitation_count, 1);
     EXPECT_EQ(ctx()->group_call->participant_count, 3);
 }
 

@@ -38,6 +38,7 @@ TEST_F(CallEnd, FollowsASetUpThatFails)
     set_text(settings.self_device_raw_jid, "nobody");
     EXPECT_NE(start_call("A"), PJ_SUCCESS);
     EXPECT_EQ(ctx()->pool, nullptr);
+    EXPECT_EQ(count_events(KO_EVENT_CALL_IS_ENDING), 0U) << "it never began";
 
     set_text(settings.self_device_raw_jid, SELF);
     EXPECT_EQ(start_call("A"), PJ_SUCCESS);

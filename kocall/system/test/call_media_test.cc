@@ -72,6 +72,17 @@ TEST_F(CallMedia, OnlyVideoCallsHaveAPreview)
     EXPECT_EQ(call_setup_video_preview(ctx(), nullptr, "A"), KO_ECALL_VIDEO_NOT_ENABLED);
 }
 
+/// Whoever has no camera can still be missed, and make calls.
+TEST_F(CallMedia, APreviewThatFailsIsNoFailureOfTheCall)
+{
+    ASSERT_EQ(start_call("A", {PEER}, true), PJ_SUCCESS);
+    const ko_stream_mutex_guard lock;
+    const ko_call_result before = ctx()->outcome.result;
+    ko_call_send_event(ctx(), KO_EVENT_VIDEO_PREVIEW_FAILED, nullptr);
+    EXPECT_EQ(ctx()->outcome.result, before);
+    EXPECT_EQ(ctx()->outcome.setup_error, KO_SETUP_ERROR_NONE);
+}
+
 /// Tones of five numbers each; a text that can't be read is refused, and nothing is heard.
 TEST_F(CallMedia, TonesAreDescribedInTheParameters)
 {

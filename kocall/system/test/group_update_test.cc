@@ -253,8 +253,11 @@ TEST_F(GroupUpdate, AKeyThatCameBeforeItsUpdateIsUsedThen)
     begin();
     ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
     const auto rekey = [](int transaction_id, const char* key) {
+        std::string whole_key;
+        while (whole_key.size() < 64)
+            whole_key += key;
         return receive_message("<enc_rekey call-id='A' transaction-id='" + std::to_string(transaction_id) + "'><enc>" +
-                               key + "</enc></enc_rekey>");
+                               whole_key + "</enc></enc_rekey>");
     };
     EXPECT_EQ(rekey(1, "11"), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.key[0], 0x11);
@@ -297,6 +300,57 @@ TEST_F(GroupUpdate, AnAcknowledgedOfferBringsTheRelaysOfACallBetweenTwo)
     EXPECT_EQ(ctx()->outcome.result, kCallResultMissedNoReceipt);
     EXPECT_EQ(receive_ack("offer", ack), PJ_EIGNORED) << "it was acknowledged already";
     EXPECT_EQ(count_events(KO_EVENT_CALL_OFFER_ACK_RECEIVED), 1U);
+}
+
+/// Who could name others would get their keys, or throw members out.
+TEST_F(GroupUpdate, OnlyTheServiceMakesOneInAGroup)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS);
+    const std::string forged =
+        "<group_update call-id='A'>" + group_info(2147483647, {{"100"}, {"400"}}) + "</group_update>";
+    for (const char* sender : {"200@@", "300@@", "400@@", "B@call"})
+        EXPECT_EQ(receive_message(forged, sender), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected", "300 receipt"));
+
+    // Nor does somebody end the call who has not answered.
+    receive_message("<terminate call-id='A'/>", "300@@");
+    EXPECT_EQ(count_events(KO_EVENT_CALL_TERMINATE_RECEIVED), 0U);
+    EXPECT_EQ(update(2, {{"100"}, {"200"}}), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected"));
+}
+
+/// A call between two becomes a group by an update, which may come from the other side, too.
+TEST_F(GroupUpdate, BetweenTwoOnlyTheDevicesInTheCallMakeOne)
+{
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    const std::string message =
+        "<group_update call-id='A'>" + group_info(1, {{"100"}, {"200"}, {"400"}}) + "</group_update>";
+    receive_message(message, PEER);
+    EXPECT_FALSE(ctx()->group.is_created_on_server) << "nobody has answered yet";
+
+    receive_message("<preaccept call-id='A'><audio enc='opus' rate='16000'/></preaccept>");
+    receive_message("<accept call-id='A'><audio enc='opus' rate='16000'/></accept>");
+    receive_message(message, "200.0:9@@");
+    EXPECT_FALSE(ctx()->group.is_created_on_server) << "that device was never called";
+    receive_message(message, PEER);
+    EXPECT_TRUE(ctx()->group.is_created_on_server);
+}
+
+/// One of the peer's devices can't be reached, another one answers.
+TEST_F(GroupUpdate, APartlyRefusedOfferBetweenTwoGoesOn)
+{
+    ASSERT_EQ(start_call_to_devices("A", {PEER, "200.0:3@@"}), PJ_SUCCESS);
+    std::string relay = RELAY;
+    relay.replace(relay.find(" "), 1, " call-id='A' ");
+    const std::string ack = "<ack><user jid='200@@'><device jid='200@@'/></user>" + relay +
+                            "<error call-id='A' jid='200.0:3@@' code='404'/></ack>";
+    EXPECT_EQ(receive_ack("offer", ack, 207), PJ_SUCCESS);
+    EXPECT_EQ(count_events(KO_EVENT_CALL_OFFER_NACK_RECEIVED), 1U);
+    EXPECT_EQ(count_events(KO_EVENT_CALL_OFFER_ACK_RECEIVED), 1U);
+    receive_message("<preaccept call-id='A'><audio enc='opus' rate='16000'/></preaccept>");
+    receive_message("<accept call-id='A'><audio enc='opus' rate='16000'/></accept>");
+    EXPECT_EQ(ctx()->state, kCallStateCallActive);
 }
 
 TEST_F(GroupUpdate, ARefusedInvitationLeavesACallBetweenTwoAlone)

@@ -178,6 +178,7 @@ TEST(IncomingOffer, IsRefusedWhenAPartIsBad)
         {PJ_EINVAL, SETTINGS + "<silence reason=''/>"},
         {PJ_SUCCESS, SETTINGS + "<silence reason='other'/>"},
         {PJ_EINVAL, SETTINGS + "<enc>" + repeat(33, "00") + "</enc>"},
+        {PJ_EINVAL, SETTINGS + "<enc>" + repeat(15, "00") + "</enc>"},
         {PJ_EINVAL, SETTINGS + "<encopt/>"},
         {PJ_EINVAL, SETTINGS + "<capability>01</capability>"},
         {PJ_SUCCESS, SETTINGS + "<capability ver='1'>" + repeat(65, "01") + "</capability>"},
@@ -317,12 +318,12 @@ TEST(IncomingMessage, FillsItsRecord)
             EXPECT_EQ(user.member_role, 2);
             EXPECT_TRUE(user.metadata.is_present);
         });
-    expect_message<rekey_message>(kCallMessageReKey,
-                                  "<enc_rekey call-id='A' transaction-id='4'><enc>0102</enc></enc_rekey>",
-                                  [](const rekey_message& m) {
-                                      EXPECT_EQ(m.transaction_id, 4);
-                                      EXPECT_EQ(m.e2e_key_length, 2u);
-                                  });
+    expect_message<rekey_message>(
+        kCallMessageReKey, "<enc_rekey call-id='A' transaction-id='4'><enc>" + repeat(16, "01") + "</enc></enc_rekey>",
+        [](const rekey_message& m) {
+            EXPECT_EQ(m.transaction_id, 4);
+            EXPECT_EQ(m.e2e_key_length, 16u);
+        });
     expect_message<flow_control_message>(kCallMessageFlowControl, "<flowcontrol call-id='A' bitrate='500'/>",
                                          [](const flow_control_message& m) {
                                              EXPECT_EQ(m.bitrate, 500);

@@ -95,6 +95,15 @@ TEST_F(MessageBuffer, KnowsCallsThatEndedBeforeTheirOfferCame)
     for (int i = 0; i < 30; i++)
         judge_terminate(std::to_string(i).c_str());
     EXPECT_EQ(judge_offer("A"), kMessageProcess);
+
+    // What ended here is not pushed out by calls that anybody can make up.
+    {
+        const ko_stream_mutex_guard lock;
+        message_buffer_record_terminate(buffer, false, "HERE");
+    }
+    for (int i = 0; i < 60; i++)
+        judge_terminate(("made up " + std::to_string(i)).c_str());
+    EXPECT_EQ(judge_offer("HERE"), kMessageExpiredOffer);
 }
 
 TEST_F(MessageBuffer, KeepsEarlyMessagesUntilTheirCallIsKnown)

@@ -148,6 +148,7 @@ TEST_F(CallOffer, OfTheUserWhoIsBeingCalledTakesTheLowerCallId)
         }
         EXPECT_EQ(count_events(KO_EVENT_AUTO_SWITCHED_TO_NEW_CALL), c.switches);
         EXPECT_EQ(count_events(KO_EVENT_PENDING_CALL_AUTO_REJECTED), !c.switches);
+        EXPECT_EQ(count_events(KO_EVENT_CALL_MISSED), 0U) << "the two talk, or know that they tried";
         ko_call_end(0);
     }
 }
@@ -178,6 +179,30 @@ TEST_F(CallOffer, WaitsUntilTheActiveCallIsOver)
     EXPECT_STREQ(ctx()->identities.call_id, "A");
     EXPECT_EQ(told_states().back(), kCallStateReceivedCall);
     EXPECT_EQ(sent().back().target, "300@@");
+}
+
+/// The service may deliver an offer more than once, and after its call.
+TEST_F(CallOffer, IsToldAsMissedOnceAtMost)
+{
+    settings.enable_callee_message_buffer = true;
+    const auto count_missed = [](const char* call_id, const std::string& end) {
+        clear();
+        if (!end.empty())
+            receive_message("<terminate call-id='" + std::string(call_id) + "'" + end + "/>", "300@@");
+        receive(call_id, KEY + AUDIO, "", "300@@");
+        receive(call_id, KEY + AUDIO, "", "300@@");
+        return count_events(KO_EVENT_CALL_MISSED);
+    };
+    EXPECT_EQ(count_missed("EARLY", " reason='timeout'"), 1U);
+    EXPECT_EQ(count_missed("ELSEWHERE", " reason='accepted_elsewhere'"), 0U);
+
+    receive("ANSWERED", KEY + AUDIO, "", "300@@");
+    EXPECT_EQ(ko_call_accept(), PJ_SUCCESS);
+    ko_call_end(0);
+    EXPECT_EQ(count_missed("ANSWERED", ""), 0U);
+
+    ASSERT_EQ(start_call("OWN"), PJ_SUCCESS);
+    EXPECT_EQ(count_missed("BUSY", ""), 1U);
 }
 
 TEST_F(CallOffer, OfTheOwnGroupIsJoinedThroughTheLobby)

@@ -104,7 +104,8 @@ TEST(OutgoingMessage, IsWrittenAsItWasRead)
          "enc='h.264'/>"},
         {kCallMessageNotify, "<notify * batterystate='1'/>"},
         {kCallMessageReKey,
-         "<enc_rekey * transaction-id='4'><encopt keygen='2'/><enc count='0'>0102</enc></enc_rekey>"},
+         "<enc_rekey * transaction-id='4'><encopt keygen='2'/><enc "
+         "count='0'>01020102010201020102010201020102</enc></enc_rekey>"},
         {kCallMessageFlowControl, "<flowcontrol * transaction-id='1' bitrate='500' width='-1' fps='15'/>"},
         {kCallMessageMuteV2, "<mute_v2 * mute-state='0'/>"},
         {kCallMessageMuteV2, "<mute_v2 * request-state='1'/>"},
@@ -134,7 +135,7 @@ TEST(OutgoingOffer, IsWrittenAsItWasRead)
         "<video dec='VP8' enc='vp8' device_orientation='1' screen_width='640' screen_height='480'/>"
         "<video enc='h.264' device_orientation='1' screen_width='640' screen_height='480'/>"
         "<te priority='5' portpredicting='1'>0A0000011F90</te><net medium='2'/><capability ver='1'>0104FF</capability>"
-        "<enc count='0'>4B4C</enc><encopt keygen='2'/>";
+        "<enc count='0'>0102030405060708090A0B0C0D0E0F10</enc><encopt keygen='2'/>";
     test_pool pool;
     ko_xmpp_msg_args args;
     args.peer_jid = device(pool, "1", 2);

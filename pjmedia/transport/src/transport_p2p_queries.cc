@@ -178,3 +178,9 @@ void ko_transport_flush_ts_logger(transport_p2p* transport)
     for (const ko_ts_event event : TS_EVENTS)
         ko_ts_logger_flush_event(logger, event, transport->ts_registers[event]);
 }
+
+void ko_transport_mark_latencies_told(transport_p2p* transport)
+{
+    const pj_mutex_guard lock(transport->stats_mutex);
+    ko_stopwatch_start(&transport->latencies_told);
+}

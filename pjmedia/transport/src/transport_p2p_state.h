@@ -6,6 +6,7 @@
 #include <atomic>
 
 #include <ko/mutex.h>
+#include <ko/stopwatch.h>
 #include <pj/sync.h>
 #include <pj/timer.h>
 #include <pjmedia/transport.h>
@@ -89,6 +90,8 @@ struct transport_p2p : pjmedia_transport {
     std::atomic<uint64_t> rx_bytes{0};
     pj_sockaddr last_tx_address;  ///< under `stats_mutex`, like the next one
     pj_sockaddr last_rx_address;
+
+    ko_stopwatch latencies_told;  ///< running since the first message about relay latencies; under `stats_mutex`
 
     ko_ts_logger* ts_logger = nullptr;  ///< under `stats_mutex`, like its registers
     int32_t ts_registers[KO_TS_EVENT_COUNT] = {};

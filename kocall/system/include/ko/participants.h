@@ -52,7 +52,7 @@ struct ko_call_participant {
     device_info* devices = nullptr;  ///< all of them, when there are several
     size_t device_count = 0;         ///< of `devices`, at most 5
     ko_privacy_token privacy_token;
-    foundation_srtp_keys keys;  ///< secret: destroy the record before the call's pool goes
+    foundation_srtp_keys keys;           ///< secret: destroy the record before the call's pool goes
     participant_media* media = nullptr;  ///< its own for good, in the call's pool
     ko_subscription_stat subscription;
 
@@ -83,11 +83,11 @@ struct ko_group_call {
     int32_t transaction_id = 0;                ///< of the group information that was applied last
     int32_t offer_transaction_id = -1;         ///< of the one that came with the offer; -1: none
     int32_t participant_count = 0;             ///< made and not destroyed
-    int32_t invitee_count = 0;
-    int32_t invitation_count = 0;
-    int32_t rering_count = 0;
-    int32_t rering_offer_count = 0;
-    int32_t connected_limit = 0;  ///< how many the service lets in; 0: not told
+    int32_t invitee_count = 0;                 ///< who was called by this side, each once
+    int32_t reinvitation_count = 0;            ///< who was rung again, after somebody else had invited them
+    int32_t refused_invitee_count = 0;         ///< offers to the first that the service refused
+    int32_t refused_reinvitation_count = 0;    ///< and to the second
+    int32_t connected_limit = 0;               ///< how many the service lets in; 0: not told
     ko_call_participant* slots[KO_MAX_PARTICIPANTS] = {};
     uint32_t slot_count = 0;  ///< slots with a record, from the first on
     ko_call_participant* self = nullptr;

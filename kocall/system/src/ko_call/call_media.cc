@@ -45,7 +45,7 @@ void note_joining(ko_call_ctx* ctx, ko_call_state previous_state)
         pj_get_timestamp(&ctx->times.last_join);
     }
     if (previous_state != kCallStateConnectedLonely)
-        prepare_ko_joinable_call_fieldstats(ctx, kReportCallEnd);
+        prepare_ko_joinable_call_fieldstats(ctx, kJoinableReportEntered);
 }
 
 }  // namespace

@@ -41,8 +41,6 @@ ko_call_setup_error_type setup_error_of(ko_call_event_id event)
             return KO_SETUP_ERROR_RELAY_BIND_FAILED;
         case KO_EVENT_VIDEO_PORT_CREATE_FAILED:
             return KO_SETUP_ERROR_VIDEO_STREAM_SETUP_FAILED;
-        case KO_EVENT_VIDEO_PREVIEW_FAILED:
-            return KO_SETUP_ERROR_VIDEO_CAPTURE_INIT_FAILED;
         default:
             return KO_SETUP_ERROR_NONE;
     }

@@ -10,9 +10,15 @@ enum ko_report_reason : int32_t {
     kReportSegmentChange = 2,
 };
 
+/// Of a call that others can join.
+enum ko_joinable_report_reason : int32_t {
+    kJoinableReportEntered = 0,
+    kJoinableReportEnd = 1,
+};
+
 /// Under the stream mutex.
 pj_status_t prepare_ko_call_fieldstats(ko_call_ctx* ctx, ko_report_reason reason);
-void prepare_ko_joinable_call_fieldstats(ko_call_ctx* ctx, ko_report_reason reason);
+void prepare_ko_joinable_call_fieldstats(ko_call_ctx* ctx, ko_joinable_report_reason reason);
 /// The row of one participant of a group call whose segment is over.
 pj_status_t fill_group_call_segment_field_stats(ko_call_ctx* ctx, ko_call_participant* participant, bool is_last);
 /// Keeps what the audio or the video of a call between two did, before its streams go.

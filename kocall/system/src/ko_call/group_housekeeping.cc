@@ -10,6 +10,7 @@
 #include <pjmedia/conference.h>
 #include <pjmedia/participant_media.h>
 
+#include "ko_call/engine_state.h"
 #include "ko_call/group_call.h"
 #include "ko_call_signaling/app_events.h"
 #include "ko_call_signaling/message_makers.h"
@@ -153,7 +154,7 @@ void call_check_unanswered_offers_if_group(ko_call_ctx* ctx)
     const ko_stream_mutex_guard lock;
     const ko_group_call* group = ctx->group_call;
     if (ctx->is_ending || !group ||
-        (!ctx->group.is_created_on_server && group->invitee_count == 0 && group->invitation_count == 0))
+        (!ctx->group.is_created_on_server && group->invitee_count == 0 && group->reinvitation_count == 0))
         return;
     const pj_timestamp now = present();
     for (ko_call_participant* participant : ko_participants(group)) {
@@ -176,6 +177,7 @@ void call_check_for_unanswered_mute_requests(ko_call_ctx* ctx)
     if (!deadline.u64 || deadline.u64 >= present().u64)
         return;
     deadline = {};
+    const ko_call_watch call(ctx);
     for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
         if (!participant->info.is_mute_request_pending || participant->info.is_muted)
             continue;
@@ -184,6 +186,8 @@ void call_check_for_unanswered_mute_requests(ko_call_ctx* ctx)
         participant->info.is_mute_request_pending = false;
         ctx->mute.mute_req_timeouts_count++;
         ko_call_send_event(ctx, KO_EVENT_MUTE_REQUEST_FAILED, participant->user_jid);
+        if (call.is_over())
+            return;
     }
 }
 

@@ -186,8 +186,10 @@ struct ko_message_buffer {
     uint32_t group_delay_ms = 0;
     uint32_t group_threshold = 0;  ///< participants
 
-    call_table ended;
-    call_table known;  ///< their offer, or an acknowledgement, has come
+    call_table ended;       ///< here, or as the service says
+    call_table called_off;  ///< before anything else was heard of them; anybody can make up such a call
+    call_table known;       ///< their offer, or an acknowledgement, has come
+    call_table settled;     ///< the user knows how they went
     message_list waiting;
 
     // Messages of a large group call are gathered for a while.
@@ -299,15 +301,15 @@ bool gathers_group_messages(const ko_message_buffer* buffer, const ko_call_ctx* 
 
 // ---- early and late messages ----
 
-void record_terminate(ko_message_buffer* buffer, const call_message_header* terminate)
+void record_terminate(call_table* ended, const call_message_header* terminate)
 {
     if (!is_call_id_text(terminate->target_jid_text)) {
         PJ_LOG(3, SENDER, "Recording 1-1 terminate");
-        buffer->ended.record(terminate->call_id, NO_TRANSACTION);
+        ended->record(terminate->call_id, NO_TRANSACTION);
     } else if (!is_joinable_terminate(terminate)) {
         const int32_t transaction_id = transaction_id_of(terminate);
         PJ_LOG(3, SENDER, "Recording non-joinable group terminate transaction-id: %d", transaction_id);
-        buffer->ended.record(terminate->call_id, transaction_id);
+        ended->record(terminate->call_id, transaction_id);
     } else {
         PJ_LOG(3, SENDER, "Ignoring joinable terminate for group calls %s", terminate->call_id);
     }
@@ -330,6 +332,7 @@ message_buffer_verdict judge_after_end(ko_message_buffer* buffer, const ko_call_
     }
     buffer->known.record(message->call_id, transaction_id, ctx->identities.call_id);
     buffer->ended.forget(message->call_id);
+    buffer->called_off.forget(message->call_id);
     return kMessageProcess;
 }
 
@@ -368,7 +371,7 @@ message_buffer_verdict judge_of_known_call(ko_message_buffer* buffer, const ko_c
         if (is_call_id_text(message->target_jid_text) && !is_joinable_terminate(message)) {
             PJ_LOG(3, SENDER, "Processing group call ended terminate transaction_id: %d", transaction_id);
             buffer->known.forget(message->call_id);
-            record_terminate(buffer, message);
+            record_terminate(&buffer->ended, message);
         }
         return kMessageProcess;
     }
@@ -382,11 +385,15 @@ message_buffer_verdict judge_of_known_call(ko_message_buffer* buffer, const ko_c
     return kMessageProcess;
 }
 
-/// Nothing is known of the call yet: its offer is still on the way.
-void keep_early_message(ko_message_buffer* buffer, const call_message_header* message, size_t length)
+/// Nothing is known of the call yet: its offer is still on the way, or the acknowledgement of the own one.
+void keep_early_message(ko_message_buffer* buffer, const ko_call_ctx* ctx, const call_message_header* message,
+                        size_t length)
 {
-    if (message->type == kCallMessageTerminate) {
-        record_terminate(buffer, message);
+    const bool is_of_own_call = std::string_view(message->call_id) == ctx->identities.call_id;
+    if (message->type == kCallMessageTerminate && !is_of_own_call) {
+        record_terminate(&buffer->called_off, message);
+        if (is_answered_elsewhere(*static_cast<const terminate_message*>(message)))
+            message_buffer_settle_call(buffer, message->call_id);
         return;
     }
     hold(buffer, &buffer->waiting, message, length);
@@ -457,7 +464,10 @@ message_buffer_verdict message_buffer_preprocess_message(ko_message_buffer* buff
             return hold_for_group(buffer, ctx, message, length) ? kMessageConsumed : kMessageProcess;
     }
 
-    if (const call_entry* end = buffer->for_callee ? buffer->ended.find(message->call_id) : nullptr)
+    const call_entry* end = buffer->ended.find(message->call_id);
+    if (!end)
+        end = buffer->called_off.find(message->call_id);
+    if (end && buffer->for_callee)
         return judge_after_end(buffer, ctx, *end, message);
     if (record_begin(buffer, ctx, message))
         return kMessageProcess;
@@ -469,7 +479,7 @@ message_buffer_verdict message_buffer_preprocess_message(ko_message_buffer* buff
             if (verdict == kMessageConsumed)
                 return verdict;
         } else {
-            keep_early_message(buffer, message, length);
+            keep_early_message(buffer, ctx, message, length);
             verdict = kMessageConsumed;
         }
     }
@@ -504,10 +514,19 @@ void message_buffer_record_terminate(ko_message_buffer* buffer, bool is_group, c
     if (!is_group) {
         PJ_LOG(3, SENDER, "Recording terminate for 1-1 call");
         buffer->ended.record(call_id, NO_TRANSACTION);
+        message_buffer_settle_call(buffer, call_id);
     }
     std::erase_if(buffer->waiting, [](const held_message& held) { return held.is_expired(); });
     PJ_LOG(3, SENDER, "Size of cache is %zu", buffer->waiting.size());
     group_message_buffer_create(buffer);
+}
+
+bool message_buffer_settle_call(ko_message_buffer* buffer, const char* call_id)
+{
+    if (buffer->settled.find(call_id))
+        return false;
+    buffer->settled.record(call_id, NO_TRANSACTION);
+    return true;
 }
 
 void group_message_buffer_on_timer(ko_message_buffer* buffer, ko_call_ctx* ctx, ko_message_handler handler)

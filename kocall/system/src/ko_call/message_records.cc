@@ -267,6 +267,12 @@ bool is_call_id_text(std::string_view text)
     return text.ends_with(CALL_SUFFIX);
 }
 
+bool is_answered_elsewhere(const terminate_message& terminate)
+{
+    const std::string_view reason = terminate.reason;
+    return reason == "accepted_elsewhere" || reason == "rejected_elsewhere";
+}
+
 void message_target_jid(const ko_call_ctx* ctx, call_message_type type, call_message_header* message,
                         const char* target)
 {

@@ -75,13 +75,13 @@ void take_invitation_back(ko_call_ctx* ctx, ko_call_participant* participant, bo
 {
     if (!was_invited) {
         if (ko_call_group_destroy_participant(ctx, participant, false) == PJ_SUCCESS)
-            ctx->group_call->invitation_count--;
+            ctx->group_call->invitee_count--;
         return;
     }
     participant->info.state = kParticipantStateInvited;
     participant->info.is_rering_pending = false;
     participant->info.is_invited_by_self = false;
-    ctx->group_call->rering_count--;
+    ctx->group_call->reinvitation_count--;
 }
 
 /// `was_invited`: by somebody else, and has not come yet.
@@ -108,7 +108,7 @@ pj_status_t invite(ko_call_ctx* ctx, const ko_call_participant_jid* jid, bool wa
     const bool was_group_call = std::exchange(ctx->group.is_group_call, true);
     participant->info.is_rering_pending = was_invited;
     participant->info.is_invited_by_self = true;
-    (was_invited ? ctx->group_call->rering_count : ctx->group_call->invitation_count)++;
+    (was_invited ? ctx->group_call->reinvitation_count : ctx->group_call->invitee_count)++;
     ko_call_send_event(ctx, KO_EVENT_GROUP_INFO_CHANGED, nullptr);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;

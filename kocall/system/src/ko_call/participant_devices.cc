@@ -258,6 +258,7 @@ void call_update_participant_device_capabilities(bool is_self, device_info* devi
         }
         ko_voip_capability read;
         device->capability.reset();
+        device->raw_capability = {};
         if (voip_capabilities_deserialize(&read, capability)) {
             device->capability = read;
             device->raw_capability = capability;

@@ -16,6 +16,7 @@
 #include "ko_call/call_terms.h"
 #include "ko_call/engine_state.h"
 #include "ko_call/group_call.h"
+#include "ko_call/message_buffer.h"
 #include "ko_call/message_records.h"
 #include "ko_call/tone_playback.h"
 #include "ko_call_signaling/app_events.h"
@@ -209,9 +210,11 @@ pj_status_t handle_offer_of_pending_call(ko_call_ctx* ctx, const offer_message& 
     return PJ_SUCCESS;
 }
 
-/// The caller gave up.
+/// The caller gave up, or another device of this user has dealt with the call.
 void handle_terminate_of_pending_call(ko_call_ctx* ctx, const call_message_header* terminate)
 {
+    if (is_answered_elsewhere(*static_cast<const terminate_message*>(terminate)))
+        message_buffer_settle_call(ko_call_engine().message_buffer, terminate->call_id);
     PJ_LOG(4, SENDER, "handle_pending_call_terminate: Sending call missed event. Clearing pending call with id:%s",
            waiting->call_id);
     waiting->result = kCallLogMissed;

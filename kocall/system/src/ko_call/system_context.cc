@@ -196,6 +196,7 @@ pj_status_t ko_system_context_get_call_info(ko_system_context* context, ko_call_
         return PJ_EBUG;
 
     const ko_app_settings& settings = ctx->app_settings;
+    const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
     *view = {
         .self_jid_text = ctx->identities.self_jid_text,
         .peer_jid_text = ctx->identities.peer_jid_text,

@@ -27,10 +27,9 @@ void clear_video(ko_call_participant* participant)
     info.video_decode_paused = false;
 }
 
-pj_status_t fail_preview(ko_call_ctx* ctx, ko_call_setup_error_type error, const char* what, pj_status_t status)
+/// The call goes on without the own picture.
+pj_status_t fail_preview(ko_call_ctx* ctx, const char* what, pj_status_t status)
 {
-    ko_system_context context{ctx};
-    ko_system_context_set_setup_error_type(&context, error);
     PJ_LOG(1, SENDER, "%s (capture) failed: %d", what, status);
     ko_call_send_event(ctx, KO_EVENT_VIDEO_PREVIEW_FAILED, nullptr);
     return status;
@@ -45,10 +44,10 @@ pj_status_t start_capture(ko_call_ctx* ctx, ko_call_participant* self, void* win
         if (status == PJ_SUCCESS && !port)
             status = pj_invalid_arg(PJ_EBUG);
         if (status != PJ_SUCCESS)
-            return fail_preview(ctx, KO_SETUP_ERROR_VIDEO_CAPTURE_INIT_FAILED, "init_vid_capture_port", status);
+            return fail_preview(ctx, "init_vid_capture_port", status);
     }
     if (const pj_status_t status = pjmedia_vid_port_start(port))
-        return fail_preview(ctx, KO_SETUP_ERROR_VIDEO_CAPTURE_START_FAILED, "pjmedia_vid_port_start", status);
+        return fail_preview(ctx, "pjmedia_vid_port_start", status);
     PJ_LOG(4, SENDER, "pjmedia_vid_port_start done at preview time");
     return PJ_SUCCESS;
 }

@@ -9,6 +9,8 @@
 #include <pj/status.h>
 #include <pj/string.h>
 
+#include "ko_call/engine_state.h"
+#include "ko_call/message_buffer.h"
 #include "ko_call/message_records.h"
 
 namespace {
@@ -22,6 +24,8 @@ constexpr uint32_t LOBBY_IS_FULL = 462;
 
 void send_call_missed_event(ko_call_ctx* ctx, const offer_message& offer)
 {
+    if (!message_buffer_settle_call(ko_call_engine().message_buffer, offer.call_id))
+        return;
     PJ_LOG(4, SENDER, "send_call_missed_event begin");
     pj_pool_t* pool = nullptr;
     if (ko_call_create_pool(&pool, "call_missed_event", 128, 128) != PJ_SUCCESS) {

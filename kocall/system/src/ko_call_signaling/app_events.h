@@ -5,6 +5,7 @@
 #include <ko/call_ctx.h>
 #include <ko/call_events.h>
 
+/// Once for each call, and never for one whose end the user knows.
 void send_call_missed_event(ko_call_ctx* ctx, const offer_message& offer);
 /// `reason` may be empty.
 void send_call_reject_received_event(ko_call_ctx* ctx, const ko_jid* sender, const char* call_id, const char* reason);

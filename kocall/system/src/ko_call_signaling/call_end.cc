@@ -244,7 +244,7 @@ void end_call_no_msg(ko_call_ctx* ctx, ko_end_action action)
         keep_media_history(ctx);
         if (action != kEndForOtherCall)
             end_call_joinable_stats_and_pip(ctx);
-        if (action == kEndCall)
+        if (action == kEndCall && ctx->state != kCallStateNone)
             tell_that_call_is_ending(ctx);
         log_end(ctx);
 

@@ -193,7 +193,7 @@ void record_incoming_msg(ko_call_ctx* ctx, const call_message_header* message)
 void end_call_joinable_stats_and_pip(ko_call_ctx* ctx)
 {
     if (!ctx->is_caller && call_is_group(ctx) && !is_call_connected_state(ctx->state))
-        prepare_ko_joinable_call_fieldstats(ctx, kReportBecomesGroupCall);
+        prepare_ko_joinable_call_fieldstats(ctx, kJoinableReportEnd);
 
     // The application goes on showing a call that was only looked at.
     const bool is_query = ctx->state == kCallStateLink &&

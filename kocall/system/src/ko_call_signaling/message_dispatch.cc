@@ -10,12 +10,14 @@
 #include <pj/time.h>
 
 #include "ko_call/call_outcome.h"
+#include "ko_call/call_terms.h"
 #include "ko_call/engine_state.h"
 #include "ko_call/group_call.h"
 #include "ko_call/message_buffer.h"
 #include "ko_call/message_records.h"
 #include "ko_call/pending_call.h"
 #include "ko_call/shown_jid.h"
+#include "ko_call_signaling/answering_device.h"
 #include "ko_call_signaling/app_events.h"
 #include "ko_call_signaling/call_progress.h"
 #include "ko_call_signaling/message_handlers.h"
@@ -224,15 +226,74 @@ bool answers_link_join(const ko_call_ctx* ctx, const call_message_header* messag
     return false;
 }
 
+/// The service speaks with the call's own JID.
+bool is_from_service(const call_message_header* message)
+{
+    char call_jid_text[KO_JID_TEXT_SIZE];
+    call_id_make(message->call_id, call_jid_text);
+    return std::string_view(call_jid_text) == message->target_jid_text;
+}
+
+/// The peer's side of a call between two has not decided yet which of its devices takes part.
+bool is_callee_open(const ko_call_ctx* ctx)
+{
+    return ctx->is_caller && !call_is_group(ctx) && !ctx->signaling.is_callee_device_determined;
+}
+
+/// The device through which the participant takes part. Until one has answered, each that was called.
+bool takes_part(const ko_call_ctx* ctx, ko_call_participant* sender, const ko_jid* device)
+{
+    if (is_callee_open(ctx))
+        return find_called_device(sender, device) && find_offer_destination(sender, device);
+    return (!call_is_group(ctx) || participant_is_connected(sender)) && ko_jid_equal_typed(device, sender->device.jid);
+}
+
+/// The service tells who is in a call. In a call between two, which becomes a group by it, the other side may do so
+/// too.
+bool may_change_participants(const ko_call_ctx* ctx, const call_message_header* message)
+{
+    if (is_from_service(message))
+        return true;
+    if (is_call_ongoing(ctx) && is_of_current_call(ctx, message) && !call_is_group(ctx) && !is_callee_open(ctx)) {
+        ko_call_participant* sender = call_find_participant(ctx, message->target_user_jid);
+        if (sender && !sender->info.is_self && takes_part(ctx, sender, message->target_device_jid))
+            return true;
+    }
+    PJ_LOG(2, SENDER, "ignore group update from a sender who can't make one, call_id: %s, peer_jid: %.*s",
+           message->call_id, SHOWN(message->target_device_jid));
+    return false;
+}
+
+/// What changes the call for everybody counts only from those who are in it.
+bool may_say(const ko_call_ctx* ctx, ko_call_participant* sender, const call_message_header* message)
+{
+    if (sender->info.is_self)
+        return true;
+    switch (message->type) {
+        case kCallMessageAccept:
+        case kCallMessagePreaccept:
+        case kCallMessageReject:
+            return !is_callee_open(ctx) || takes_part(ctx, sender, message->target_device_jid);
+        case kCallMessageCallRelay:
+            return takes_part(ctx, sender, message->target_device_jid);
+        case kCallMessageTerminate:
+            if (ctx->group.is_created_on_server)
+                return participant_is_connected(sender);
+            return !is_callee_open(ctx) || takes_part(ctx, sender, message->target_device_jid);
+        default:
+            return true;
+    }
+}
+
 /// The call itself, for which the service speaks, or a participant through the device that it takes part with.
 bool is_sender_in_call(const ko_call_ctx* ctx, const call_message_header* message)
 {
-    if (ctx->group_call && std::string_view(ctx->group_call->call_id_text) == message->target_jid_text)
+    if (is_from_service(message))
         return true;
     const ko_jid* device = message->target_device_jid;
     if (!device || !message->target_user_jid)
         return false;
-    const ko_call_participant* sender = call_find_participant(ctx, message->target_user_jid);
+    ko_call_participant* sender = call_find_participant(ctx, message->target_user_jid);
     if (!sender) {
         PJ_LOG(3, SENDER, "%s: ignore message from an unknown user, call_id: %s, peer_jid: %.*s", role_name(ctx),
                message->call_id, SHOWN(device));
@@ -242,6 +303,11 @@ bool is_sender_in_call(const ko_call_ctx* ctx, const call_message_header* messag
         PJ_LOG(3, SENDER,
                "%s: ignore message from non active device of peer, call_id: %s, peer_jid %.*s, active_device_jid: %.*s",
                role_name(ctx), message->call_id, SHOWN(device), SHOWN(sender->device.jid));
+        return false;
+    }
+    if (!may_say(ctx, sender, message)) {
+        PJ_LOG(2, SENDER, "%s: ignore %s from a device that is not in the call, call_id: %s, peer_jid: %.*s",
+               role_name(ctx), call_message_type_name(message->type), message->call_id, SHOWN(device));
         return false;
     }
     return true;
@@ -294,6 +360,9 @@ bool preprocess_incoming_message(ko_call_ctx* ctx, const call_message_header* me
         return true;
     }
     take_identity_of_link_call(ctx, message);
+    // Before others wait for it, or give way to it.
+    if (message->type == kCallMessageGroupUpdate && !may_change_participants(ctx, message))
+        return false;
     return passes_message_buffer(ctx, message, length) &&
            (!is_offer(message) || is_offer_to_be_handled(ctx, as<offer_message>(message))) &&
            is_sender_valid(ctx, message, length);

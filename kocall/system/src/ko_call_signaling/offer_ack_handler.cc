@@ -34,7 +34,7 @@ constexpr char SENDER[] = "ko_call_signaling";
 
 bool has_invited_others(const ko_call_ctx* ctx)
 {
-    return ctx->group_call->invitee_count > 0 || ctx->group_call->invitation_count > 0;
+    return ctx->group_call->invitee_count > 0 || ctx->group_call->reinvitation_count > 0;
 }
 
 // ---- devices that the offer did not reach ----
@@ -52,10 +52,10 @@ void reset_invitations(ko_call_ctx* ctx, const offer_ack_error_list& errors, cal
         if (info.is_rering_pending) {
             info.is_rering_pending = false;
             entry.state = kParticipantStateInvited;
-            ctx->group_call->rering_count++;
+            ctx->group_call->refused_reinvitation_count++;
         } else {
             entry.state = kParticipantStateInvalid;
-            ctx->group_call->rering_offer_count++;
+            ctx->group_call->refused_invitee_count++;
         }
         PJ_LOG(4, SENDER, "handle_offer_nack: reset group call invite state for %s %s",
                entry.state == kParticipantStateInvited ? "reringing" : "adding", participant->log_text);
@@ -234,7 +234,11 @@ pj_status_t take_acknowledgement(ko_call_ctx* ctx, const offer_ack_message& ack)
     if (ack.errors.count > 0) {
         if (const pj_status_t status = handle_offer_nack(ctx, ack); status != PJ_SUCCESS)
             return status;
-        if (group.participant_count == 0 || (ack.error_code != 0 && ack.error_code != SOME_REFUSED)) {
+        // Between two, some of the peer's devices may be out of reach while others ring.
+        const bool reached_others = ack.error_code == SOME_REFUSED && !ctx->group.is_group_call;
+        const bool reached_members =
+            group.participant_count > 0 && (ack.error_code == 0 || ack.error_code == SOME_REFUSED);
+        if (!reached_others && !reached_members) {
             PJ_LOG(3, SENDER, "handle_offer_ack: received complete offer nack, stop");
             return PJ_SUCCESS;
         }

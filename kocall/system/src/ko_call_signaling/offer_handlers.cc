@@ -346,12 +346,17 @@ bool can_replace_call(const offer_message& offer)
     return offer.elapsed_msec < uint64_t{offer.voip_params.caller_timeout} * 1000 && can_sender_begin_call(offer);
 }
 
-/// Both sides call each other at the same moment: the call with the lower id goes on, on both sides.
-bool takes_place_of_own_call(const ko_call_ctx* ctx, const offer_message& offer)
+/// Both sides call each other at the same moment.
+bool is_mutual_call(const ko_call_ctx* ctx, const offer_message& offer)
 {
     return call_find_participant(ctx, offer.target_user_jid) && !call_is_group(ctx) && !is_group_offer(offer) &&
-           ctx->video.is_enabled == (offer.video_count > 0) &&
-           (ctx->state == kCallStateCalling || ctx->state == kCallStatePreacceptReceived) &&
+           (ctx->state == kCallStateCalling || ctx->state == kCallStatePreacceptReceived);
+}
+
+/// Of two such calls the one with the lower id goes on, on both sides.
+bool takes_place_of_own_call(const ko_call_ctx* ctx, const offer_message& offer)
+{
+    return is_mutual_call(ctx, offer) && ctx->video.is_enabled == (offer.video_count > 0) &&
            std::string_view(offer.call_id) < ctx->identities.call_id && can_replace_call(offer);
 }
 
@@ -424,6 +429,8 @@ pj_status_t handle_call_offer_in_active_call(ko_call_ctx* ctx, const offer_messa
         return join_call_of_own_group(ctx, offer);
     if (pending_call_should_handle(ctx, offer))
         return handle_pending_call_message(ctx, &offer, sizeof offer);
+    if (is_mutual_call(ctx, offer))
+        message_buffer_settle_call(ko_call_engine().message_buffer, offer.call_id);  // the own call reaches the peer
     if (make_and_send_reject_msg(ctx, "busy", reject_target_of(offer)) == PJ_SUCCESS)
         ko_call_send_event(ctx, KO_EVENT_PENDING_CALL_AUTO_REJECTED, offer.call_id);
     return KO_ECALL_ALREADY_STARTED;

@@ -146,7 +146,7 @@ void wait_for_others(ko_call_ctx* ctx)
     change_call_state(ctx, kCallStateConnectedLonely);
     if (call.is_over())
         return;
-    prepare_ko_joinable_call_fieldstats(ctx, kReportCallEnd);
+    prepare_ko_joinable_call_fieldstats(ctx, kJoinableReportEntered);
     const int32_t tone = 0;
     ko_call_send_event(ctx, KO_EVENT_PLAY_CALL_TONE, &tone);
 }

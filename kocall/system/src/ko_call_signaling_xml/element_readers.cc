@@ -109,8 +109,9 @@ uint16_t read_device_class(const xmpp_node& message)
 
 bool read_enc_child(const xmpp_node& message, uint8_t (&key)[KO_E2E_KEY_SIZE], size_t* length)
 {
+    constexpr size_t SHORTEST_KEY = 16;  // engines make keys of 32 bytes
     const std::span<const uint8_t> data = message.child("enc").data();
-    if (data.empty() || data.size() > sizeof key)
+    if (data.size() < SHORTEST_KEY || data.size() > sizeof key)
         return refuse("bad enc size %zu", data.size());
     std::ranges::copy(data, key);
     *length = data.size();

@@ -128,6 +128,8 @@ enum ko_transport_anomaly : uint32_t {
 };
 /// For the statistics.
 void ko_transport_add_anomaly(transport_p2p* transport, ko_transport_anomaly anomaly);
+/// The peers were told how long packets take to the relays. From the first time on a stopwatch runs.
+void ko_transport_mark_latencies_told(transport_p2p* transport);
 
 /// A relay with how long packets take to it.
 struct transport_relay_latency {
