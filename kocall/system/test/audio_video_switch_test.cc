@@ -135,8 +135,11 @@ TEST_F(AudioVideoSwitch, TheApplicationMayEndTheCallWhenThePreviewFails)
         if (id == KO_EVENT_VIDEO_PREVIEW_FAILED)
             ko_call_end(0);
     });
+    constexpr int32_t NO_CAMERA = 99;
+    ctx()->media.capture_dev_id = NO_CAMERA;
     EXPECT_EQ(ko_call_video_request_upgrade(), KO_ECALL_NOT_ACTIVE);
     begin_call();
+    ctx()->media.capture_dev_id = NO_CAMERA;
     EXPECT_EQ(peer_says(kVideoStateUpgradeRequest), KO_ECALL_NOT_ACTIVE);
 }
 

@@ -83,6 +83,13 @@ TEST_F(CallMedia, APreviewThatFailsIsNoFailureOfTheCall)
     EXPECT_EQ(ctx()->outcome.setup_error, KO_SETUP_ERROR_NONE);
 }
 
+TEST_F(CallMedia, VideoCallsShowTheCamera)
+{
+    ASSERT_EQ(start_call("A", {PEER}, true), PJ_SUCCESS);
+    EXPECT_EQ(ko_call_setup_video_preview(nullptr), PJ_SUCCESS);
+    EXPECT_EQ(count_events(KO_EVENT_VIDEO_PREVIEW_READY), 1);
+}
+
 /// Tones of five numbers each; a text that can't be read is refused, and nothing is heard.
 TEST_F(CallMedia, TonesAreDescribedInTheParameters)
 {

@@ -2,6 +2,7 @@
 #include <thread>
 
 #include "engine_fixture.h"
+#include "ko_call/call_media.h"
 
 namespace {
 
@@ -159,6 +160,7 @@ TEST_F(CallStorm, LeavesNothingBehind)
     settings.group_call_buffer_participants_threshold = 1;
     settings.joinable_log_option = 1;
     settings.report_setup_errors = seed / 8 % 2;
+    ASSERT_EQ(init_video_codecs_and_devices(), PJ_SUCCESS) << "these stay for the life of the process";
     const size_t memory_before = used_memory();
 
     std::atomic<uint32_t> told = 0;  // by the engine to the application, which sometimes ends the call then

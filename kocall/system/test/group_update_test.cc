@@ -287,6 +287,17 @@ TEST_F(GroupUpdate, ARefusedOfferMakesRoomForAnother)
         << "no other offer went out";
 }
 
+TEST_F(GroupUpdate, AVideoCallBeginsWithItsRelays)
+{
+    ASSERT_EQ(start_call("A", {"200@@", "300@@"}, true), PJ_SUCCESS);
+    const std::string group =
+        group_info(1, {{"100", "creating"}, {"200", "receipt"}, {"300", "receipt"}}, "call-id='A'");
+    EXPECT_EQ(receive_ack("offer", "<ack>" + group + RELAY + "</ack>", 0, "A@call"), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->relays.relays.count, 1);
+    EXPECT_EQ(update(2, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected", "300 connected"));
+}
+
 TEST_F(GroupUpdate, AnAcknowledgedOfferBringsTheRelaysOfACallBetweenTwo)
 {
     ASSERT_EQ(start_call("A"), PJ_SUCCESS);

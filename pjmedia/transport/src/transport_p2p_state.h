@@ -102,6 +102,7 @@ struct transport_p2p : pjmedia_transport {
     ko_packet_cache* packet_cache = nullptr;
     pj_initial_bwe* initial_bwe = nullptr;
     ko_one_side_bwe* one_side_bwe = nullptr;
+    std::atomic<bool> uses_one_side_bwe{false};  ///< in place of the other one, in this call
 };
 
 /// Holds the four mutexes that guard the state as a whole.

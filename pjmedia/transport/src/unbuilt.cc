@@ -1,11 +1,18 @@
 // Functions whose turn has not come: they let their callers go on as if there were nothing to do.
 
+#include <pj/pool.h>
+#include <pj/status.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/transport_splitter.h>
 
 #include "transport_p2p_state.h"
 
 // clang-format off
+
+// What is created here is only there.
+struct pj_initial_bwe {};
+struct ko_one_side_bwe {};
+struct ko_packet_cache {};
 
 // transport_p2p.h
 void ko_transport_allow_alt_network(transport_p2p*, bool) {}
@@ -50,18 +57,16 @@ int64_t ko_transport_get_pkt_rx_timestamp_usec(const void*) { return -1'000'000;
 bool ko_transport_has_server_relay_election(transport_p2p*) { return false; }
 void ko_transport_add_anomaly(transport_p2p*, ko_transport_anomaly) {}
 bool ko_transport_uses_xpop_relay(transport_p2p*) { return false; }
-void ko_transport_enable_one_side_bwe(transport_p2p*, bool) {}
-bool ko_transport_is_one_side_bwe_enabled(transport_p2p*) { return false; }
 void ko_transport_reset_initial_bwe(transport_p2p*) {}
 void ko_one_side_bwe_reset(ko_one_side_bwe*) {}
 
 // transport_p2p_state.h
 const pjmedia_transport_op TRANSPORT_P2P_OPERATIONS = {};
-pj_status_t pj_initial_bwe_create(transport_p2p*, pj_initial_bwe**) { return PJ_SUCCESS; }
+pj_status_t pj_initial_bwe_create(transport_p2p* transport, pj_initial_bwe** out) { *out = pj_pool_new<pj_initial_bwe>(transport->pool); return *out ? PJ_SUCCESS : PJ_ENOMEM; }
 void pj_initial_bwe_destroy(pj_initial_bwe*) {}
-pj_status_t ko_one_side_bwe_create(transport_p2p*, ko_one_side_bwe**) { return PJ_SUCCESS; }
+pj_status_t ko_one_side_bwe_create(transport_p2p* transport, ko_one_side_bwe** out) { *out = pj_pool_new<ko_one_side_bwe>(transport->pool); return *out ? PJ_SUCCESS : PJ_ENOMEM; }
 void ko_one_side_bwe_destroy(ko_one_side_bwe*) {}
-pj_status_t ko_packet_cache_create(pj_pool_t*, ko_packet_cache**) { return PJ_SUCCESS; }
+pj_status_t ko_packet_cache_create(pj_pool_t* pool, ko_packet_cache** out) { *out = pj_pool_new<ko_packet_cache>(pool); return *out ? PJ_SUCCESS : PJ_ENOMEM; }
 void ko_packet_cache_destroy(ko_packet_cache*) {}
 void ko_packet_cache_configure(ko_packet_cache*, const ko_transport_params&) {}
 
