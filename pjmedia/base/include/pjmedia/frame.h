@@ -42,6 +42,15 @@ enum pjmedia_vpx_frame_flags : int32_t {
     PJMEDIA_VPX_FRAME_HAS_TL0PICIDX = 0x8,
 };
 
+/// The same for H.264 and H.265: what the payload consists of. A whole unit of a key frame has none.
+enum pjmedia_h26x_frame_flags : int32_t {
+    PJMEDIA_H26X_FRAME_AGGREGATE = 0x1,  ///< several units
+    PJMEDIA_H26X_FRAME_FRAGMENT = 0x2,   ///< a part of a unit
+    PJMEDIA_H26X_FRAME_FIRST_FRAGMENT = 0x4,
+    PJMEDIA_H26X_FRAME_LAST_FRAGMENT = 0x8,
+    PJMEDIA_H26X_FRAME_OTHER = 0x10,  ///< any other unit
+};
+
 /// What a codec reads from one received payload without decoding it.
 struct pjmedia_vid_codec_frame_info {
     int32_t key = 0;             ///< 1 when the payload starts or completes a key frame
