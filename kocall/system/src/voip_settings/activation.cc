@@ -12,7 +12,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
-#include <pjmedia/bwe.h>
+#include <pjmedia/delay_based_bwe.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/participant_media.h>

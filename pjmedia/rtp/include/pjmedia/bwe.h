@@ -4,7 +4,6 @@
 
 #include <pj/types.h>
 
-struct ko_bwe_params;
 struct pjmedia_rtp_ext_info;
 struct pjmedia_rtp_header;
 
@@ -20,6 +19,3 @@ struct rbwe_packet_info {
 /// Tells of a received packet, with `clock_rate` the one of its timestamps.
 void pjmedia_rtp_fill_rx_pkt_info(const pjmedia_rtp_header* header, const pjmedia_rtp_ext_info* ext_info,
                                   uint32_t clock_rate, uint32_t size, int64_t arrival_us, rbwe_packet_info* out);
-
-/// Chooses the parts of the delay-based estimators that are made from now on, in the whole process.
-void apply_delay_based_bwe_trials(const ko_bwe_params& params);
