@@ -2,9 +2,11 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/codec.h>
+#include <pjmedia/converter.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
+#include <pjmedia/vid_codecs.h>
 
 namespace {
 
@@ -48,12 +50,61 @@ pj_status_t init_media_endpt_and_codecs()
     return PJ_SUCCESS;
 }
 
+// ---- video ----
+
+/// The first managers serve the process and live in this pool, so it stays, also when a later step fails.
+pj_status_t create_video_managers()
+{
+    pj_pool_t* pool = pjmedia_endpt_create_pool(ko_global_media_context_get_endpt(), "Video subsystem", 512, 512);
+    if (!pool)
+        return PJ_ENOMEM;
+    pjmedia_video_format_mgr* formats = nullptr;
+    pj_status_t status = pjmedia_video_format_mgr_create(pool, 64, 0, &formats);
+    PJ_LOG(4, SENDER, "pjmedia_video_format_mgr_create = %d", status);
+    if (status != PJ_SUCCESS)
+        return status;
+    status = pjmedia_converter_mgr_create(pool, nullptr);
+    PJ_LOG(4, SENDER, "pjmedia_converter_mgr_create = %d", status);
+    if (status != PJ_SUCCESS)
+        return status;
+    status = pjmedia_vid_codec_mgr_create(pool, nullptr);
+    PJ_LOG(4, SENDER, "pjmedia_vid_codec_mgr_create = %d", status);
+    return status;
+}
+
+pj_status_t register_video_codecs()
+{
+    pj_pool_factory* pool_factory = ko_global_media_context_get().pool_factory;
+    for (const auto init :
+         {ko_openh264_encoder_init, ko_openh264_decoder_init, ko_vpx_factory_init, ko_hybrid_codec_factory_init})
+        if (const pj_status_t status = init(nullptr, pool_factory))
+            return status;
+    return PJ_SUCCESS;
+}
+
+bool has_video_codecs = false;  // guarded by the call engine's mutex
+
 }  // namespace
 
 pj_status_t setup_media_endpt(pj_pool_factory* factory)
 {
     ko_global_media_context_set_pool_factory(factory);
     return init_media_endpt_and_codecs();
+}
+
+pj_status_t init_video_codecs()
+{
+    if (has_video_codecs)
+        return PJ_SUCCESS;
+    PJ_LOG(4, SENDER, "init_video_codecs Enter");
+    pj_status_t status = create_video_managers();
+    if (status == PJ_SUCCESS)
+        status = register_video_codecs();
+    if (status != PJ_SUCCESS)
+        return pj_invalid_arg(status);
+    has_video_codecs = true;
+    PJ_LOG(4, SENDER, "init_video_codecs Exit ");
+    return PJ_SUCCESS;
 }
 
 // ---- the set of audio codecs ----

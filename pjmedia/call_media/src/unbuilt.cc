@@ -6,8 +6,6 @@
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/string.h>
-#include <pjmedia/converter.h>
-#include <pjmedia/endpoint.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/participant_media.h>
@@ -84,18 +82,6 @@ constexpr pjmedia_vid_dev_factory_op DARK_CAMERA = {
 };
 
 }  // namespace
-
-pj_status_t init_video_codecs()
-{
-    static pj_pool_t* pool = nullptr;
-    if (pool)
-        return PJ_SUCCESS;
-    pool = pjmedia_endpt_create_pool(ko_global_media_context_get_endpt(), "Video subsystem", 512, 512);
-    pjmedia_video_format_mgr* formats = nullptr;
-    if (const pj_status_t status = pjmedia_video_format_mgr_create(pool, 64, 0, &formats))
-        return status;
-    return pjmedia_converter_mgr_create(pool, nullptr);
-}
 
 pj_status_t init_video_devices()
 {

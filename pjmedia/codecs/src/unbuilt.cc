@@ -10,4 +10,3 @@ pj_status_t pjmedia_codec_opus_init(pjmedia_endpt*) { return PJ_SUCCESS; }
 
 // vid_codecs.h
 pj_status_t ko_vpx_factory_init(pjmedia_vid_codec_mgr*, pj_pool_factory*) { return PJ_SUCCESS; }
-pj_status_t ko_hybrid_codec_factory_init(pjmedia_vid_codec_mgr*, pj_pool_factory*) { return PJ_SUCCESS; }
