@@ -1,118 +1,17 @@
-#include <pjmedia/vid_codecs.h>
-
 #include <gmock/gmock.h>
 #include <pj/status.h>
-#include <pj/time.h>
 #include <pjmedia/errors.h>
 #include <wels/codec_api.h>
 
-#include "h26x/packetizer.h"
-#include "moving_pictures.h"
-#include "testing/test_pool.h"
+#include "h264_stream.h"
 
 namespace {
 
-/// A codec of the process's manager.
-class codec {
-public:
-    explicit codec(pjmedia_dir dir)
-    {
-        static pj_caching_pool factory;
-        static pjmedia_vid_codec_mgr* const manager = [] {
-            pjmedia_vid_codec_mgr* created = nullptr;
-            pj_caching_pool_init(&factory, PJ_POOL_POLICY_MALLOC, 0);
-            pj_pool_t* const pool = pj_pool_create(&factory, "formats and codecs", 4096, 4096);
-            pjmedia_video_format_mgr* formats = nullptr;
-            pjmedia_video_format_mgr_create(pool, 64, 0, &formats);
-            pjmedia_vid_codec_mgr_create(pool, &created);
-            EXPECT_EQ(ko_openh264_encoder_init(created, &factory), PJ_SUCCESS);
-            EXPECT_EQ(ko_openh264_decoder_init(created, &factory), PJ_SUCCESS);
-            return created;
-        }();
-        pjmedia_vid_codec_info info;
-        EXPECT_EQ(pjmedia_vid_codec_mgr_get_codec_info2(manager, PJMEDIA_FORMAT_H264, dir, 0, "", &info), PJ_SUCCESS);
-        EXPECT_EQ(pjmedia_vid_codec_mgr_get_default_param(manager, &info, &param), PJ_SUCCESS);
-        EXPECT_EQ(pjmedia_vid_codec_mgr_alloc_codec(manager, &info, &it), PJ_SUCCESS);
-    }
-    ~codec() { pjmedia_vid_codec_mgr_dealloc_codec(nullptr, it); }
-    codec(const codec&) = delete;
-
-    pj_status_t open() { return it->op->open(it, &param); }
-    pj_status_t modify() { return it->op->modify(it, &param); }
-
-    pjmedia_vid_codec* it = nullptr;
-    pjmedia_vid_codec_param param;
+struct encoder : video_encoder {
+    encoder() : video_encoder(PJMEDIA_FORMAT_H264) {}
 };
-
-/// A packet as the jitter buffer gives it.
-struct packet {
-    i420_picture payload;
-    pjmedia_frame frame;
-};
-using coded_picture = std::vector<packet>;
-
-class encoder : public codec {
-public:
-    encoder() : codec(PJMEDIA_DIR_ENCODING) {}
-
-    /// The first picture has number 1.
-    static uint64_t time_of(uint64_t number)
-    {
-        pj_timestamp frequency;
-        pj_get_timestamp_freq(&frequency);
-        return number * frequency.u64 / 15;
-    }
-
-    coded_picture encode(i420_picture picture, vpx_encode_opt options = {}, const pjmedia_frame& wishes = {})
-    {
-        pjmedia_frame input = wishes;
-        input.buf = picture.data();
-        input.size = picture.size();
-        input.timestamp.u64 = time_of(++count_);
-        options.ltr_id = seq_;
-        coded_picture coded;
-        bool has_more = true;
-        while (has_more) {
-            packet next{i420_picture(1500), {}};
-            next.frame.buf = next.payload.data();
-            next.frame.capacity = next.payload.size();
-            status = coded.empty() ? it->op->encode_begin(it, &options, &input, 1500, &next.frame, &has_more)
-                                   : it->op->encode_more(it, 1500, &next.frame, &has_more);
-            if (status)
-                return {};
-            next.frame.rtp_seq = seq_++;
-            coded.push_back(std::move(next));
-        }
-        return coded;
-    }
-
-    pj_status_t status = PJ_SUCCESS;
-
-private:
-    uint64_t count_ = 0;
-    uint16_t seq_ = 65'500;
-};
-
-class decoder : public codec {
-public:
-    decoder() : codec(PJMEDIA_DIR_DECODING) {}
-
-    /// Empty when there is none.
-    i420_picture decode(const coded_picture& coded)
-    {
-        std::vector<pjmedia_frame> frames;
-        for (const packet& each : coded) {
-            frames.push_back(each.frame);
-            frames.back().buf = const_cast<uint8_t*>(each.payload.data());
-        }
-        picture = {};
-        status = it->op->decode(it, frames.size(), frames.data(), 0, &picture);
-        const auto* const data = static_cast<const uint8_t*>(picture.buf);
-        return status ? i420_picture{} : i420_picture(data, data + picture.size);
-    }
-
-    pj_status_t status = PJ_SUCCESS;
-    pjmedia_frame picture;
+struct decoder : video_decoder {
+    decoder() : video_decoder(PJMEDIA_FORMAT_H264) {}
 };
 
 /// The library's decoder as anybody would use it. It gives each picture with the next one.
@@ -153,21 +52,6 @@ private:
     ISVCDecoder* it_ = nullptr;
 };
 
-i420_picture joined(const coded_picture& coded)
-{
-    test_pool pool;
-    pjmedia_h26x_packetizer* unpacketizer = nullptr;
-    pjmedia_h26x_packetizer_create(pool, nullptr, &unpacketizer);
-    i420_picture stream(500'000);
-    size_t size = 0;
-    bool is_key = false;
-    for (const packet& each : coded)
-        pjmedia_h26x_unpacketize(unpacketizer, each.payload.data(), each.frame.size, stream.data(), stream.size(),
-                                 &size, &is_key);
-    stream.resize(size);
-    return stream;
-}
-
 TEST(h264, pictures_are_those_that_a_plain_decoder_gives)
 {
     for (const char* const options : {"", "-dprofile 0 100", "-dprofile 0 66 -cabac 0", "-numtl 3"}) {
@@ -186,7 +70,7 @@ TEST(h264, pictures_are_those_that_a_plain_decoder_gives)
                 ours.pop_back();
             else
                 EXPECT_EQ(decoder.picture.timestamp.u64, encoder::time_of(ours.size()));
-            expected.push_back(plain.decode(joined(coded)));
+            expected.push_back(plain.decode(h264_stream(coded)));
             if (expected.back().empty())
                 expected.pop_back();
         }
@@ -298,7 +182,7 @@ struct lossy_call {
             not_shown += is_frozen;
             if (is_frozen && number - last_request > round_trip) {
                 uint16_t id = 0;
-                receiver.it->op->hold_ltr_frame(receiver.it, last_ltr, &id);
+                receiver->hold_ltr_frame(*receiver, last_ltr, &id);
                 messages.push_back({number + round_trip, true, last_ltr, id});
                 last_request = number;
             }
