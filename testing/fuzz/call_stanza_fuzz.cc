@@ -7,8 +7,8 @@
 #include <ko/call_ctx.h>
 #include <pj/log.h>
 
-#include "kocall/system/src/ko_call_signaling_xml/incoming_stanza.h"
-#include "kocall/system/test/stanza_text.h"
+#include "kocall/engine/src/ko_call_signaling_xml/incoming_stanza.h"
+#include "kocall/engine/test/stanza_text.h"
 #include "testing/test_pool.h"
 
 namespace {

@@ -1,4 +1,4 @@
-#include "kocall/system/src/ko_call/video_codecs.h"
+#include "kocall/engine/src/ko_call/video_codecs.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

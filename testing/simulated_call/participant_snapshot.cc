@@ -32,10 +32,9 @@ ko_participant_snapshot find_snapshot(ko_group_call* group, Condition condition)
 
 bool owns_ssrc(const ko_device_ssrcs& ssrcs, uint32_t ssrc)
 {
-    return std::ranges::any_of(std::initializer_list{ssrcs.audio, ssrcs.video[0], ssrcs.video[1]},
-                               [ssrc](const ko_ssrc_set& set) {
-                                   return set.media == ssrc || set.fec == ssrc || set.nack == ssrc;
-                               });
+    return std::ranges::any_of(
+        std::initializer_list{ssrcs.audio, ssrcs.video[0], ssrcs.video[1]},
+        [ssrc](const ko_ssrc_set& set) { return set.media == ssrc || set.fec == ssrc || set.nack == ssrc; });
 }
 
 simulated_participant* record_of(const ko_participant_snapshot& snapshot)

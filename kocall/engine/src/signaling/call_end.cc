@@ -1,0 +1,286 @@
+#include "signaling/call_end.h"
+
+#include <new>
+#include <utility>
+
+#include <ko/call_events.h>
+#include <ko/field_stats_manager.h>
+#include <pj/log.h>
+#include <pj/pool.h>
+#include <pj/status.h>
+#include <pj/string.h>
+#include <pj/thread.h>
+#include <pj/time.h>
+#include <pjlib-util/wipe.h>
+#include <pjmedia/conference.h>
+#include <pjmedia/endpoint.h>
+#include <pjmedia/media_context.h>
+#include <pjmedia/rtcp_registrar.h>
+#include <pjmedia/snd_port.h>
+#include <pjmedia/stream.h>
+#include <pjmedia/transport_feedback_util.h>
+#include <pjmedia/transport_p2p.h>
+#include <pjmedia/transport_srtp.h>
+#include <pjmedia/ts_logger.h>
+
+#include "signaling/call_progress.h"
+#include "signaling/history_hints.h"
+#include "state/call_media.h"
+#include "state/call_state.h"
+#include "state/call_terms.h"
+#include "state/call_timers.h"
+#include "state/call_times.h"
+#include "state/engine_state.h"
+#include "state/group_call.h"
+#include "state/group_housekeeping.h"
+#include "state/media_workers.h"
+#include "state/message_buffer.h"
+#include "state/pending_call.h"
+#include "state/tone_playback.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_call_signaling";
+constexpr uint32_t LONGEST_LOG_WAIT_MS = 1000;
+constexpr uint32_t IDLE_POLL_TIMEOUT_MS = 500;
+constexpr int RTCP_BYES = 3;
+
+/// From here on nobody else uses the call: whoever takes a mutex sees that it ends. False when it ends already, or when
+/// there is none.
+bool begin_end(ko_call_ctx* ctx)
+{
+    const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+    if (ctx->is_ending || !ctx->pool)
+        return false;
+    ctx->is_ending = true;
+    return true;
+}
+
+/// Some threads gave the mutexes up in the middle of their work, which goes on with this call.
+void wait_for_interrupted_threads()
+{
+    while (ko_call_engine().interrupted_threads > 0) {
+        const ko_engine_mutexes_release released;
+        pj_thread_sleep(1);
+    }
+}
+
+/// Neither the workers nor a thread that waits for its media may hold the end up.
+void release_media_threads(ko_call_ctx* ctx)
+{
+    if (ctx->media.transport && ctx->app_settings.option_bits & KO_APP_READY_AT_END)
+        ko_transport_set_media_pipeline_ready(ctx->media.transport);
+    if (!ctx->voip_params.enable_stop_endpt_polling_for_graceful_exit)
+        return;
+    const ko_engine_mutexes_release released;
+    pjmedia_endpt_stop_threads(ko_global_media_context_get_endpt());
+    PJ_LOG(4, SENDER, "endpoint polling thread stopped");
+}
+
+// ---- what stays of the call ----
+
+void keep_media_history(ko_call_ctx* ctx)
+{
+    save_call_history(ctx);
+    message_buffer_record_terminate(ko_call_engine().message_buffer, call_is_group(ctx), ctx->identities.call_id);
+
+    ko_system_context context{ctx};
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    if (ctx->state == kCallStateCallActive)
+        ko_global_media_context_update_last_active_call_info(&context, now);
+    if (is_call_connected_state(ctx->state))
+        PJ_LOG(3, SENDER, "Call duration: %.3f secs", get_call_duration_ms(ctx) / 1000.0);
+    ko_global_media_context_update_last_probing_info(&context, now);
+}
+
+void fill_call_log(ko_call_ctx* ctx, ko_call_log_info* log)
+{
+    if (ctx->media.transport) {
+        log->tx_bytes = ko_transport_get_tx_total_bytes(ctx->media.transport);
+        log->rx_bytes = ko_transport_get_rx_total_bytes(ctx->media.transport);
+    }
+    log->group_call_log_count = call_get_group_call_logs(ctx, log->group_call_logs, KO_MAX_GROUP_CALL_LOGS);
+    log->initial_group_transaction_id = ctx->group_call ? ctx->group_call->offer_transaction_id : -1;
+
+    const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+    log->caller_status = ctx->is_caller ? 0 : 1;
+    log->video_enabled = ctx->video.is_enabled;
+    if (is_call_connected_state(ctx->state))
+        log->call_duration = get_call_duration_ms(ctx);
+    log->result = call_log_result_from_call_result(ctx->outcome.result);
+    if (const ko_jid* peer = ctx->identities.initial_peer_user)
+        pj_strncpy_status(log->initial_peer_raw_jid, sizeof log->initial_peer_raw_jid, peer->raw_text.ptr);
+    PJ_LOG(4, SENDER,
+           "fill_call_log_event_for_ending_call call side %s, kom result type: %s, call log result type: %s, "
+           "group_call_log_count: %d ",
+           call_side_name(ctx), call_result_name(ctx->outcome.result), call_log_result_name(log->result),
+           log->group_call_log_count);
+}
+
+void tell_that_call_is_ending(ko_call_ctx* ctx)
+{
+    ko_call_ending_event event;
+    fill_call_log(ctx, &event.log);
+    if (ctx->media.ts_logger)
+        ko_ts_logger_finish(ctx->media.ts_logger, LONGEST_LOG_WAIT_MS, event.ts_log_directory,
+                            sizeof event.ts_log_directory);
+    ko_call_send_event(ctx, KO_EVENT_CALL_IS_ENDING, &event);
+}
+
+void log_end(const ko_call_ctx* ctx)
+{
+    const std::string_view peer = ko_jid_get_redacted(ctx->identities.initial_peer_user);
+    PJ_LOG(3, SENDER,
+           "Call end, duration: %u, video call: %d, call side: %s, call_id: %s, peer_jid: %.*s, test bucket: %s, "
+           "call result: %d, call setup error type: %d",
+           get_call_duration_ms(ctx), ctx->video.is_enabled, call_side_name(ctx), ctx->identities.call_id,
+           static_cast<int>(peer.size()), peer.data(), ctx->test_bucket, ctx->outcome.result, ctx->outcome.setup_error);
+}
+
+// ---- taking it apart ----
+
+void log_failure(const char* what, pj_status_t status)
+{
+    if (status != PJ_SUCCESS)
+        PJ_LOG(4, SENDER, "Error %s: %d", what, status);
+}
+
+void close_sound(ko_call_ctx* ctx)
+{
+    call_media_state& media = ctx->media;
+    if (media.conf_bridge)
+        participant_remove_stream_port(ctx, KO_PORTS_SELF | KO_PORTS_PEERS);
+
+    const ko_mutex_guard lock(ko_call_engine().conf_mutex);
+    if (media.conf_bridge && media.snd_port)
+        log_failure("removing sound port", pjmedia_snd_port_disconnect(media.snd_port));
+    if (ctx->tones)
+        log_failure("tone_playback_manager_cleanup",
+                    tone_playback_manager_destroy_ringback_port(std::exchange(ctx->tones, nullptr)));
+    if (media.snd_port)
+        log_failure("closing sound port", pjmedia_snd_port_destroy(std::exchange(media.snd_port, nullptr)));
+    if (media.conf_bridge)
+        log_failure("destroying conf bridge", pjmedia_conf_destroy(std::exchange(media.conf_bridge, nullptr)));
+}
+
+/// The peers' engines learn at once that no more packets come.
+void send_rtcp_byes(const ko_call_ctx* ctx)
+{
+    pjmedia_stream* stream = call_get_self_audio_stream(ctx);
+    if (ctx->outcome.ended_by_me == 0 || !stream)
+        return;
+    const bool is_setup_error =
+        ctx->outcome.result == kCallResultSetupError || ctx->outcome.setup_error != KO_SETUP_ERROR_NONE;
+    PJ_LOG(4, SENDER, "Sending RTCP bye %d time(s) to notify call terminated", RTCP_BYES);
+    for (int i = 0; i < RTCP_BYES; i++)
+        pjmedia_stream_send_rtcp_bye(stream, is_setup_error ? "KO_CALL_SETUP_ERROR" : "KO_CALL_TERMINATED");
+}
+
+/// Their records stay readable: the last change of state tells about them.
+void destroy_participants(ko_call_ctx* ctx)
+{
+    for (ko_call_participant* participant : ko_participants(ctx->group_call))
+        ko_call_group_destroy_participant(ctx, participant, true);
+}
+
+void destroy_transport(ko_call_ctx* ctx)
+{
+    call_media_state& media = ctx->media;
+    tfb_destroy(&media.tfb, &media.tfb_ctx);
+    if (media.transport) {
+        const pj_status_t status = stop_transport_media(ctx);
+        if (status != PJ_SUCCESS)
+            PJ_LOG(1, SENDER, "end_call_no_msg_internal failed to stop transport media: %d", status);
+        PJ_LOG(4, SENDER, "Destroying P2P transport");
+        transport_p2p* transport = std::exchange(media.transport, nullptr);
+        // It waits for its own thread, whose events want the engine's mutexes.
+        const ko_engine_mutexes_release released;
+        ko_transport_p2p_destroy(transport);
+    }
+    destroy_traffic_shaper(ctx);
+    hbh_srtp_relay_cleanup(&media.hbh_relay);
+    pjmedia_rtcp_registrar_destroy();
+}
+
+template <class Message>
+void wipe_message(Message* message)
+{
+    if (message)
+        pj_wipe(message, sizeof *message);
+}
+
+/// The last step, in one go under the mutexes: afterwards a new call may begin.
+void renew_context(ko_call_ctx* ctx)
+{
+    field_stats_manager_destroy(&ctx->field_stats);
+    wipe_message(ctx->signaling.received_offer);
+    wipe_message(ctx->signaling.early_accept);
+    wipe_message(ctx->signaling.early_rekey);
+
+    PJ_LOG(4, SENDER, "Releasing memory pool");
+    const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+    pj_pool_t* pool = ctx->pool;
+    pj_wipe(&ctx->key, sizeof ctx->key);
+    pj_wipe(&ctx->relays, sizeof ctx->relays);
+    pj_wipe(&ctx->media.hbh_keys, sizeof ctx->media.hbh_keys);
+    new (ctx) ko_call_ctx{};
+    pj_pool_release(pool);
+}
+
+}  // namespace
+
+void end_call_no_msg(ko_call_ctx* ctx, ko_end_action action)
+{
+    ko_system_context_stream_mutex_is_held();
+    if (!begin_end(ctx))
+        return;
+    PJ_LOG(4, SENDER, "end_call_no_msg start");
+    wait_for_interrupted_threads();
+    {
+        release_media_threads(ctx);
+        const media_workers_pause pause(ctx);
+
+        keep_media_history(ctx);
+        if (action != kEndForOtherCall)
+            end_call_joinable_stats_and_pip(ctx);
+        if (action == kEndCall && ctx->state != kCallStateNone)
+            tell_that_call_is_ending(ctx);
+        log_end(ctx);
+
+        close_sound(ctx);
+        send_rtcp_byes(ctx);
+        destroy_participants(ctx);
+        destroy_transport(ctx);
+    }
+    destroy_call_timer_worker(ctx);
+
+    // Nothing gives the mutexes up from here on: who is told that the call is over can begin the next one.
+    change_call_link_state_and_notify(ctx, kCallLinkStateNone);
+    if (action != kEndForOtherCall)
+        change_call_state(ctx, kCallStateNone);
+    renew_context(ctx);
+    if (pjmedia_endpt* endpoint = ko_global_media_context_get_endpt())
+        pjmedia_endpt_set_poll_timeout(endpoint, IDLE_POLL_TIMEOUT_MS);
+    PJ_LOG(4, SENDER, "end_call_no_msg end");
+}
+
+pj_status_t end_current_call(ko_call_ctx* ctx)
+{
+    if (!ctx)
+        return pj_invalid_arg();
+    if (ctx->is_ending)
+        return PJ_SUCCESS;
+    if (ctx->media.ts_logger) {
+        ts_logger_unregister_call_streams(ctx);
+        if (ctx->media.transport)
+            ko_transport_flush_ts_logger(ctx->media.transport);
+        if (ctx->media.transport_srtp)
+            pjmedia_transport_srtp_flush_ts_logger(ctx->media.transport_srtp);
+    }
+    const bool is_before_calling = ctx->state == kCallStateLink || ctx->state == kCallStatePreCalling;
+    end_call_no_msg(ctx, is_before_calling ? kEndBeforeCalling : kEndCall);
+    // This call is over, whatever becomes of the one that waited.
+    maybe_process_pending_call_messages(ctx);
+    return PJ_SUCCESS;
+}

@@ -1,0 +1,157 @@
+/// What peers and the service tell about the network path, and the end that a peer makes.
+
+#include <algorithm>
+
+#include <ko/call_events.h>
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pjmedia/transport_p2p.h>
+
+#include "signaling/app_events.h"
+#include "signaling/call_end.h"
+#include "signaling/history_hints.h"
+#include "signaling/message_handlers.h"
+#include "signaling/transport_events.h"
+#include "state/call_outcome.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_call_signaling";
+
+int shown_length(std::string_view text)
+{
+    return static_cast<int>(text.size());
+}
+
+/// One empty candidate: the peer only shows that it is there.
+bool is_probe(const signaling_candidate_list& candidates)
+{
+    const signaling_candidate& first = candidates.entries[0];
+    return candidates.count == 1 && first.address.ipv4 == 0 && first.address.port == 0 && first.priority == 0 &&
+           !first.is_port_predicting && std::ranges::all_of(first.address.ipv6, [](uint8_t byte) { return byte == 0; });
+}
+
+pj_sockaddr relay_address_of(const signaling_address& address, uint16_t family)
+{
+    pj_sockaddr out;
+    out.family = family;
+    out.port = address.port;
+    if (family == PJ_AF_INET)
+        out.ipv4 = address.ipv4;
+    else
+        std::ranges::copy(address.ipv6, out.ipv6);
+    return out;
+}
+
+}  // namespace
+
+pj_status_t handle_terminate(ko_call_ctx* ctx, const terminate_message& message)
+{
+    PJ_LOG(3, SENDER, "Handle MESSAGE Terminate call_id: %s (reason: %s)", message.call_id, message.reason);
+    if (ctx->is_caller && ctx->state != kCallStateCallActive && message.target_device_jid) {
+        if (!ko_jid_device_is_primary(message.target_device_jid)) {
+            PJ_LOG(3, SENDER, "handle_terminate: ignoring terminate from companion device");
+            return PJ_SUCCESS;
+        }
+        caller_determine_callee_device_jid(ctx, message.target_device_jid, kCallMessageTerminate);
+    }
+    if (message.is_joinable && ctx->state == kCallStateRejoining) {
+        PJ_LOG(3, SENDER, "handle_terminate: ignoring joinable terminate in rejoining state");
+        return PJ_EIGNORED;
+    }
+
+    terminate_reason_apply(ctx, message.reason);
+    set_call_joinable(ctx, ctx->group.is_joinable && message.is_joinable, false, nullptr);
+    ko_call_send_event(ctx, KO_EVENT_CALL_TERMINATE_RECEIVED, nullptr);
+
+    // Somebody took this user out of the call: the application decides what follows.
+    if (ctx->link.token[0] && ctx->app_settings.enable_removal &&
+        ctx->outcome.end_reason == kCallEndReasonUserRemoved) {
+        if (!ctx->identities.self_user)
+            return pj_invalid_arg(PJ_EBUG);
+        if (!message.target_jid)
+            return pj_invalid_arg();
+        const std::string_view self = ko_jid_get_redacted(ctx->identities.self_user);
+        const std::string_view remover = ko_jid_get_redacted(message.target_jid);
+        PJ_LOG(4, SENDER, "handle_terminate: %.*s has been removed by %.*s", shown_length(self), self.data(),
+               shown_length(remover), remover.data());
+        send_call_user_removed_event(ctx, ctx->identities.self_user, message.target_jid);
+        return PJ_SUCCESS;
+    }
+    end_current_call(ctx);
+    return PJ_SUCCESS;
+}
+
+pj_status_t handle_transport(ko_call_ctx* ctx, const transport_message& message)
+{
+    PJ_LOG(3, SENDER, "Handle MESSAGE Transport call_id: %s", message.call_id);
+    transport_p2p* transport = ctx->media.transport;
+    if (!transport) {
+        PJ_LOG(1, SENDER, "handle_transport: received remote candidate, but no P2P transport\n");
+        return KO_ECALL_ADDR_TOO_EARLY;
+    }
+    if (is_probe(message.candidates)) {
+        PJ_LOG(3, SENDER, "handle_transport: ignoring signaling probe stanza");
+        ko_transport_handle_network_change(transport);
+        return PJ_SUCCESS;
+    }
+
+    PJ_LOG(4, SENDER, "handle_transport: more remote candidates, count: %d", message.candidates.count);
+    set_remote_candidates(ctx, message.candidates);
+    ko_transport_handle_peer_network_medium_event(transport, message.target_jid_text, message.network_medium);
+    ko_transport_handle_peer_transport_protocol_event(transport, message.target_jid_text, message.protocol);
+    const pj_status_t status = maybe_process_history_based_bwe(ctx);
+    if (status != PJ_SUCCESS)
+        PJ_LOG(3, SENDER, "maybe_process_history_based_bwe failed, status: %d", status);
+    return PJ_SUCCESS;
+}
+
+pj_status_t handle_relay_latency(ko_call_ctx* ctx, const relay_latency_message& message)
+{
+    PJ_LOG(3, SENDER, "Handle MESSAGE RelayLatency call_id: %s", message.call_id);
+    if (!ctx->media.transport) {
+        PJ_LOG(1, SENDER, "handle_relay_latency: received relay latency info, but no P2P transport\n");
+        return KO_ECALL_ADDR_TOO_EARLY;
+    }
+    if (ko_transport_has_server_relay_election(ctx->media.transport)) {
+        PJ_LOG(3, SENDER,
+               "handle_relay_latency: ignoring relay latency info from peer because this client has enabled server "
+               "relay election");
+        return PJ_SUCCESS;
+    }
+    if (ko_transport_uses_xpop_relay(ctx->media.transport)) {
+        ko_transport_add_anomaly(ctx->media.transport, KO_ANOMALY_LATENCY_WITH_XPOP);
+        PJ_LOG(3, SENDER,
+               "handle_relay_latency: ignoring relay latency info from peer because this client is using xpop relay");
+        return PJ_SUCCESS;
+    }
+    PJ_LOG(4, SENDER, "handle_relay_latency: relay latency info from peer, is caller: %d, count: %d", ctx->is_caller,
+           message.report.count);
+    set_peer_relay_latencies(ctx, message.target_jid_text, message.report);
+    return PJ_SUCCESS;
+}
+
+pj_status_t handle_call_relay(ko_call_ctx* ctx, const call_relay_message& message)
+{
+    PJ_LOG(3, SENDER, "Handle MESSAGE CallRelay call_id: %s", message.call_id);
+    transport_p2p* transport = ctx->media.transport;
+    if (!transport) {
+        PJ_LOG(1, SENDER, "handle_call_relay: received call relay info, but haven't set up transport");
+        return KO_ECALL_ADDR_TOO_EARLY;
+    }
+    if (ctx->relays.transaction_id < 1) {
+        PJ_LOG(1, SENDER, "ko_transport_p2p_handle_server_elected_relay: received call_relay while not in group call");
+        ko_transport_add_anomaly(transport, KO_ANOMALY_RELAY_WITHOUT_GROUP);
+    } else if (message.transaction_id != ctx->relays.transaction_id) {
+        PJ_LOG(1, SENDER,
+               "ko_transport_p2p_handle_server_elected_relay: rejecting msg with transaction_id %d != %d (expected)",
+               message.transaction_id, ctx->relays.transaction_id);
+        ko_transport_add_anomaly(transport, KO_ANOMALY_RELAY_OF_OTHER_UPDATE);
+        return PJ_EIGNORED;
+    }
+    const pj_status_t status = ko_transport_p2p_handle_server_elected_relay(
+        transport, relay_address_of(message.address, ctx->media.relay_address_family));
+    if (status != PJ_SUCCESS)
+        PJ_LOG(1, SENDER, "handle_call_relay failed with error: %d", status);
+    return status;
+}

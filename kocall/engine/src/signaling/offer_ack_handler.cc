@@ -1,0 +1,290 @@
+/// The service has taken an offer: it names the relays, and the devices that the offer did not reach. The caller's
+/// sound and tones begin here.
+
+#include <algorithm>
+#include <span>
+
+#include <ko/ids.h>
+#include <ko/pool_holder.h>
+#include <ko/voip_settings.h>
+#include <pj/log.h>
+#include <pj/pool.h>
+#include <pj/status.h>
+#include <pjmedia/media_api.h>
+#include <pjmedia/media_pipeline.h>
+#include <pjmedia/transport_p2p.h>
+
+#include "signaling/app_events.h"
+#include "signaling/call_setup.h"
+#include "signaling/history_hints.h"
+#include "signaling/message_dispatch.h"
+#include "signaling/message_handlers.h"
+#include "signaling/relays.h"
+#include "state/call_media.h"
+#include "state/call_outcome.h"
+#include "state/engine_state.h"
+#include "state/group_call.h"
+#include "state/group_info.h"
+#include "state/message_buffer.h"
+#include "state/tone_playback.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_call_signaling";
+
+bool has_invited_others(const ko_call_ctx* ctx)
+{
+    return ctx->group_call->invitee_count > 0 || ctx->group_call->reinvitation_count > 0;
+}
+
+// ---- devices that the offer did not reach ----
+
+/// They can get another offer.
+void reset_invitations(ko_call_ctx* ctx, const offer_ack_error_list& errors, call_group_info* group)
+{
+    const bool concerns_all = jid_list_contains_call_member(ctx, errors);
+    for (group_participant_info& entry : std::span(group->participants).first(group->participant_count)) {
+        ko_call_participant* participant = call_find_participant(ctx, entry.jid);
+        ko_call_participant_info& info = participant->info;
+        if (!info.is_invited_by_self || info.state != kParticipantStateOutgoing ||
+            !(concerns_all || jid_list_contains(errors, entry.jid)))
+            continue;
+        if (info.is_rering_pending) {
+            info.is_rering_pending = false;
+            entry.state = kParticipantStateInvited;
+            ctx->group_call->refused_reinvitation_count++;
+        } else {
+            entry.state = kParticipantStateInvalid;
+            ctx->group_call->refused_invitee_count++;
+        }
+        PJ_LOG(4, SENDER, "handle_offer_nack: reset group call invite state for %s %s",
+               entry.state == kParticipantStateInvited ? "reringing" : "adding", participant->log_text);
+    }
+}
+
+/// KO_ECALL_NOT_ACTIVE when nobody is left, and the call ended.
+pj_status_t handle_offer_nack(ko_call_ctx* ctx, const offer_ack_message& ack)
+{
+    constexpr uint32_t FINAL_CODES[] = {304, 400};
+
+    const offer_ack_error_list& errors = ack.errors;
+    if (errors.count == 0 || errors.count > std::size(errors.entries))
+        return pj_invalid_arg(PJ_EIGNORED);
+    PJ_LOG(3, SENDER, "handle_offer_nack: call offer to %s is nacked by server. NACKed participants are",
+           ko_jid_short_for_log(ack.target_jid_text));
+    for (const offer_ack_error_entry& entry : std::span(errors.entries).first(errors.count))
+        PJ_LOG(3, SENDER, "Error jid: %s, error code: %u", ko_jid_short_for_log(entry.raw_jid), entry.code);
+
+    const ko_call_participant* self = call_get_self(ctx);
+    if (!self)
+        return pj_invalid_arg(PJ_EBUG);
+    if (self->info.state == kParticipantStateCreating && ack.error_code != 0) {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        ctx->outcome.offer_nack_code = ack.error_code;
+    }
+    const ko_call_watch call(ctx);
+    ko_call_send_event(ctx, KO_EVENT_CALL_OFFER_NACK_RECEIVED, &errors);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
+    if (!has_invited_others(ctx) || std::ranges::count(FINAL_CODES, ack.error_code) > 0)
+        return PJ_SUCCESS;
+
+    const ko_pool_holder pool(ko_call_engine().pool_factory, "voip_signaling_handle_offer_nack", 256, 256);
+    auto* group = pool.get() ? pj_pool_new<call_group_info>(pool.get()) : nullptr;
+    if (!group) {
+        PJ_LOG(1, SENDER, "handle_offer_nack: cannot allocate pool for xmpp_group_info");
+        return PJ_ENOMEM;
+    }
+    call_get_group_info(ctx, {}, group);
+    reset_invitations(ctx, errors, group);
+    const pj_status_t status = call_update_participants(ctx, *group, kCallMessageOfferNack, nullptr, nullptr);
+    if (status != KO_ECALL_NOT_ACTIVE)
+        ko_call_send_event(ctx, KO_EVENT_GROUP_INFO_CHANGED, nullptr);
+    return call.is_over() ? KO_ECALL_NOT_ACTIVE : status;
+}
+
+// ---- the participants ----
+
+void note_acknowledgement(ko_call_ctx* ctx)
+{
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        if (ctx->outcome.result == kCallResultCallOfferAckNotReceived)
+            set_call_result(ctx, kCallResultMissedNoReceipt);
+        ctx->signaling.outstanding_offers--;
+    }
+    ko_call_send_event(ctx, KO_EVENT_CALL_OFFER_ACK_RECEIVED, nullptr);
+}
+
+pj_status_t update_participants(ko_call_ctx* ctx, const offer_ack_message& ack)
+{
+    if (ctx->group.is_group_call && ctx->group_call->transaction_id >= ack.group_info.transaction_id)
+        return PJ_SUCCESS;
+    const bool measures_first =
+        ctx->group.is_group_call && ctx->video.is_enabled && ack.relay_info.relays.count > 0 && ctx->media.transport;
+    if (measures_first)
+        PJ_LOG(3, SENDER, "Enable one side int bwe for group call");
+    if (ctx->media.transport)
+        ko_transport_enable_one_side_bwe(ctx->media.transport, measures_first);
+    return call_update_participants(ctx, ack.group_info, kCallMessageOfferAck, nullptr,
+                                    measures_first ? &ack.relay_info : nullptr);
+}
+
+// ---- the caller's first acknowledgement ----
+
+void apply_settings(ko_call_ctx* ctx, const offer_ack_message& ack)
+{
+    ctx->signaling.fieldstat = ack.fieldstat;
+    ctx->ts_log = ack.relay_info.ts_log;
+    if (ack.voip_params_count == 0)
+        return;
+    const ko_call_participant* peer = ctx->group.is_group_call ? nullptr : call_get_peer_participant(ctx);
+    const bool video = ctx->video.is_enabled;
+    pj_status_t status = store_multiple_voip_settings(ctx->voip_settings, ack.voip_params, ack.voip_params_count);
+    if (status == PJ_SUCCESS)
+        status = voip_settings_store_select(ctx->voip_settings, video, peer ? peer->device.jid : nullptr);
+    if (status == PJ_SUCCESS)
+        status = apply_voip_settings(ctx, video, true);
+    if (status != PJ_SUCCESS)
+        PJ_LOG(2, SENDER, "handle_offer_ack: the voip settings stay as they are, error %d", status);
+}
+
+uint16_t find_pid(const group_participant_info& user, const ko_jid* device)
+{
+    for (const group_device_info& candidate : std::span(user.devices).first(user.device_count)) {
+        if (ko_jid_equal(candidate.jid, device))
+            return candidate.pid;
+    }
+    return KO_NO_PID;
+}
+
+pj_status_t reach_peer(ko_call_ctx* ctx, const offer_ack_message& ack)
+{
+    ko_call_participant* peer = call_get_peer_participant(ctx);
+    if (!peer)
+        return pj_invalid_arg(PJ_EBUG);
+    for (device_info& device : std::span(peer->devices, peer->device_count))
+        device.pid = find_pid(ack.peer, device.jid);
+    if (peer->device_count == 0)
+        peer->device.pid = find_pid(ack.peer, peer->device.jid);
+
+    if (ctx->voip_params.media.sfu.enable_trov_sfu) {
+        ko_system_context context{ctx};
+        ko_media_pipeline_init_sfu(&context);
+    }
+    init_voip_history(ctx);
+    return setup_relays_and_start_binds(ctx, ack.relay_info);
+}
+
+pj_status_t open_sound(ko_call_ctx* ctx)
+{
+    ko_system_context context{ctx};
+    const pj_status_t status = setup_audio_device(&context);
+    if (status != PJ_SUCCESS)
+        ko_call_send_event(ctx, KO_EVENT_AUDIO_INIT_ERROR, &status);
+    return status;
+}
+
+pj_status_t play_ringback(ko_call_ctx* ctx)
+{
+    enum ringback_mode { AT_ONCE = 1, AFTER_PREACCEPT = 2 };
+
+    const bool belongs_to_group = ctx->link.token[0] || ctx->identities.group;
+    if (is_call_connected_state(ctx->state) || !ctx->tones ||
+        (ctx->group.is_group_call && belongs_to_group && !ctx->app_settings.enable_group_call_tones))
+        return PJ_SUCCESS;
+    switch (ctx->voip_params.ringback_mode) {
+        case AT_ONCE:
+            return tone_playback_manager_start_tone(ctx->tones, kToneTypeRingback);
+        case AFTER_PREACCEPT:
+            if (tone_playback_manager_start_tone(ctx->tones, kToneTypeOfferSent) == PJ_SUCCESS)
+                return PJ_SUCCESS;
+            return tone_playback_manager_start_tone(ctx->tones, kToneTypeRingback);
+        default:
+            return PJ_SUCCESS;
+    }
+}
+
+pj_status_t start_calling(ko_call_ctx* ctx, const offer_ack_message& ack)
+{
+    ctx->audio.is_set_up = true;
+    const auto rate = static_cast<int32_t>(ack.voip_params[0].audio_sampling_rate);
+    if (const pj_status_t status = init_audio_device_sampling_rates(ctx, rate); status != PJ_SUCCESS) {
+        report_missing_audio_rate(ctx);
+        return status;
+    }
+    apply_settings(ctx, ack);
+
+    pj_status_t status = PJ_SUCCESS;
+    if (ctx->group.is_created_on_server)
+        ctx->video.is_codec_negotiated = true;
+    else
+        status = reach_peer(ctx, ack);
+    if (status == PJ_SUCCESS)
+        status = open_sound(ctx);
+    return status == PJ_SUCCESS ? play_ringback(ctx) : status;
+}
+
+pj_status_t take_acknowledgement(ko_call_ctx* ctx, const offer_ack_message& ack)
+{
+    constexpr uint32_t SOME_REFUSED = 207;
+
+    const ko_call_watch call(ctx);
+    const call_group_info& group = ack.group_info;
+    if (ack.errors.count > 0) {
+        if (const pj_status_t status = handle_offer_nack(ctx, ack); status != PJ_SUCCESS)
+            return status;
+        // Between two, some of the peer's devices may be out of reach while others ring.
+        const bool reached_others = ack.error_code == SOME_REFUSED && !ctx->group.is_group_call;
+        const bool reached_members =
+            group.participant_count > 0 && (ack.error_code == 0 || ack.error_code == SOME_REFUSED);
+        if (!reached_others && !reached_members) {
+            PJ_LOG(3, SENDER, "handle_offer_ack: received complete offer nack, stop");
+            return PJ_SUCCESS;
+        }
+    }
+    set_call_joinable(ctx, ctx->group.is_joinable || ack.is_joinable, group.participant_count > 0, &group);
+    if (!call.is_over())
+        note_acknowledgement(ctx);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
+    if (const pj_status_t status = update_participants(ctx, ack); status != PJ_SUCCESS)
+        return status;
+
+    // Later ones answer invitations, also when a call between two stayed what it was.
+    const bool has_started =
+        ctx->audio.is_set_up || !ctx->is_caller || (ctx->group.is_group_call && ctx->state == kCallStateCallActive);
+    if (has_started || ctx->link.token[0])
+        return PJ_SUCCESS;
+    if (const pj_status_t status = start_calling(ctx, ack); status != PJ_SUCCESS)
+        return call.is_over() ? KO_ECALL_NOT_ACTIVE : status;
+    message_buffer_process_buffered_messages(ko_call_engine().message_buffer, ctx, ack.call_id,
+                                             dispatch_incoming_message);
+    return PJ_SUCCESS;
+}
+
+}  // namespace
+
+pj_status_t handle_offer_ack(ko_call_ctx* ctx, const offer_ack_message& message)
+{
+    PJ_LOG(3, SENDER, "Handle MESSAGE OfferAck call_id: %s with relay information (num_relays %d, transaction_id %d)",
+           message.call_id, message.relay_info.relays.count, message.relay_info.transaction_id);
+    if (!ctx->is_caller && !has_invited_others(ctx)) {
+        PJ_LOG(1, SENDER, "handle_offer_ack: call offer ack for a non-group call is received on callee side, ignoring");
+        return PJ_EIGNORED;
+    }
+    send_sync_devices_event(ctx, message);
+    if (ctx->signaling.outstanding_offers <= 0) {
+        PJ_LOG(4, SENDER, "handle_offer_ack: received a duplicate call offer ack, ignore");
+        return PJ_EIGNORED;
+    }
+
+    const pj_status_t status = take_acknowledgement(ctx, message);
+    if (status == KO_ECALL_NOT_ACTIVE)
+        return PJ_SUCCESS;  // the call ended, as it should
+    if (status == PJ_SUCCESS || status == PJ_EIGNORED)
+        return status;
+    PJ_LOG(1, SENDER, "handle_offer_ack: error %d", status);
+    report_setup_failure(ctx, KO_SETUP_ERROR_HANDLE_PREACCEPT_FAILED, KO_EVENT_HANDLE_OFFER_ACK_FAILED);
+    return status;
+}

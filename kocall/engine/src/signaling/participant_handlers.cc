@@ -1,0 +1,285 @@
+/// What participants tell about themselves, and ask of others: sound, video, limits, a shared screen.
+
+#include <ko/call_api.h>
+#include <ko/voip_settings.h>
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pj/time.h>
+#include <pjmedia/participant_media.h>
+
+#include "api/call_controls.h"
+#include "records/shown_jid.h"
+#include "signaling/message_handlers.h"
+#include "signaling/message_makers.h"
+#include "state/audio_video_switch.h"
+#include "state/call_media.h"
+#include "state/call_outcome.h"
+#include "state/engine_state.h"
+#include "state/group_call.h"
+#include "state/pending_call.h"
+#include "state/screen_share.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_call_signaling";
+constexpr uint8_t NOT_TOLD = 255;  ///< in the states of mute messages
+
+/// None for somebody who is not in the call, and for other devices of this user.
+ko_call_participant* peer_of(const ko_call_ctx* ctx, const call_message_header& message)
+{
+    ko_call_participant* participant = call_find_participant(ctx, message.target_user_jid);
+    return participant && !participant->info.is_self ? participant : nullptr;
+}
+
+// ---- sound ----
+
+void set_muted(ko_call_ctx* ctx, ko_call_participant* participant, bool is_muted)
+{
+    participant->info.is_muted = is_muted;
+    const ko_participant_flag_event event = {participant->user_jid, is_muted};
+    ko_call_send_event(ctx, KO_EVENT_MUTE_STATE_CHANGED, &event);
+}
+
+/// Somebody wants this user to be quiet.
+pj_status_t handle_mute_request(ko_call_ctx* ctx, const ko_call_participant* requester)
+{
+    constexpr uint32_t PROTECTION_MS = 5000;
+
+    if (!ctx->group.is_created_on_server) {
+        PJ_LOG(2, SENDER, "handle_mute_v2: ignore mute request in 1:1 call");
+        return PJ_EIGNORED;
+    }
+    const pj_status_t status = ko_call_mute_self(ctx, true, requester);
+    if (status == KO_ECALL_NOT_ACTIVE)
+        return PJ_SUCCESS;  // the application ended the call when it was told
+    if (status != PJ_SUCCESS) {
+        const ko_call_participant* self = call_get_self(ctx);
+        return self ? make_and_send_mute_v2_msg(ctx, self->info.is_muted, requester) : PJ_EIGNORED;
+    }
+    pj_get_timestamp(&ctx->mute.muted_by_peer_until);
+    pj_timestamp_add_msec(&ctx->mute.muted_by_peer_until, PROTECTION_MS);
+    ctx->mute.self_mute_success_count++;
+    return PJ_SUCCESS;
+}
+
+void handle_mute_report(ko_call_ctx* ctx, ko_call_participant* participant, bool is_muted)
+{
+    const ko_call_watch call(ctx);
+    if (participant->info.is_mute_request_pending) {
+        participant->info.is_mute_request_pending = false;
+        if (is_muted) {
+            ctx->mute.peers_mute_succ_count++;
+        } else {
+            ctx->mute.peers_rejected_mute_req_count++;
+            ko_call_send_event(ctx, KO_EVENT_MUTE_REQUEST_FAILED, participant->user_jid);
+        }
+    }
+    if (!call.is_over())
+        set_muted(ctx, participant, is_muted);
+}
+
+// ---- limits ----
+
+uint16_t limit_of(int32_t value)
+{
+    return value >= 1 && value <= 65534 ? static_cast<uint16_t>(value) : 0;
+}
+
+// ---- shared screens ----
+
+/// One screen at a time.
+pj_status_t start_peer_screen_share(ko_call_ctx* ctx, ko_call_participant* sharer, const screen_share_message& message)
+{
+    if (sharer->info.is_sharing_screen) {
+        PJ_LOG(3, SENDER, "handle_screen_share request ignored already started");
+        return PJ_SUCCESS;
+    }
+    const int32_t own_version = ctx->app_settings.screen_share_version;
+    stop_self_screen_share_and_notify(ctx, message.version > own_version ? 1 : 2, true);
+    if (call_is_group(ctx)) {
+        const bool is_supported = app_settings_group_screen_share_supported(ctx->app_settings);
+        if (ko_call_participant* other = call_get_screen_sharing_peer(ctx))
+            stop_peer_screen_share_and_notify(ctx, other, is_supported ? 2 : 1);
+        if (!is_supported) {
+            PJ_LOG(3, SENDER, "handle_screen_share screenshare not supported in group calls request=%d", message.state);
+            return PJ_SUCCESS;
+        }
+    }
+    return start_peer_screen_share_and_notify(ctx, sharer, message.version, 0);
+}
+
+}  // namespace
+
+// ---- sound ----
+
+pj_status_t handle_mute(ko_call_ctx* ctx, const mute_message& message)
+{
+    PJ_LOG(3, SENDER, "Handle MESSAGE Mute call_id: %s (muted: %d)", message.call_id, message.is_muted);
+    if (ko_call_participant* participant = peer_of(ctx, message))
+        set_muted(ctx, participant, message.is_muted);
+    return PJ_SUCCESS;
+}
+
+pj_status_t handle_mute_v2(ko_call_ctx* ctx, const mute_v2_message& message)
+{
+    ko_call_participant* participant = peer_of(ctx, message);
+    if (!participant)
+        return PJ_EIGNORED;
+    PJ_LOG(3, SENDER, "Handle MESSAGE MuteV2 call_id: %s (request_state: %d, mute_state: %d)", message.call_id,
+           message.request_state, message.mute_state);
+    if (message.request_state == 1)
+        return handle_mute_request(ctx, participant);
+    if (message.request_state == 0 || message.mute_state == NOT_TOLD) {
+        PJ_LOG(1, SENDER, "handle_mute_v2 invalid input request_state %d mute_state %d", message.request_state,
+               message.mute_state);
+        return pj_invalid_arg();
+    }
+    handle_mute_report(ctx, participant, message.mute_state == 1);
+    return PJ_SUCCESS;
+}
+
+// ---- the participant's device ----
+
+pj_status_t handle_notify(ko_call_ctx* ctx, const notify_message& message)
+{
+    PJ_LOG(3, SENDER, "Handle MESSAGE Notify call_id: %s (battery: %d)", message.call_id, message.battery_state);
+    if (message.battery_state == 1 && message.target_user_jid)
+        ko_call_send_event(ctx, KO_EVENT_PEER_BATTERY_LEVEL_LOW, message.target_user_jid);
+    return PJ_SUCCESS;
+}
+
+pj_status_t handle_interruption(ko_call_ctx*, const interruption_message& message)
+{
+    PJ_LOG(3, SENDER, "Handle MESSAGE Interruption call_id: %s (interrupted: %d)", message.call_id, message.has_begun);
+    return ko_call_peer_call_interrupted(message.target_jid_text, message.has_begun, message.interruption_type);
+}
+
+// ---- video ----
+
+pj_status_t handle_video_state(ko_call_ctx* ctx, const video_state_message& message)
+{
+    PJ_LOG(3, SENDER,
+           "Handle MESSAGE VideoState call_id: %s (peer_video_state: %s, peer_video_codec: %d, supported_codec: 0x%X, "
+           "peer_device_orientation: %d)",
+           message.call_id, ko_video_state_name(message.state), message.video.codec_scheme, message.video.enc_supported,
+           message.video.device_orientation);
+    ko_call_participant* participant = peer_of(ctx, message);
+    if (!participant) {
+        PJ_LOG(1, SENDER, "handle_video_state: cannot find participant %.*s in video state stanza",
+               SHOWN(message.target_user_jid));
+        return PJ_ENOTFOUND;
+    }
+    PJ_LOG(3, SENDER, "handle_video_state: %s video state %s -> %s", participant->log_text,
+           ko_video_state_name(participant->info.video_state), ko_video_state_name(message.state));
+    switch (message.state) {
+        case kVideoStateDisabled:
+        case kVideoStateUpgradeCancel:
+        case kVideoStateUpgradeCancelByTimeout:
+        case kVideoStateError:
+            return handle_peer_video_downgrade(ctx, participant, message);
+        case kVideoStateEnabled:
+            return call_video_enabled_for_participant(ctx, participant, message.video);
+        case kVideoStatePaused:
+            return handle_peer_video_paused(ctx, participant);
+        case kVideoStateUpgradeRequest:
+            maybe_reject_pending_call(ctx);
+            return handle_peer_video_request_upgrade(ctx, participant, message);
+        case kVideoStateUpgradeAccept:
+            return handle_peer_video_accept_upgrade(ctx, participant, message);
+        case kVideoStateUpgradeReject:
+        case kVideoStateUpgradeRejectByTimeout:
+            return handle_peer_video_reject_upgrade(ctx, participant, message.state);
+        case kVideoStateStopped:
+            return handle_peer_video_stopped(ctx, participant);
+        default:
+            PJ_LOG(1, SENDER, "handle_video_state: unknown video state %d in video state stanza", message.state);
+            return PJ_EBUG;
+    }
+}
+
+pj_status_t handle_video_state_ack(ko_call_ctx* ctx, const video_state_ack_message& message)
+{
+    PJ_LOG(3, SENDER, "Handle MESSAGE VideoStateAck call_id: %s", message.call_id);
+    const ko_call_participant* peer = peer_of(ctx, message);
+    const ko_call_participant* self = call_get_self(ctx);
+    if (!peer || !self) {
+        PJ_LOG(1, SENDER, "handle_video_state_ack: can not find participant %.*s in video state message",
+               SHOWN(message.target_user_jid));
+        return PJ_ENOTFOUND;
+    }
+    if (ctx->group.is_group_call) {
+        PJ_LOG(1, SENDER, "handle_video_state_ack: ignore the 1:1 voip params in group call");
+        return KO_ECALL_SWITCHING_TO_VIDEO;
+    }
+    if (message.voip_params_type == kMediaTypeNone)
+        return PJ_SUCCESS;
+
+    const bool is_for_video = message.voip_params_type == kMediaTypeVideo;
+    const bool is_new =
+        store_raw_voip_params_for_role(ctx->voip_settings, is_for_video, &message.voip_params, false) == PJ_SUCCESS;
+    const bool is_audio_only =
+        self->info.video_state == kVideoStateDisabled && peer->info.video_state == kVideoStateDisabled;
+    if (!is_audio_only || apply_voip_settings(ctx, false, is_new && !is_for_video) != PJ_SUCCESS)
+        return PJ_SUCCESS;
+    const pj_status_t status = recreate_and_connect_audio_stream(ctx);
+    if (status != PJ_SUCCESS)
+        PJ_LOG(1, SENDER, "handle_video_state_ack: can not restart audio stream with updated voip params");
+    return status;
+}
+
+pj_status_t handle_flow_control(ko_call_ctx* ctx, const flow_control_message& message)
+{
+    PJ_LOG(3, SENDER, "Handle MESSAGE FlowControl call_id: %s (transaction_id: %d)", message.call_id,
+           message.transaction_id);
+    ko_call_participant* participant = peer_of(ctx, message);
+    if (!participant)
+        return PJ_ENOTFOUND;
+    participant_flow_control& control = participant->media->flow_control;
+    if (message.transaction_id <= control.transaction_id) {
+        PJ_LOG(4, SENDER, "handle_flow_control: ignore old msg with transaction id %d <= %d", message.transaction_id,
+               control.transaction_id);
+        return PJ_EIGNORED;
+    }
+    control.transaction_id = message.transaction_id;
+    control.is_received = true;
+    control.limit.bitrate = message.bitrate < 1 ? 0 : static_cast<uint32_t>(message.bitrate);
+    control.limit.max_width = limit_of(message.width);
+    control.limit.frame_rate = limit_of(message.fps);
+    PJ_LOG(4, SENDER, "handle_flow_control: br=%u, fps=%u, width=%u", control.limit.bitrate, control.limit.frame_rate,
+           control.limit.max_width);
+    apply_flow_control_to_video_streams(ctx);
+    return PJ_SUCCESS;
+}
+
+pj_status_t handle_screen_share(ko_call_ctx* ctx, const screen_share_message& message)
+{
+    enum request { NONE = 0, START = 1, STOP = 2 };
+
+    PJ_LOG(3, SENDER, "Handle MESSAGE ScreenShare");
+    if (!is_call_connected_state(ctx->state)) {
+        PJ_LOG(2, SENDER, "handle_screen_share not in connected call state");
+        return KO_ECALL_NOT_ACTIVE;
+    }
+    if (message.state == NONE) {
+        PJ_LOG(1, SENDER, "handle_screen_share invalid request state");
+        return PJ_EIGNORED;
+    }
+    if (!app_settings_screen_share_supported(ctx->app_settings)) {
+        PJ_LOG(3, SENDER, "handle_screen_share screenshare not supported");
+        if (message.state == START && message.target_user_jid)
+            send_screen_share_event(ctx, {message.target_user_jid, STOP, message.version, 1});
+        return PJ_SUCCESS;
+    }
+    ko_call_participant* sharer = peer_of(ctx, message);
+    if (!sharer)
+        return pj_invalid_arg(PJ_EIGNORED);
+
+    if (message.state == START)
+        start_peer_screen_share(ctx, sharer, message);
+    else if (message.state == STOP)
+        stop_peer_screen_share_and_notify(ctx, sharer, 0);
+    else
+        PJ_LOG(3, SENDER, "handle_screen_share screenshare unhandled request");
+    PJ_LOG(3, SENDER, "handle_screen_share screenshare done request=%d", message.state);
+    return PJ_SUCCESS;
+}

@@ -1,0 +1,191 @@
+#include "signaling/relays.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include <ko/call_events.h>
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pjlib-util/wipe.h>
+#include <pjmedia/media_context.h>
+#include <pjmedia/media_pipeline.h>
+#include <pjmedia/transport_p2p.h>
+
+#include "signaling/transport_events.h"
+#include "state/engine_state.h"
+#include "state/network_restart.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_call_signaling";
+
+/// The key between this client and its relay; without one the channel between them carries no tags.
+void take_hbh_key(ko_call_ctx* ctx, const signaling_relay_info& info)
+{
+    ko_hbh_keys& keys = ctx->media.hbh_keys;
+    if (info.hbh_key_length != sizeof info.hbh_key) {
+        pj_wipe(&keys, sizeof keys);
+        return;
+    }
+    const uint8_t* salt = info.hbh_key;
+    const uint8_t* key = info.hbh_key + sizeof keys.master_salt;
+    if (keys.master_key_len > 0) {
+        PJ_LOG(4, SENDER, "%s: hbh master key has been received before", "copy_relay_info");
+        const bool is_same = std::memcmp(keys.master_salt, salt, sizeof keys.master_salt) == 0 &&
+                             std::memcmp(keys.master_key, key, sizeof keys.master_key) == 0;
+        PJ_LOG(4, SENDER, "%s: the hbh key is %s", "copy_relay_info", is_same ? "the same" : "inconsistent");
+        ctx->relays.hbh_key_mismatches += !is_same;
+    }
+    std::copy_n(salt, sizeof keys.master_salt, keys.master_salt);
+    std::copy_n(key, sizeof keys.master_key, keys.master_key);
+    keys.master_salt_len = sizeof keys.master_salt;
+    keys.master_key_len = sizeof keys.master_key;
+}
+
+pj_status_t copy_relay_info(ko_call_ctx* ctx, const signaling_relay_info& info)
+{
+    ko_call_relays& relays = ctx->relays;
+    if (relays.transaction_id >= 1 && info.transaction_id <= relays.transaction_id) {
+        PJ_LOG(2, SENDER, "copy_relay_info: ignored transaction_id %d <= %d", info.transaction_id,
+               relays.transaction_id);
+        return PJ_EIGNORED;
+    }
+    if (info.relays.count == 0) {
+        PJ_LOG(4, SENDER, "empty relay info");
+        return PJ_SUCCESS;
+    }
+    if (info.token_count == 0 || info.token_count > KO_MAX_RELAYS) {
+        PJ_LOG(1, SENDER, "Error: relay tokens: %d, relay items: %d", info.token_count, info.relays.count);
+        return PJ_EINVAL;
+    }
+
+    relays.transaction_id = info.transaction_id;
+    relays.relays = info.relays;
+    relays.token_count = info.token_count;
+    std::ranges::copy(info.tokens, relays.tokens);
+    if (info.mi_key_length > 0 && info.mi_key_length <= sizeof relays.mi_key) {
+        std::ranges::copy(info.mi_key, relays.mi_key);
+        relays.mi_key_length = info.mi_key_length;
+    }
+    take_hbh_key(ctx, info);
+    relays.trov_mi_tag_len = info.trov_mi_tag_len;
+    if (relays.trov_mi_tag_len != 0 && ctx->media.hbh_keys.master_key_len == 0) {
+        PJ_LOG(1, SENDER, "Unexpected state, hbh_trov_mi_tag_len = %d hbh_master_key_len = 0 hbh_master_salt_len = 0",
+               relays.trov_mi_tag_len);
+        return pj_invalid_arg(PJ_EBUG);
+    }
+    return PJ_SUCCESS;
+}
+
+pj_status_t gather_host_candidates(ko_call_ctx* ctx)
+{
+    const pj_status_t status = ko_transport_p2p_gather_local_candidates(ctx->media.transport);
+    if (status == PJ_SUCCESS) {
+        PJ_LOG(4, SENDER, "gather_host_candidates done");
+        return status;
+    }
+    PJ_LOG(1, SENDER, "tp_p2p get local cands error: %d", status);
+    ko_call_send_event(ctx, KO_EVENT_GATHERING_HOST_CANDIDATES_FAILED, nullptr);
+    return status;
+}
+
+/// Looks for the relays once more, over the other IP version. False when that is not done.
+bool try_other_ip_version(ko_call_ctx* ctx)
+{
+    ko_call_relays& relays = ctx->relays;
+    const uint32_t limit = ctx->voip_params.re.max_ip_version_failover_iterations;
+    if (limit > 0) {
+        if (relays.ip_version_switches >= limit)
+            return false;
+        PJ_LOG(3, SENDER, "try switching ip version on bind failures [%u]", relays.ip_version_switches);
+        relays.ip_version_switches++;
+    } else {
+        if (relays.was_ip_version_retried)
+            return false;
+        PJ_LOG(3, SENDER, "try switching ip version on bind failures");
+        relays.was_ip_version_retried = true;
+    }
+
+    const pj_status_t status = switch_call_ip_version(ctx, true);
+    if (status == PJ_ENOTFOUND)
+        PJ_LOG(3, SENDER, "no other ip version available, continuing with current version");
+    return status == PJ_SUCCESS || status == PJ_ENOTFOUND;
+}
+
+}  // namespace
+
+pj_status_t setup_relays_and_start_binds(ko_call_ctx* ctx, const signaling_relay_info& info)
+{
+    if (info.relays.count == 0)
+        return PJ_EIGNORED;
+    if (const pj_status_t status = copy_relay_info(ctx, info))
+        return status;
+    transport_p2p* transport = ctx->media.transport;
+    if (!transport)
+        return PJ_SUCCESS;  // it gets them when it is made
+    apply_transport_options(ctx);
+    const bool has_other_family = ko_transport_set_relay_address_family(transport, ctx->media.relay_address_family);
+    if (const pj_status_t status = update_transport_relay_info(ctx))
+        return status;
+    if (has_other_family && ctx->voip_params.media.tp.clear_host_cand_on_ip_switch) {
+        PJ_LOG(3, SENDER, "Clear local host candidates before gathering new addr due to ip version change");
+        ko_transport_p2p_clear_local_candidates(transport);
+    }
+    if (const pj_status_t status = gather_host_candidates(ctx))
+        return status;
+    if (!ctx->is_caller || ctx->group.is_created_on_server) {
+        ko_system_context context{ctx};
+        send_stream_subscription_request(&context);
+    }
+    return ko_transport_p2p_start_relay_binds(transport);
+}
+
+// ---- events of the transport ----
+
+void handle_relay_binds_failed(ko_call_ctx* ctx)
+{
+    transport_p2p* transport = ctx->media.transport;
+    if (ctx->state == kCallStateCallActive && transport && ko_transport_has_selected_pair(transport)) {
+        PJ_LOG(4, SENDER, "transport_p2p_cb: Relay binds failed (no response), but p2p works...");
+        return;
+    }
+    if (transport && !ko_transport_is_on_alt_network(transport) && try_other_ip_version(ctx))
+        return;
+    PJ_LOG(1, SENDER, "transport_p2p_cb: Relay binds failed (no response)");
+    const auto timeout = static_cast<int32_t>(ctx->voip_params.caller_timeout);
+    ko_call_send_event(ctx, KO_EVENT_RELAY_BINDS_FAILED, &timeout);
+}
+
+pj_status_t handle_ip_version_change_event(ko_call_ctx* ctx, uint16_t address_family, bool restart)
+{
+    if (address_family == 0 || address_family == ctx->media.relay_address_family)
+        return PJ_SUCCESS;
+    return switch_call_ip_version(ctx, restart);
+}
+
+void handle_no_usable_socket_event(ko_call_ctx* ctx)
+{
+    if (!ctx->voip_params.media.tp.enable_connections_send_success_rate_check ||
+        ko_global_media_context_get().network_medium == kNetworkMediumNone)
+        return;
+    const pj_status_t status = restart_network_internal(ctx, true);
+    if (status != PJ_SUCCESS)
+        PJ_LOG(1, SENDER,
+               "handle_no_usable_socket_event: failed to restart network on transport no usable socket event, "
+               "status=%d",
+               status);
+    else
+        PJ_LOG(3, SENDER,
+               "handle_no_usable_socket_event: successfully restarted network on transport no usable socket event");
+}
+
+void handle_transport_restart_event(ko_call_ctx* ctx)
+{
+    const pj_status_t status = restart_network_internal(ctx, true);
+    if (status != PJ_SUCCESS)
+        PJ_LOG(1, SENDER,
+               "handle_transport_restart_event: failed to restart network on transport restart event, status=%d",
+               status);
+    else
+        PJ_LOG(3, SENDER, "handle_transport_restart_event: successfully restarted network on transport restart event");
+}

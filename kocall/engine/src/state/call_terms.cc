@@ -1,0 +1,99 @@
+#include "state/call_terms.h"
+
+#include <algorithm>
+#include <utility>
+
+#include <pj/status.h>
+#include <pj/string.h>
+#include <pjmedia/transport_p2p.h>
+#include <pjmedia/ts_logger.h>
+
+#include "state/engine_state.h"
+
+bool call_is_self_creator(const ko_call_ctx* ctx)
+{
+    return ko_jid_equal(ctx->identities.creator_user, ctx->identities.self_user);
+}
+
+bool link_is_self_creator(const ko_call_ctx* ctx)
+{
+    ko_jid_copy self;
+    ko_jid_copy_from(&self, ctx->identities.self_user);
+    return ctx->link.creator == self;
+}
+
+// ---- the network ----
+
+ko_network_medium get_network_medium_of_interface(const ko_call_ctx* ctx)
+{
+    // Asked first: the transport's mutexes come before the one below.
+    const bool is_on_alt_network = ctx->media.transport && ko_transport_is_on_alt_network(ctx->media.transport);
+    const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+    if (!is_on_alt_network)
+        return ctx->network.medium;
+    switch (ctx->network.medium) {
+        case kNetworkMediumCellular:
+            return kNetworkMediumWifi;
+        case kNetworkMediumWifi:
+            return kNetworkMediumCellular;
+        default:
+            return kNetworkMediumNone;
+    }
+}
+
+const char* network_medium_name(int32_t medium)
+{
+    switch (medium) {
+        case kNetworkMediumCellular:
+            return "Cellular";
+        case kNetworkMediumWifi:
+            return "Wifi";
+        case kNetworkMediumNone:
+            return "None";
+        default:
+            return "Undefined";
+    }
+}
+
+// ---- texts for statistics ----
+
+void jid_user_tail4(std::string_view jid_text, char (&out)[5])
+{
+    const std::string_view user = jid_text.substr(0, jid_text.find('@'));
+    const std::string_view tail = user.substr(user.size() - std::min<size_t>(user.size(), 4));
+    *std::ranges::copy(tail, out).out = '\0';
+}
+
+char* format_bitrate_text(char* buffer, size_t size, int32_t bitrate)
+{
+    if (bitrate > 999999)
+        pj_ansi_snprintf(buffer, size, "%d.%06dM", bitrate / 1000000, bitrate % 1000000);
+    else if (bitrate > 999)
+        pj_ansi_snprintf(buffer, size, "%d.%03dK", bitrate / 1000, bitrate % 1000);
+    else
+        pj_ansi_snprintf(buffer, size, "%d", bitrate);
+    return buffer;
+}
+
+// ---- the time-series log ----
+
+pj_status_t ts_logger_register_call_streams(ko_call_ctx* ctx)
+{
+    if (!ctx || !ctx->media.ts_logger)
+        return pj_invalid_arg();
+    for (int32_t stream = 0; stream < KO_VIDEO_STREAMS; stream++) {
+        const pj_status_t status = ko_ts_logger_register_event(ctx->media.ts_logger, KO_TS_SUBSCRIPTION_UPDATE, stream,
+                                                               &ctx->media.ts_register_ids[stream]);
+        if (status != PJ_SUCCESS)
+            return status;
+    }
+    return PJ_SUCCESS;
+}
+
+void ts_logger_unregister_call_streams(ko_call_ctx* ctx)
+{
+    for (int32_t& id : ctx->media.ts_register_ids) {
+        if (id != -1)
+            ko_ts_logger_flush_event(ctx->media.ts_logger, KO_TS_SUBSCRIPTION_UPDATE, std::exchange(id, -1));
+    }
+}

@@ -1,0 +1,315 @@
+/// What the peers' messages about their video do to the call, and the codecs that both sides have.
+
+#include <algorithm>
+
+#include <ko/call_events.h>
+#include <ko/voip_settings.h>
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pjmedia/media_api.h>
+#include <pjmedia/media_pipeline.h>
+
+#include "records/participant_devices.h"
+#include "records/video_codecs.h"
+#include "signaling/message_makers.h"
+#include "state/audio_video_switch.h"
+#include "state/call_media.h"
+#include "state/engine_state.h"
+#include "state/group_call.h"
+#include "state/tone_playback.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_call_media";
+
+void tell_peer_state(ko_call_ctx* ctx, ko_video_state state)
+{
+    ko_call_send_event(ctx, KO_EVENT_PEER_VIDEO_STATE_CHANGED, ko_call_event_number(state));
+}
+
+/// This side has no video that a peer's could go with.
+bool is_without_video(const ko_call_ctx* ctx, const char* operation)
+{
+    const ko_video_state own = call_get_self(ctx)->info.video_state;
+    if (own != kVideoStateDisabled && own != kVideoStateUpgradeRequest)
+        return false;
+    PJ_LOG(4, SENDER, "%s unexpected video state message while video is not enabled.", operation);
+    return true;
+}
+
+pj_status_t answer(ko_call_ctx* ctx, const ko_call_participant* peer, ko_video_state state)
+{
+    return make_and_send_audio_video_switch_msg(ctx, state, call_get_self(ctx)->device.video_orientation, peer);
+}
+
+// ---- the peer's device and its codecs ----
+
+void take_screen_size(ko_call_ctx* ctx, ko_call_participant* peer, const signaling_video_info& video)
+{
+    if (video.screen_width == 0 || video.screen_height == 0)
+        return;
+    ctx->media.device.peer_screen_width = peer->device.screen_width = video.screen_width;
+    ctx->media.device.peer_screen_height = peer->device.screen_height = video.screen_height;
+}
+
+void take_device(ko_call_ctx* ctx, ko_call_participant* peer, const signaling_video_info& video)
+{
+    take_screen_size(ctx, peer, video);
+    peer->device.video_orientation = video.device_orientation;
+}
+
+void note_vp8(call_media_state& media)
+{
+    media.peer_has_vp8 = (media.codec_mask & KO_VIDEO_CODEC_VP8) != 0;
+}
+
+void take_decoders(ko_call_ctx* ctx, ko_call_participant* peer, const signaling_video_info& video)
+{
+    if (video.vid_dec[0]) {
+        apply_vid_codec_list(&ctx->media, video.vid_dec);
+        set_vid_dec_capability_str(&peer->device, video.vid_dec);
+        PJ_LOG(4, SENDER, "Gcall_codec_nego: Adding Peer %s vid_dec %s based on video state message", peer->log_text,
+               video.vid_dec);
+    }
+    note_vp8(ctx->media);
+}
+
+/// Offers of old clients don't tell what they can decode.
+void fall_back_to_vp8(ko_call_ctx* ctx, ko_call_participant* peer)
+{
+    PJ_LOG(3, SENDER, "No dec in outer video tag.  Falling back to VP8 only");
+    set_vid_dec_capability_str(&peer->device, "VP8");
+    ctx->media.codec_mask = KO_VIDEO_CODEC_VP8;
+    ctx->media.peer_has_vp8 = true;
+    std::ranges::fill(ctx->media.dec_priority, INT32_MIN);
+    set_call_video_enabled(ctx, true);
+}
+
+void take_offered_video(ko_call_ctx* ctx, ko_call_participant* peer, const signaling_video_info& video)
+{
+    if (apply_vid_codec_list(&ctx->media, video.vid_dec) != PJ_SUCCESS)
+        return;
+    set_vid_dec_capability_str(&peer->device, video.vid_dec);
+    PJ_LOG(4, SENDER, "Gcall_codec_nego: Setting vid dec capability for peer %s to %s based on offer", peer->log_text,
+           video.vid_dec);
+    const bool has_common_codec = ctx->media.codec_mask != 0;
+    if (has_common_codec) {
+        take_device(ctx, peer, video);
+        note_vp8(ctx->media);
+    }
+    set_call_video_enabled(ctx, has_common_codec);
+}
+
+// ---- changes of one participant ----
+
+void stop_rendering(ko_call_ctx* ctx, ko_call_participant* peer, ko_video_state state)
+{
+    if (peer->info.video_state == state)
+        return;
+    peer->info.video_state = state;
+    set_peer_video_render_paused(participant_snapshot_of(peer), true);
+    ctx->video.peer_pauses++;
+    tell_peer_state(ctx, state);
+}
+
+void turn_picture(ko_call_ctx* ctx, ko_call_participant* peer, ko_device_orientation orientation)
+{
+    if (peer->device.video_orientation == orientation)
+        return;
+    peer->device.video_orientation = orientation;
+    ko_system_context context{ctx};
+    set_render_scale_type_for_participant(&context, participant_snapshot_of(peer),
+                                          call_get_self(ctx)->device.video_orientation);
+    if (ctx->app_settings.follow_peer_orientation && call_has_two_connected(ctx))
+        update_video_stream_orientation(&context);
+    ko_call_send_event(ctx, KO_EVENT_PEER_DISPLAY_ORIENTATION_CHANGED, peer->user_jid);
+}
+
+/// The wish for video, or the video itself, is over.
+pj_status_t go_back_to_audio(ko_call_ctx* ctx, ko_video_state state)
+{
+    const pj_status_t status = do_video_downgrade(ctx);
+    tell_peer_state(ctx, state);
+    return status;
+}
+
+/// The peer wants video, and this side can have it: the user is asked.
+pj_status_t ask_user(ko_call_ctx* ctx, ko_call_participant* peer)
+{
+    set_call_video_enabled(ctx, true);
+    const ko_call_watch call(ctx);
+    call_setup_video_preview(ctx, nullptr, ctx->identities.call_id);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
+    PJ_LOG(3, SENDER, "handle_peer_video_request_upgrade Starting self preview as a part of video upgrade.");
+    peer->info.video_state = kVideoStateUpgradeRequest;
+    tone_playback_manager_start_tone(ctx->tones, kToneTypeVideoUpgradeRequest);
+    tell_peer_state(ctx, kVideoStateUpgradeRequest);
+    return PJ_SUCCESS;
+}
+
+}  // namespace
+
+// ---- wishes for video, and their ends ----
+
+pj_status_t handle_peer_video_request_upgrade(ko_call_ctx* ctx, ko_call_participant* peer,
+                                              const video_state_message& message)
+{
+    const pj_status_t status = check_audio_video_switch_and_log(ctx, peer, true, "handle_peer_video_request_upgrade");
+    if (status == KO_ECALL_NO_GROUP_VIDEO_UPGRADE || status == KO_ECALL_UPGRADE_ON_HOLD)
+        answer(ctx, peer, kVideoStateUpgradeReject);
+    if (status != PJ_SUCCESS)
+        return status;
+
+    const ko_video_state own = call_get_self(ctx)->info.video_state;
+    if (own == kVideoStateEnabled) {
+        PJ_LOG(3, SENDER, "handle_peer_video_request_upgrade ignore kVideoStateUpgradeRequest, already in video call.");
+        return PJ_EIGNORED;
+    }
+    if (message.voip_params_type == kMediaTypeVideo)
+        store_raw_voip_params_for_role(ctx->voip_settings, true, &message.voip_params, true);
+    if (!voip_settings_store_get_active(ctx->voip_settings, true)) {
+        PJ_LOG(3, SENDER,
+               "handle_call_video_state_changed Reject the kVideoStateUpgradeRequest because there is no voip params "
+               "for video");
+        answer(ctx, peer, kVideoStateError);
+        return PJ_EBUG;
+    }
+    restart_initial_bwe(ctx);
+    take_device(ctx, peer, message.video);
+    fill_platform_feature_masks(ctx);
+    take_decoders(ctx, peer, message.video);
+    if (ctx->media.codec_scheme == kVideoCodecSchemeNone && ctx->media.codec_mask == 0) {
+        PJ_LOG(3, SENDER, "ko_call_video_upgrade reject because there is no common video codec supported");
+        answer(ctx, peer, kVideoStateError);
+        return PJ_SUCCESS;
+    }
+    if (own == kVideoStateUpgradeRequest) {
+        PJ_LOG(3, SENDER, "ko_call_video_upgrade both sides try to upgrade to video call");
+        return do_video_upgrade(ctx);
+    }
+    return ask_user(ctx, peer);
+}
+
+pj_status_t handle_peer_video_accept_upgrade(ko_call_ctx* ctx, ko_call_participant* peer,
+                                             const video_state_message& message)
+{
+    if (const pj_status_t status =
+            check_audio_video_switch_and_log(ctx, peer, true, "handle_peer_video_accept_upgrade"))
+        return status;
+    if (call_get_self(ctx)->info.video_state != kVideoStateUpgradeRequest) {
+        PJ_LOG(3, SENDER, "handle_peer_video_accept_upgrade ignore kVideoStateUpgradeAccept, not in requesting state.");
+        return PJ_EIGNORED;
+    }
+    take_device(ctx, peer, message.video);
+    take_decoders(ctx, peer, message.video);
+    return do_video_upgrade(ctx);
+}
+
+pj_status_t handle_peer_video_reject_upgrade(ko_call_ctx* ctx, ko_call_participant* peer, ko_video_state state)
+{
+    if (const pj_status_t status =
+            check_audio_video_switch_and_log(ctx, peer, true, "handle_peer_video_reject_upgrade"))
+        return status;
+    if (call_get_self(ctx)->info.video_state == kVideoStateUpgradeRequest)
+        return go_back_to_audio(ctx, state);
+    PJ_LOG(3, SENDER, "handle_peer_video_reject_upgrade ignore %s, not in requesting state.",
+           ko_video_state_name(state));
+    return PJ_EIGNORED;
+}
+
+pj_status_t handle_peer_video_downgrade(ko_call_ctx* ctx, ko_call_participant* peer, const video_state_message& message)
+{
+    if (const pj_status_t status = check_audio_video_switch_and_log(ctx, peer, true, "handle_peer_video_downgrade"))
+        return status;
+    if (message.voip_params_type == kMediaTypeAudio)
+        store_raw_voip_params_for_role(ctx->voip_settings, false, &message.voip_params, true);
+    return go_back_to_audio(ctx, message.state);
+}
+
+// ---- the peer's camera ----
+
+pj_status_t call_video_enabled_for_participant(ko_call_ctx* ctx, ko_call_participant* peer,
+                                               const signaling_video_info& video)
+{
+    if (const pj_status_t status = check_call_for_media_op(ctx))
+        return status;
+    if (ctx->state != kCallStateCallActive) {
+        if (ctx->video.is_enabled) {
+            peer->device.video_orientation = video.device_orientation;
+            peer->info.video_state = kVideoStateEnabled;
+        }
+        const bool is_early = ctx->state == kCallStatePreacceptReceived || ctx->state == kCallStateReceivedCall;
+        return is_early ? pj_status_t{PJ_EIGNORED} : pj_status_t{KO_ECALL_NOT_ACTIVE};
+    }
+    if (is_without_video(ctx, "call_video_enabled_for_participant"))
+        return PJ_EIGNORED;
+
+    if (video.vid_dec[0]) {
+        set_vid_dec_capability_str(&peer->device, video.vid_dec);
+        PJ_LOG(4, SENDER, "Gcall_codec_nego: Updating peer %s vid_dec_cap to %s based on video enabled message",
+               peer->log_text, video.vid_dec);
+    }
+    const ko_call_watch call(ctx);
+    if (peer->info.video_state != kVideoStateEnabled) {
+        peer->info.video_state = kVideoStateEnabled;
+        set_peer_video_render_paused(participant_snapshot_of(peer), false);
+        tell_peer_state(ctx, kVideoStateEnabled);
+    }
+    if (!call.is_over())
+        turn_picture(ctx, peer, video.device_orientation);
+    return PJ_SUCCESS;
+}
+
+pj_status_t handle_peer_video_paused(ko_call_ctx* ctx, ko_call_participant* peer)
+{
+    if (const pj_status_t status = check_call_for_media_op(ctx))
+        return status;
+    if (is_without_video(ctx, "handle_peer_video_paused"))
+        return PJ_EIGNORED;
+    stop_rendering(ctx, peer, kVideoStatePaused);
+    return PJ_SUCCESS;
+}
+
+pj_status_t handle_peer_video_stopped(ko_call_ctx* ctx, ko_call_participant* peer)
+{
+    const pj_status_t status = check_audio_video_switch_and_log(ctx, peer, false, "handle_peer_video_stopped");
+    if (status == KO_ECALL_NOT_ACTIVE && ctx->video.is_enabled) {
+        peer->info.video_state = kVideoStateStopped;  // known when the call becomes active
+        return PJ_SUCCESS;
+    }
+    if (status != PJ_SUCCESS)
+        return status;
+    if (is_without_video(ctx, "handle_peer_video_stopped"))
+        return PJ_EIGNORED;
+    if (!ctx->group.is_group_call && call_get_self(ctx)->info.video_state == kVideoStateStopped)
+        return call_video_downgrade(ctx);
+    stop_rendering(ctx, peer, kVideoStateStopped);
+    return PJ_SUCCESS;
+}
+
+// ---- the codecs of an offer ----
+
+pj_status_t update_video_info(ko_call_ctx* ctx)
+{
+    const offer_message* offer = ctx->signaling.received_offer;
+    ko_call_participant* peer = offer ? call_find_participant(ctx, offer->target_user_jid) : nullptr;
+    if (!peer || offer->video_count == 0)
+        return pj_invalid_arg(PJ_EBUG);
+
+    const signaling_video_info* const end =
+        offer->video + std::min<size_t>(offer->video_count, std::size(offer->video));
+    const signaling_video_info* video =
+        std::find_if(offer->video, end, [](const signaling_video_info& entry) { return entry.vid_dec[0] != '\0'; });
+    if (video != end)
+        take_offered_video(ctx, peer, *video);
+    else
+        fall_back_to_vp8(ctx, peer);
+    if (ctx->video.is_enabled)
+        PJ_LOG(4, SENDER,
+               "update_video_info: video enabled %d, codec_scheme: %d, own codecs: 0x%X, common codecs: 0x%X, peer "
+               "video orientation: %d, peer screen size: %ux%u",
+               ctx->video.is_enabled, ctx->media.codec_scheme, ctx->video.own_codecs, ctx->media.codec_mask,
+               peer->device.video_orientation, peer->device.screen_width, peer->device.screen_height);
+    return PJ_SUCCESS;
+}

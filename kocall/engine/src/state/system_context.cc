@@ -1,0 +1,475 @@
+#include <ko/system_context.h>
+
+#include <ko/call_ctx.h>
+#include <ko/call_events.h>
+#include <ko/mutex.h>
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pjmedia/participant_media.h>
+#include <pjmedia/transport_p2p.h>
+#include <pjmedia/vid_port.h>
+#include <pjmedia/vid_stream.h>
+
+#include "records/participant_devices.h"
+#include "records/video_codecs.h"
+#include "signaling/message_makers.h"
+#include "state/call_outcome.h"
+#include "state/call_terms.h"
+#include "state/call_times.h"
+#include "state/engine_state.h"
+#include "state/group_call.h"
+#include "state/tone_playback.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_call";
+constexpr size_t SHORTEST_ADDRESS_BUFFER = 32;
+
+}  // namespace
+
+// ---- the engine's mutexes ----
+
+void ko_system_context_lock_api_mutex()
+{
+    ko_mutex_lock(ko_call_engine().api_mutex);
+}
+
+void ko_system_context_unlock_api_mutex()
+{
+    ko_mutex_unlock(ko_call_engine().api_mutex);
+}
+
+pj_status_t ko_system_context_release_api_mutex()
+{
+    return ko_mutex_release_if_held(ko_call_engine().api_mutex) ? PJ_EIGNORED : PJ_SUCCESS;
+}
+
+void ko_system_context_lock_stream_mutex()
+{
+    ko_mutex_lock(ko_call_engine().stream_mutex);
+}
+
+bool ko_system_context_try_lock_stream_mutex()
+{
+    return ko_mutex_trylock(ko_call_engine().stream_mutex) == PJ_SUCCESS;
+}
+
+void ko_system_context_unlock_stream_mutex()
+{
+    ko_mutex_unlock(ko_call_engine().stream_mutex);
+}
+
+bool ko_system_context_stream_mutex_is_held()
+{
+    return ko_mutex_assert_locked({ko_call_engine().stream_mutex});
+}
+
+int32_t ko_system_context_release_stream_mutex()
+{
+    ko_engine& engine = ko_call_engine();
+    if (!ko_mutex_is_held(engine.stream_mutex))
+        return 0;
+    engine.interrupted_threads++;
+    int32_t depth = 0;
+    ko_mutex_unlock_all(engine.stream_mutex, &depth);
+    return depth;
+}
+
+void ko_system_context_relock_stream_mutex(int32_t depth)
+{
+    if (depth == 0)
+        return;
+    ko_mutex_lock_n(ko_call_engine().stream_mutex, depth);
+    ko_call_engine().interrupted_threads--;
+}
+
+void ko_system_context_lock_conf_mutex()
+{
+    ko_mutex_lock(ko_call_engine().conf_mutex);
+}
+
+void ko_system_context_unlock_conf_mutex()
+{
+    ko_mutex_unlock(ko_call_engine().conf_mutex);
+}
+
+void ko_system_context_lock_call_info_mutex()
+{
+    ko_mutex_lock(ko_call_engine().call_info_mutex);
+}
+
+void ko_system_context_unlock_call_info_mutex()
+{
+    ko_mutex_unlock(ko_call_engine().call_info_mutex);
+}
+
+// ---- the call ----
+
+ko_call_ctx* ko_system_context_get_call_ctx(ko_system_context* context)
+{
+    if (!context || !context->call_ctx) {
+        pj_invalid_arg();
+        return nullptr;
+    }
+    return context->call_ctx;
+}
+
+call_media_state* ko_system_context_get_transport_ctx(ko_system_context* context)
+{
+    ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    return ctx ? &ctx->media : nullptr;
+}
+
+ko_voip_params* ko_system_context_get_voip_params(ko_system_context* context)
+{
+    ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    return ctx ? &ctx->voip_params : nullptr;
+}
+
+pj_pool_t* ko_system_context_get_call_pool(ko_system_context* context)
+{
+    const ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    return ctx ? ctx->pool : nullptr;
+}
+
+ko_group_call* ko_system_context_get_group_call(ko_system_context* context)
+{
+    const ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    return ctx ? ctx->group_call : nullptr;
+}
+
+pjmedia_stream* ko_system_context_get_self_audio_stream(ko_system_context* context)
+{
+    const ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    return ctx ? call_get_self_audio_stream(ctx) : nullptr;
+}
+
+pjmedia_vid_stream* ko_system_context_get_self_video_stream(ko_system_context* context)
+{
+    const ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    return ctx ? call_get_self_video_stream(ctx) : nullptr;
+}
+
+ko_network_medium ko_system_context_get_network_medium(ko_system_context* context)
+{
+    const ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    return ctx ? get_network_medium_of_interface(ctx) : kNetworkMediumCellular;
+}
+
+uint32_t ko_system_context_get_call_duration(ko_system_context* context)
+{
+    const ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    return ctx && ctx->state == kCallStateCallActive ? get_call_duration_ms(ctx) : 0;
+}
+
+bool ko_system_context_is_call_ending(ko_system_context* context)
+{
+    const ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    return ctx && ctx->is_ending;
+}
+
+bool ko_system_context_is_video_call(ko_system_context* context)
+{
+    const ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    return ctx && ctx->video.is_enabled;
+}
+
+ko_call_setup_error_type ko_system_context_get_setup_error_type(ko_system_context* context)
+{
+    const ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+    return ctx ? ctx->outcome.setup_error : KO_SETUP_ERROR_NONE;
+}
+
+void ko_system_context_set_setup_error_type(ko_system_context* context, ko_call_setup_error_type type)
+{
+    const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+    if (ko_call_ctx* ctx = ko_system_context_get_call_ctx(context))
+        ctx->outcome.setup_error = type;
+}
+
+pj_status_t ko_system_context_get_call_info(ko_system_context* context, ko_call_info_view* view)
+{
+    *view = {};
+    const ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    if (!ctx)
+        return PJ_EBUG;
+
+    const ko_app_settings& settings = ctx->app_settings;
+    const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+    *view = {
+        .self_jid_text = ctx->identities.self_jid_text,
+        .peer_jid_text = ctx->identities.peer_jid_text,
+        .log_directory = settings.media_log_directory,
+        .history = ctx->history,
+
+        .is_active = ctx->state == kCallStateCallActive,
+        .is_idle = ctx->state == kCallStateNone,
+        .is_ringing = ctx->state == kCallStateReceivedCall,
+        .is_caller = ctx->is_caller,
+        .is_accepted_locally = ctx->signaling.is_accepted_locally,
+        .is_group_call = ctx->group.is_group_call,
+        .is_group_call_created_on_server = ctx->group.is_created_on_server,
+        .was_video_at_start = ctx->video.was_enabled_at_start,
+        .had_video_segment = ctx->video.had_segment,
+        .is_first_segment = ctx->group.is_first_segment,
+        .max_connected = ctx->group.max_connected,
+        .network_changes = ctx->network.changes,
+
+        .call_start = ctx->times.call_start,
+        .active_since = ctx->times.active,
+        .last_active_start = ctx->times.last_active_start,
+        .last_key_update = ctx->key.last_update,
+        .key_length = ctx->key.length,
+
+        .peer_platform = ctx->peer.platform,
+        .device_class = ctx->identities.device_class,
+        .peer_device_class = ctx->peer.device_class,
+        .is_in_pip = ctx->pip.is_on,
+        .pip_since = ctx->pip.since,
+
+        .audio_route = ctx->audio.route,
+        .audio_rates = ctx->audio.rates,
+        .conf_clock_rate = ctx->audio.conf_clock_rate,
+        .conf_samples_per_frame = ctx->audio.conf_samples_per_frame,
+        .device_clock_rate = ctx->audio.device_clock_rate,
+        .device_samples_per_frame = ctx->audio.device_samples_per_frame,
+
+        .option_bits = settings.option_bits,
+        .enable_vqm = settings.enable_vqm,
+        .can_share_screen = app_settings_screen_share_supported(settings),
+        .fixed_render_scale = settings.fixed_render_scale,
+        .scale_by_orientation = settings.scale_by_orientation,
+        .lock_orientation = settings.lock_orientation,
+        .follow_peer_orientation = settings.follow_peer_orientation,
+        .allow_vp8_fallback = settings.allow_vp8_fallback,
+    };
+    return PJ_SUCCESS;
+}
+
+// ---- what media code asks the engine to do ----
+
+namespace {
+
+/// KO_EVENT_UNDEFINED for an unknown code.
+ko_call_event_id event_of(ko_media_event_code code)
+{
+    switch (code) {
+#define KO_MEDIA_EVENT(value, constant, event) \
+    case constant:                             \
+        return event;
+#include <ko/media_events.def>
+#undef KO_MEDIA_EVENT
+    }
+    return KO_EVENT_UNDEFINED;
+}
+
+}  // namespace
+
+pj_status_t ko_system_context_post_media_event(ko_system_context* context, ko_media_event_code code, const void* data)
+{
+    const ko_call_event_id event = event_of(code);
+    if (event == KO_EVENT_UNDEFINED)
+        return pj_invalid_arg();
+    ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    if (!ctx)
+        return PJ_EINVAL;
+
+    if (ctx->app_settings.report_setup_errors) {
+        switch (code) {
+            case KO_MEDIA_VIDEO_STREAM_CREATE_ERROR:
+                send_call_fatal_event(ctx, kCallFatalVideoStreamFailed);
+                return PJ_SUCCESS;
+            case KO_MEDIA_STREAM_START_ERROR:
+                send_call_setup_error(ctx, KO_SETUP_ERROR_START_MEDIA_STREAM_FAILED);
+                return PJ_SUCCESS;
+            case KO_MEDIA_STREAM_ERROR:
+                send_call_setup_error(ctx, KO_SETUP_ERROR_INIT_MEDIA_STREAM_FAILED);
+                return PJ_SUCCESS;
+            case KO_MEDIA_SOUND_PORT_CREATE_FAILED:
+                send_call_setup_error(ctx, KO_SETUP_ERROR_SOUND_PORT_CREATE_FAILED);
+                return PJ_SUCCESS;
+            default:
+                break;
+        }
+    }
+    ko_call_send_event(ctx, event, data);
+    return PJ_SUCCESS;
+}
+
+pj_status_t ko_system_context_generate_device_ssrc(ko_system_context* context,
+                                                   const ko_participant_snapshot& participant)
+{
+    const ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    if (!ctx)
+        return PJ_EINVAL;
+    if (!participant.valid)
+        return pj_invalid_arg();
+    return call_generate_device_ssrc(&participant.participant->device, ctx->identities.call_id);
+}
+
+pj_status_t ko_system_context_create_tone_playback_manager(ko_system_context* context)
+{
+    ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    if (!ctx)
+        return PJ_EINVAL;
+    const tone_playback_setting setting = {
+        .bridge = ctx->media.conf_bridge,
+        .params = &ctx->voip_params,
+        .peer_number = ctx->identities.peer_jid_text,
+        .clock_rate = ctx->audio.conf_clock_rate,
+        .samples_per_frame = ctx->audio.conf_samples_per_frame,
+    };
+    return tone_playback_manager_create(ctx->pool, setting, &ctx->tones);
+}
+
+pj_status_t ko_system_context_refresh_capture_orientation(ko_system_context* context)
+{
+    ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    return ctx ? refresh_capture_video_orientation(ctx) : PJ_EINVAL;
+}
+
+pj_status_t ko_system_context_send_mute_v2(ko_system_context* context, uint8_t state)
+{
+    ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    return ctx ? make_and_send_mute_v2_msg(ctx, state != 0) : PJ_EINVAL;
+}
+
+pj_status_t ko_system_context_send_flow_control(ko_system_context* context)
+{
+    ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    return ctx ? send_flow_control_msg(ctx) : PJ_EBUG;
+}
+
+pj_status_t ko_system_context_send_video_state(ko_system_context* context, ko_video_state state,
+                                               ko_device_orientation orientation)
+{
+    ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    if (!ctx)
+        return PJ_EBUG;
+    const pj_status_t status = make_and_send_video_state_msg(ctx, state, orientation);
+    if (status != PJ_SUCCESS)
+        PJ_LOG(1, SENDER, "Error sending video state message: %d", status);
+    return status;
+}
+
+// ---- questions about the one call of the process ----
+
+namespace {
+
+/// The transport of the call, under the API and the stream mutex. None, and the reason, when there is none.
+transport_p2p* find_transport(pj_status_t* status)
+{
+    *status = ko_call_enter_api();
+    if (*status != PJ_SUCCESS)
+        return nullptr;
+    ko_mutex_assert_locked({ko_call_engine().api_mutex});
+    const ko_call_ctx* ctx = ko_call_engine().ctx;
+    if (ctx->state == kCallStateNone || !ctx->media.transport)
+        *status = KO_ECALL_NOT_ACTIVE;
+    return *status == PJ_SUCCESS ? ctx->media.transport : nullptr;
+}
+
+/// One of the two ways that packets go.
+struct packet_direction {
+    int32_t (*get_transport_type)(transport_p2p*, bool);
+    decltype(ko_transport_get_last_tx_addr)* get_address;
+    pj_status_t no_address;
+};
+constexpr packet_direction SENDING = {ko_transport_get_tx_transport_type, ko_transport_get_last_tx_addr,
+                                      KO_ECALL_NO_MEDIA_SENT};
+constexpr packet_direction RECEIVING = {ko_transport_get_rx_transport_type, ko_transport_get_last_rx_addr,
+                                        KO_ECALL_NO_MEDIA_RECEIVED};
+
+pj_status_t print_address(const packet_direction& direction, char* text, size_t size, int32_t media_kind, int32_t* type)
+{
+    if (!text || size < SHORTEST_ADDRESS_BUFFER || !type)
+        return pj_invalid_arg();
+    const ko_stream_mutex_guard lock;  // the call may end without the API mutex
+    pj_status_t status;
+    transport_p2p* transport = find_transport(&status);
+    if (!transport)
+        return status;
+    *type = direction.get_transport_type(transport, media_kind != 0);
+    const pj_sockaddr address = direction.get_address(transport);
+    if (address.family == 0)
+        return direction.no_address;
+    pj_sockaddr_print(&address, text, size, 0);
+    return PJ_SUCCESS;
+}
+
+/// The peer of a call between two, or of a group call that two are left in.
+const ko_call_participant* find_only_peer()
+{
+    return ko_call_engine().is_initialised ? call_get_two_party_peer(ko_call_engine().ctx) : nullptr;
+}
+
+}  // namespace
+
+pj_status_t ko_system_context_get_connected_elapsed_ms(uint32_t* msec)
+{
+    return ko_call_get_connected_elapsed_ms(msec);
+}
+
+pj_status_t ko_system_context_get_self_public_addr_str(char* text, size_t size, int32_t media_kind, int32_t* type)
+{
+    return print_address(SENDING, text, size, media_kind, type);
+}
+
+pj_status_t ko_system_context_get_peer_public_addr_str(char* text, size_t size, int32_t media_kind, int32_t* type)
+{
+    return print_address(RECEIVING, text, size, media_kind, type);
+}
+
+ko_screen_size ko_system_context_get_screen_size()
+{
+    return ko_call_engine().screen_size;
+}
+
+void ko_system_context_log_media_types(uint32_t codecs)
+{
+    char text[64] = {};
+    if (vid_codec_list_to_text({.mask = codecs}, false, text, sizeof text) == PJ_SUCCESS)
+        PJ_LOG(3, SENDER, "%s", text);
+}
+
+pj_status_t ko_system_context_video_quality_query(int32_t* state, const ko_video_quality_query* query)
+{
+    if (!state || !query)
+        return pj_invalid_arg();
+    const ko_stream_mutex_guard lock;
+    const ko_call_participant* peer = find_only_peer();
+    if (!peer)
+        return PJ_ENOTSUP;
+    *state = peer->media->render_port ? pjmedia_vid_port_check_render_health(peer->media->render_port, *query) : 0;
+    return PJ_SUCCESS;
+}
+
+pj_status_t ko_system_context_get_video_encoder_value(int32_t* value)
+{
+    const ko_stream_mutex_guard lock;
+    const ko_call_ctx* ctx = ko_call_engine().ctx;
+    const pjmedia_vid_stream* stream = ctx && ctx->video.is_enabled ? call_get_self_video_stream(ctx) : nullptr;
+    if (!value || !stream)
+        return PJ_EINVAL;
+    *value = pjmedia_vid_stream_get_info_setting(stream);
+    return PJ_SUCCESS;
+}
+
+pj_status_t ko_system_context_video_quality_value(uint32_t half_seconds, uint32_t* msec)
+{
+    const ko_stream_mutex_guard lock;
+    const ko_call_participant* peer = find_only_peer();
+    if (!msec || !peer || !peer->media->render_port)
+        return PJ_EINVAL;
+    *msec = pjmedia_vid_port_get_freeze_time(peer->media->render_port, half_seconds);
+    return PJ_SUCCESS;
+}
+
+void ko_system_context_set_video_stream_value(int32_t event_id, double value)
+{
+    const ko_stream_mutex_guard lock;
+    const ko_call_participant* peer = find_only_peer();
+    if (peer && ko_call_engine().ctx->video.is_enabled && peer->media->vid_stream_slot[0].vid_stream)
+        pjmedia_vid_stream_afb_add_event(peer->media->vid_stream_slot[0].vid_stream, event_id, value);
+}

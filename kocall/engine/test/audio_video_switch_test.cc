@@ -1,0 +1,173 @@
+#include "state/audio_video_switch.h"
+
+#include <memory>
+
+#include <gmock/gmock.h>
+#include <ko/voip_settings.h>
+
+#include "engine_fixture.h"
+#include "signaling/message_handlers.h"
+#include "state/call_state.h"
+#include "state/group_call.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+/// A call between two that can become a video call.
+class AudioVideoSwitch : public engine_fixture {
+protected:
+    AudioVideoSwitch() { begin_call(); }
+    static void begin_call()
+    {
+        EXPECT_EQ(start_call("A"), PJ_SUCCESS);
+        const ko_stream_mutex_guard lock;
+        change_call_state(ctx(), kCallStateCallActive);
+        for (ko_call_participant* participant : ko_participants(ctx()->group_call)) {
+            participant->info.state = kParticipantStateConnected;
+            participant->info.is_audio_video_switch_enabled = true;
+            participant->info.is_audio_video_switch_supported = true;
+        }
+        ctx()->video.own_codecs = KO_VIDEO_CODEC_VP8 | KO_VIDEO_CODEC_H264;
+        store_raw_voip_params_for_role(ctx()->voip_settings, true, std::make_unique<ko_voip_params>().get(), true);
+        clear();
+    }
+
+    static ko_call_participant* peer() { return call_get_peer_participant(ctx()); }
+    static pj_status_t peer_says(ko_video_state state, const char* decoders = "VP8")
+    {
+        const auto message = std::make_unique<video_state_message>();
+        message->type = kCallMessageVideoState;
+        message->state = state;
+        set_text(message->video.vid_dec, decoders);
+        const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
+        const ko_stream_mutex_guard lock;
+        message->target_user_jid = ctx()->identities.peer_user;
+        return handle_video_state(ctx(), *message);
+    }
+    static std::vector<int32_t> own_states() { return numbers_of(KO_EVENT_SELF_VIDEO_STATE_CHANGED); }
+    static std::vector<int32_t> peer_states() { return numbers_of(KO_EVENT_PEER_VIDEO_STATE_CHANGED); }
+};
+
+TEST_F(AudioVideoSwitch, BecomesAVideoCallWhenThePeerAgrees)
+{
+    EXPECT_EQ(peer_says(kVideoStateUpgradeAccept), PJ_EIGNORED) << "nobody asked";
+    EXPECT_EQ(ko_call_video_request_upgrade(), PJ_SUCCESS);
+    EXPECT_EQ(ko_call_video_request_upgrade(), KO_ECALL_INVALID_VIDEO_STATE);
+    EXPECT_EQ(peer_says(kVideoStateUpgradeAccept), PJ_SUCCESS);
+    EXPECT_THAT(own_states(), ElementsAre(kVideoStateUpgradeRequest, kVideoStateEnabled));
+    EXPECT_EQ(peer()->info.video_state, kVideoStateEnabled);
+}
+
+TEST_F(AudioVideoSwitch, TheUserAnswersThePeersWish)
+{
+    EXPECT_EQ(ko_call_video_upgrade_asymmetric(true), KO_ECALL_INVALID_VIDEO_STATE);
+    EXPECT_EQ(peer_says(kVideoStateUpgradeRequest), PJ_SUCCESS);
+    EXPECT_THAT(peer_states(), ElementsAre(kVideoStateUpgradeRequest));
+    EXPECT_EQ(ko_call_video_upgrade_asymmetric(true), PJ_SUCCESS);
+    EXPECT_THAT(own_states(), ElementsAre(kVideoStateEnabled));
+    ASSERT_EQ(sent().size(), 1U);
+    EXPECT_THAT(sent()[0].text, HasSubstr("state='4'"));
+}
+
+TEST_F(AudioVideoSwitch, WishesOfBothSidesNeedNoAnswer)
+{
+    EXPECT_EQ(ko_call_video_request_upgrade(), PJ_SUCCESS);
+    clear();
+    peer_says(kVideoStateUpgradeRequest);
+    EXPECT_THAT(own_states(), ElementsAre(kVideoStateEnabled));
+    EXPECT_THAT(peer_states(), IsEmpty());
+}
+
+TEST_F(AudioVideoSwitch, WishesEndForAReason)
+{
+    const struct {
+        int32_t reason;
+        ko_video_state cancelled;
+        ko_video_state rejected;
+    } cases[] = {
+        {0, kVideoStateUpgradeCancel, kVideoStateUpgradeReject},
+        {1, kVideoStateUpgradeCancelByTimeout, kVideoStateUpgradeRejectByTimeout},
+        {2, kVideoStateError, kVideoStateError},
+    };
+    for (const auto& [reason, cancelled, rejected] : cases) {
+        SCOPED_TRACE(reason);
+        ASSERT_EQ(ko_call_video_request_upgrade(), PJ_SUCCESS);
+        EXPECT_EQ(ko_call_video_cancel_upgrade(reason), PJ_SUCCESS);
+        EXPECT_EQ(own_states().back(), cancelled);
+        ASSERT_EQ(peer_says(kVideoStateUpgradeRequest), PJ_SUCCESS);
+        EXPECT_EQ(ko_call_video_reject_upgrade(reason), PJ_SUCCESS);
+        EXPECT_EQ(own_states().back(), rejected);
+    }
+    EXPECT_EQ(ko_call_video_cancel_upgrade(0), KO_ECALL_INVALID_STATE);
+}
+
+TEST_F(AudioVideoSwitch, WishesThatCantComeTrueAreTurnedAway)
+{
+    EXPECT_EQ(peer_says(kVideoStateUpgradeRequest, "H265"), PJ_SUCCESS);
+    EXPECT_THAT(sent().back().text, HasSubstr("state='20'")) << "no codec in common";
+
+    peer()->info.is_interrupted = true;
+    EXPECT_EQ(ko_call_video_request_upgrade(), KO_ECALL_UPGRADE_ON_HOLD);
+    EXPECT_EQ(peer_says(kVideoStateUpgradeRequest), KO_ECALL_UPGRADE_ON_HOLD);
+    EXPECT_THAT(sent().back().text, HasSubstr("state='5'"));
+    EXPECT_THAT(peer_states(), IsEmpty());
+}
+
+TEST_F(AudioVideoSwitch, APhoneCallOfThePeerEndsTheWish)
+{
+    int bridge = 0;  // without ports, nothing looks inside
+    ctx()->media.conf_bridge = reinterpret_cast<pjmedia_conf*>(&bridge);
+    EXPECT_EQ(ko_call_video_request_upgrade(), PJ_SUCCESS);
+    EXPECT_EQ(receive_message("<interruption call-id='A' call-creator='100.0:1@@' state='begin' type='1'/>"),
+              PJ_SUCCESS);
+    EXPECT_TRUE(peer()->info.is_interrupted);
+    EXPECT_THAT(own_states(), ElementsAre(kVideoStateUpgradeRequest, kVideoStateUpgradeCancel));
+    EXPECT_EQ(count_events(KO_EVENT_INTERRUPTION_STATE_CHANGED), 1U);
+    ctx()->media.conf_bridge = nullptr;
+}
+
+TEST_F(AudioVideoSwitch, TheApplicationMayEndTheCallWhenThePreviewFails)
+{
+    set_on_event([](ko_call_event_id id) {
+        if (id == KO_EVENT_VIDEO_PREVIEW_FAILED)
+            ko_call_end(0);
+    });
+    constexpr int32_t NO_CAMERA = 99;
+    ctx()->media.capture_dev_id = NO_CAMERA;
+    EXPECT_EQ(ko_call_video_request_upgrade(), KO_ECALL_NOT_ACTIVE);
+    begin_call();
+    ctx()->media.capture_dev_id = NO_CAMERA;
+    EXPECT_EQ(peer_says(kVideoStateUpgradeRequest), KO_ECALL_NOT_ACTIVE);
+}
+
+TEST_F(AudioVideoSwitch, OffersNameTheCodecsOfTheirSender)
+{
+    const struct {
+        const char* decoders[2];
+        uint32_t common;
+        bool has_vp8;
+    } cases[] = {
+        {{"", "H264,VP8"}, KO_VIDEO_CODEC_H264 | KO_VIDEO_CODEC_VP8, true},
+        {{"H264", "VP8"}, KO_VIDEO_CODEC_H264, false},
+        {{"", ""}, KO_VIDEO_CODEC_VP8, true},
+    };
+    offer_message* offer = pj_pool_new<offer_message>(ctx()->pool);
+    const ko_stream_mutex_guard lock;
+    offer->target_user_jid = ctx()->identities.peer_user;
+    ctx()->signaling.received_offer = offer;
+    EXPECT_EQ(update_video_info(ctx()), PJ_EBUG) << "an offer without video";
+    offer->video_count = 2;
+    for (const auto& [decoders, common, has_vp8] : cases) {
+        ctx()->media.codec_mask = ctx()->video.own_codecs;
+        for (size_t i = 0; i < 2; i++)
+            set_text(offer->video[i].vid_dec, decoders[i]);
+        EXPECT_EQ(update_video_info(ctx()), PJ_SUCCESS);
+        EXPECT_EQ(ctx()->media.codec_mask, common);
+        EXPECT_EQ(ctx()->media.peer_has_vp8, has_vp8);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,137 @@
+#include "state/call_media.h"
+
+#include <memory>
+
+#include <pjmedia/conference.h>
+#include <pjmedia/port.h>
+
+#include "engine_fixture.h"
+#include "state/tone_playback.h"
+
+namespace {
+
+class CallMedia : public engine_fixture {};
+
+TEST_F(CallMedia, SoundRunsAtRatesThatAllSidesKnow)
+{
+    struct {
+        std::vector<int32_t> device_rates;
+        uint32_t known_rates;
+        bool super_wideband;
+        uint32_t encoder_rate;
+        uint32_t device_rate;
+        uint32_t bridge_rate;
+        bool is_processed;  ///< by this engine's echo canceller and the like
+    } cases[] = {
+        {{8000, 16000, 48000}, 3, false, 0, 16000, 16000, true},
+        {{8000, 16000, 48000}, 15, false, 0, 48000, 32000, true},
+        {{44100}, 3, false, 0, 44100, 16000, true},
+        {{0, 16000, 24000, 48000, 2000000}, 3, true, 0, 24000, 24000, true},
+        {{16000}, 3, false, 48000, 48000, 48000, false},
+    };
+    for (const auto& c : cases) {
+        const auto call = std::make_unique<ko_call_ctx>();
+        ko_media_params& params = call->voip_params.media;
+        call->audio.rates = c.known_rates;
+        params.force_swb = c.super_wideband;
+        params.encode.sampling_rate = c.encoder_rate;
+        set_sampling_rates(c.device_rates);
+        ASSERT_EQ(init_audio_device_sampling_rates(call.get(), 0), PJ_SUCCESS);
+        ASSERT_EQ(configure_audio_pipeline_sampling_rates(call.get()), PJ_SUCCESS);
+        EXPECT_EQ(call->audio.device_clock_rate, c.device_rate) << &c - cases;
+        EXPECT_EQ(call->audio.conf_clock_rate, c.bridge_rate) << &c - cases;
+        EXPECT_EQ(call->audio.conf_samples_per_frame, c.bridge_rate / 50) << &c - cases;
+        EXPECT_EQ(params.ns.enable != 0, c.is_processed) << &c - cases;
+    }
+}
+
+TEST_F(CallMedia, ADeviceWithoutUsableRatesIsRefused)
+{
+    const auto call = std::make_unique<ko_call_ctx>();
+    set_sampling_rates({0, 2000000});
+    EXPECT_EQ(init_audio_device_sampling_rates(call.get(), 0), PJ_ENOTSUP);
+    EXPECT_EQ(configure_audio_pipeline_sampling_rates(call.get()), PJ_EBUG);
+}
+
+TEST_F(CallMedia, ACallBecomesActiveOnce)
+{
+    mark_call_active(ctx());
+    EXPECT_EQ(ctx()->state, kCallStateNone);
+
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    clear();
+    mark_call_active(ctx());
+    mark_call_active(ctx());
+    EXPECT_EQ(told_states(), std::vector<int32_t>{kCallStateCallActive});
+}
+
+TEST_F(CallMedia, OnlyVideoCallsHaveAPreview)
+{
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    const ko_stream_mutex_guard lock;
+    EXPECT_EQ(call_setup_video_preview(ctx(), nullptr, "A"), KO_ECALL_VIDEO_NOT_ENABLED);
+}
+
+/// Whoever has no camera can still be missed, and make calls.
+TEST_F(CallMedia, APreviewThatFailsIsNoFailureOfTheCall)
+{
+    ASSERT_EQ(start_call("A", {PEER}, true), PJ_SUCCESS);
+    const ko_stream_mutex_guard lock;
+    const ko_call_result before = ctx()->outcome.result;
+    ko_call_send_event(ctx(), KO_EVENT_VIDEO_PREVIEW_FAILED, nullptr);
+    EXPECT_EQ(ctx()->outcome.result, before);
+    EXPECT_EQ(ctx()->outcome.setup_error, KO_SETUP_ERROR_NONE);
+}
+
+TEST_F(CallMedia, VideoCallsShowTheCamera)
+{
+    ASSERT_EQ(start_call("A", {PEER}, true), PJ_SUCCESS);
+    EXPECT_EQ(ko_call_setup_video_preview(nullptr), PJ_SUCCESS);
+    EXPECT_EQ(count_events(KO_EVENT_VIDEO_PREVIEW_READY), 1);
+}
+
+/// Tones of five numbers each; a text that can't be read is refused, and nothing is heard.
+TEST_F(CallMedia, TonesAreDescribedInTheParameters)
+{
+    const auto repeated = [](int count) {
+        std::string text;
+        for (int i = 0; i < count; i++)
+            text += "400,";
+        return text;
+    };
+    const struct {
+        std::string text;
+        pj_status_t status;
+    } cases[] = {
+        {"480, 0, 200, 200, 0", PJ_SUCCESS}, {"tone: 480/0/200/200/0", PJ_SUCCESS},
+        {repeated(160), PJ_SUCCESS},         {repeated(161), PJ_EINVAL},
+        {"480, 0, 200", PJ_EINVAL},          {"", PJ_EINVAL},
+        {"no numbers", PJ_EINVAL},           {"99999, 0, 200, 200, 0", PJ_EINVAL},
+    };
+    const ko_stream_mutex_guard lock;
+    for (const auto& c : cases) {
+        test_pool pool;
+        const auto params = std::make_unique<ko_voip_params>();
+        set_text(params->media.connecting_tone_desc, c.text);
+        pjmedia_conf* bridge = nullptr;
+        ASSERT_EQ(pjmedia_conf_create(pool, 2, 16000, 1, 320, 16, PJMEDIA_CONF_NO_DEVICE, {.max_streams = 1}, &bridge),
+                  PJ_SUCCESS);
+        tone_playback_manager* tones = nullptr;
+        ASSERT_EQ(tone_playback_manager_create(
+                      pool, {.bridge = bridge, .params = params.get(), .clock_rate = 16000, .samples_per_frame = 320},
+                      &tones),
+                  PJ_SUCCESS);
+        EXPECT_EQ(tone_playback_manager_start_tone(tones, kToneTypeOfferSent), c.status) << c.text;
+
+        int16_t samples[320];
+        pjmedia_frame heard;
+        heard.buf = samples;
+        heard.capacity = sizeof samples;
+        EXPECT_EQ(pjmedia_port_get_frame(pjmedia_conf_get_master_port(bridge), &heard), PJ_SUCCESS);
+        EXPECT_EQ(heard.type == PJMEDIA_FRAME_AUDIO, c.status == PJ_SUCCESS) << c.text;
+        tone_playback_manager_destroy_ringback_port(tones);
+        pjmedia_conf_destroy(bridge);
+    }
+}
+
+}  // namespace

@@ -1,0 +1,541 @@
+#include "state/group_info.h"
+
+#include <memory>
+#include <set>
+#include <utility>
+
+#include <gmock/gmock.h>
+
+#include <pj/pool.h>
+#include <pj/time.h>
+#include <pjmedia/participant_media.h>
+
+#include "engine_fixture.h"
+#include "state/call_outcome.h"
+#include "state/call_state.h"
+#include "state/group_call.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+const std::string VOIP_SETTINGS = "<voip_settings uncompressed='1'>\"{}\"</voip_settings>";
+const std::string RELAY =
+    "<relay transaction-id='1'><token>AA</token><te2 relay_id='1' token_id='0'>0A000001 1F90</te2></relay>" +
+    VOIP_SETTINGS;
+
+/// A group call to two users that ring.
+class GroupUpdate : public engine_fixture {
+protected:
+    struct user {
+        std::string name;
+        std::string state = "connected";
+    };
+
+    void begin() { ASSERT_EQ(start_call("A", {"200@@", "300@@"}), PJ_SUCCESS); }
+
+    static std::string group_info(int transaction_id, const std::vector<user>& users,
+                                  const std::string& attributes = "")
+    {
+        std::string text =
+            "<group_info media='audio' transaction-id='" + std::to_string(transaction_id) + "' " + attributes + ">";
+        for (const user& user : users)
+            text += "<user jid='" + user.name + "@@' state='" + user.state + "'><device jid='" + user.name +
+                    (user.name == "100" ? ".0:1" : "") + "@@'/></user>";
+        return text + "</group_info>";
+    }
+    pj_status_t update(int transaction_id, const std::vector<user>& users, const std::string& more = "",
+                       const std::string& attributes = "")
+    {
+        return receive_message(
+            "<group_update call-id='A'>" + group_info(transaction_id, users, attributes) + more + "</group_update>",
+            "A@call");
+    }
+    static std::vector<std::string> present()
+    {
+        const ko_stream_mutex_guard lock;
+        std::vector<std::string> names;
+        for (const ko_call_participant* participant : ko_participants(ctx()->group_call))
+            names.push_back(std::string(pj_str_view(participant->user_jid->user)) + " " +
+                            participant_state_name(participant->info.state));
+        return names;
+    }
+    static ko_call_participant* participant_of(const char* name)
+    {
+        test_pool pool;
+        const ko_jid* user = nullptr;
+        EXPECT_EQ(ko_jid_create_user(pool, &user, name), PJ_SUCCESS);
+        return call_find_participant(ctx(), user);
+    }
+};
+
+TEST_F(GroupUpdate, PeopleComeAndGo)
+{
+    begin();
+    EXPECT_EQ(update(1, {{"100"}, {"200"}, {"400"}}), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected", "300 outgoing", "400 connected"))
+        << "the service doesn't know of every offer yet";
+    EXPECT_TRUE(ctx()->group.is_group_call && ctx()->group.is_created_on_server);
+
+    EXPECT_EQ(update(1, {{"100"}, {"500"}}), PJ_EIGNORED) << "it is known already";
+    EXPECT_EQ(update(2, {{"100"}, {"200", "terminated"}, {"300", "rejected"}, {"400"}}), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 connected", "400 connected"));
+    EXPECT_FALSE(ctx()->group.is_group_call);
+    EXPECT_EQ(with_user_domain("400@@"), ctx()->identities.peer_jid_text);
+    EXPECT_THAT(numbers_of(KO_EVENT_GROUP_PARTICIPANT_LEFT),
+                ElementsAre(kParticipantStateTerminated, kParticipantStateRejected));
+    EXPECT_EQ(ctx()->group.max_connected, 3U);
+}
+
+TEST_F(GroupUpdate, SelfIsInTheCallOnceTheServiceSaysSo)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"200"}, {"400"}}), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 invalid", "200 connected", "300 outgoing", "400 connected"));
+    EXPECT_EQ(update(2, {{"100"}, {"200"}, {"300", "rejected"}}), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected"));
+}
+
+TEST_F(GroupUpdate, EndsTheCallWhenNobodyElseIsLeft)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(2, {{"100"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->pool, nullptr);
+    EXPECT_EQ(count_events(KO_EVENT_CALL_TERMINATE_RECEIVED), 1U);
+    EXPECT_EQ(sent_tags().back(), "terminate");
+}
+
+TEST_F(GroupUpdate, TheApplicationMayEndTheCallWhenSomebodyLeaves)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    set_on_event([](ko_call_event_id id) {
+        if (id == KO_EVENT_GROUP_PARTICIPANT_LEFT)
+            ko_call_end(1);
+    });
+    EXPECT_EQ(update(2, {{"100"}, {"200", "terminated"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->pool, nullptr);
+}
+
+/// Whatever it is told: nothing may go on with the call afterwards.
+TEST_F(GroupUpdate, TheApplicationMayEndTheCallAtAnyEvent)
+{
+    settings.joinable_log_option = 1;
+    const auto go = [this] {
+        start_call("A", {"200@@", "300@@"});
+        receive_ack("offer",
+                    "<ack>" + group_info(1, {{"100", "creating"}, {"200", "receipt"}}, "call-id='A' joinable='1'") +
+                        "<error call-id='A' jid='300@@' code='404'/></ack>",
+                    207, "A@call");
+        update(2, {{"100"}, {"200"}, {"400"}}, RELAY, "rekey='1'");
+        receive_message("<mute_v2 call-id='A' request-state='1'/>");
+        receive_message("<mute_v2 call-id='A' mute-state='1'/>");
+        receive_message("<notify call-id='A' batterystate='1'/>");
+        receive_message("<screen_share call-id='A' screenshare_state='1' version='2'/>");
+        update(3, {{"100"}, {"200"}, {"400", "terminated"}});
+        ko_call_end(1);
+    };
+    go();
+    std::set<ko_call_event_id> ids;
+    for (const event& told : events())
+        ids.insert(told.id);
+    for (const ko_call_event_id id : ids) {
+        set_on_event([id, has_ended = false](ko_call_event_id told) mutable {
+            if (told == id && !std::exchange(has_ended, true))
+                ko_call_end(1);
+        });
+        go();
+        EXPECT_EQ(ctx()->pool, nullptr) << ko_call_event_name(id);
+        EXPECT_EQ(ctx()->state, kCallStateNone) << ko_call_event_name(id);
+        EXPECT_EQ(ctx()->signaling.outstanding_offers, 0) << ko_call_event_name(id);
+    }
+}
+
+TEST_F(GroupUpdate, TooManyConnectedEndTheCall)
+{
+    std::vector<user> users = {{"100"}};
+    for (int i = 0; i < 31; i++)
+        users.push_back({std::to_string(200 + i)});
+    begin();
+    EXPECT_EQ(update(1, users), PJ_SUCCESS);
+    users.push_back({"900"});
+    EXPECT_EQ(update(2, users), PJ_EINVAL);
+    EXPECT_EQ(ctx()->pool, nullptr);
+    EXPECT_THAT(sent().back().text, testing::HasSubstr("group_size_exceed"));
+}
+
+TEST_F(GroupUpdate, WhoNeverCameTimedOutOrWasCalledOff)
+{
+    const struct {
+        uint32_t ringing_ms;
+        ko_participant_state state;
+    } cases[] = {{30000, kParticipantStateCancelOffer}, {50000, kParticipantStateTimedout}};
+    for (const auto& c : cases) {
+        begin();
+        pj_timestamp_sub_msec(&participant_of("300")->ring_start, c.ringing_ms);
+        EXPECT_EQ(update(1, {{"100"}, {"200"}, {"300", "terminated"}}), PJ_SUCCESS);
+        EXPECT_EQ(numbers_of(KO_EVENT_GROUP_PARTICIPANT_LEFT).back(), c.state);
+        ko_call_end(0);
+    }
+}
+
+TEST_F(GroupUpdate, ABrokenRecordChangesNothing)
+{
+    begin();
+    const ko_stream_mutex_guard lock;
+    test_pool pool;
+    const auto group = std::make_unique<call_group_info>();
+    group->transaction_id = 1;
+    group->participant_count = 2;
+    for (size_t i = 0; i < 2; i++) {
+        const ko_call_participant* participant = participant_of(i == 0 ? "200" : "300");
+        group_participant_info& entry = group->participants[i];
+        entry.jid = participant->user_jid;
+        entry.state = kParticipantStateConnected;
+        entry.device_count = 1;
+        entry.devices[0].jid = participant->device.jid;
+    }
+    const auto apply = [&] {
+        return call_update_participants(ctx(), *group, kCallMessageGroupUpdate, nullptr, nullptr);
+    };
+
+    group->participants[1].device_count = 0;
+    EXPECT_EQ(apply(), PJ_EBUG) << "a participant without devices";
+    group->participants[1].device_count = 1;
+
+    ko_call_participant* called = participant_of("300");
+    device_info devices[2];
+    for (device_info& device : devices)
+        device.jid = called->device.jid;
+    called->devices = devices;
+    called->device_count = std::size(devices);
+    group->participants[1].devices[0].jid = device_of(pool, "300.0:5@@");
+    EXPECT_EQ(apply(), PJ_EINVAL) << "connected through a device that was not called";
+    called->device_count = 0;
+
+    group->participant_count = KO_MAX_PARTICIPANTS + 1;
+    EXPECT_EQ(apply(), PJ_EBUG);
+    EXPECT_THAT(present(), ElementsAre("100 creating", "200 outgoing", "300 outgoing"));
+}
+
+TEST_F(GroupUpdate, MayAskForANewKey)
+{
+    begin();
+    clear();
+    EXPECT_EQ(update(1, {{"100"}, {"200"}, {"300"}}, RELAY, "rekey='1'"), PJ_SUCCESS);
+    EXPECT_EQ(std::ranges::count(sent_tags(), "enc_rekey"), 2);
+    EXPECT_EQ(ctx()->key.transaction_id, 1);
+    EXPECT_EQ(ctx()->relays.transaction_id, 1);
+
+    // An old update with relays that are not known yet
+    std::string newer = RELAY;
+    newer.replace(newer.find("id='1'"), 6, "id='2'");
+    EXPECT_EQ(update(1, {{"100"}, {"200"}}, newer), PJ_EIGNORED);
+    EXPECT_EQ(ctx()->relays.transaction_id, 2);
+    EXPECT_EQ(present().size(), 3U);
+}
+
+TEST_F(GroupUpdate, SettingsStayUntilOthersCome)
+{
+    begin();
+    std::string relay = RELAY;
+    relay.replace(relay.find("{}"), 2, R"({"options":{"joining_sound_gap_in_ms":"7"}})");
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}, relay), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->voip_params.joining_sound_gap_in_ms, 7U);
+    relay.resize(relay.find("<voip_settings"));
+    ASSERT_EQ(update(2, {{"100"}, {"200"}}, relay), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->voip_params.joining_sound_gap_in_ms, 7U);
+}
+
+TEST_F(GroupUpdate, AKeyThatCameBeforeItsUpdateIsUsedThen)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    const auto rekey = [](int transaction_id, const char* key) {
+        std::string whole_key;
+        while (whole_key.size() < 64)
+            whole_key += key;
+        return receive_message("<enc_rekey call-id='A' transaction-id='" + std::to_string(transaction_id) + "'><enc>" +
+                               whole_key + "</enc></enc_rekey>");
+    };
+    EXPECT_EQ(rekey(1, "11"), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.key[0], 0x11);
+    EXPECT_EQ(rekey(1, "12"), PJ_EIGNORED) << "it is old";
+
+    EXPECT_EQ(rekey(3, "33"), PJ_SUCCESS);
+    EXPECT_EQ(rekey(2, "22"), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.key[0], 0x11);
+    EXPECT_EQ(update(3, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.key[0], 0x33);
+    EXPECT_EQ(rekey(4, "44"), PJ_SUCCESS);
+    EXPECT_EQ(update(4, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.transaction_id, 4);
+}
+
+TEST_F(GroupUpdate, ARefusedOfferMakesRoomForAnother)
+{
+    begin();
+    const std::string refused = "<error call-id='A' jid='300@@' code='404'/>";
+    const std::string ack = "<ack>" + group_info(1, {{"100", "creating"}, {"200", "receipt"}}, "call-id='A'") + refused;
+    EXPECT_EQ(receive_ack("offer", ack + "</ack>", 207, "A@call"), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 creating", "200 receipt"));
+    EXPECT_EQ(count_events(KO_EVENT_CALL_OFFER_NACK_RECEIVED), 1U);
+    EXPECT_EQ(count_events(KO_EVENT_CALL_OFFER_ACK_RECEIVED), 1U);
+    EXPECT_EQ(receive_ack("offer", "<ack>" + group_info(2, {{"100"}}, "call-id='A'") + "</ack>", 0, "A@call"),
+              PJ_EIGNORED)
+        << "no other offer went out";
+}
+
+TEST_F(GroupUpdate, AVideoCallBeginsWithItsRelays)
+{
+    ASSERT_EQ(start_call("A", {"200@@", "300@@"}, true), PJ_SUCCESS);
+    const std::string group =
+        group_info(1, {{"100", "creating"}, {"200", "receipt"}, {"300", "receipt"}}, "call-id='A'");
+    EXPECT_EQ(receive_ack("offer", "<ack>" + group + RELAY + "</ack>", 0, "A@call"), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->relays.relays.count, 1);
+    EXPECT_EQ(update(2, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected", "300 connected"));
+}
+
+TEST_F(GroupUpdate, AnAcknowledgedOfferBringsTheRelaysOfACallBetweenTwo)
+{
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    std::string relay = RELAY;
+    relay.replace(relay.find("<te2"), 0, "<participant jid='200@@' pid='7'/>");
+    relay.replace(relay.find(" "), 1, " call-id='A' ");
+    const std::string ack = "<ack><user jid='200@@'><device jid='200@@'/></user>" + relay + "</ack>";
+    EXPECT_EQ(receive_ack("offer", ack), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->relays.transaction_id, 1);
+    EXPECT_EQ(participant_of("200")->device.pid, 7);
+    EXPECT_EQ(ctx()->outcome.result, kCallResultMissedNoReceipt);
+    EXPECT_EQ(receive_ack("offer", ack), PJ_EIGNORED) << "it was acknowledged already";
+    EXPECT_EQ(count_events(KO_EVENT_CALL_OFFER_ACK_RECEIVED), 1U);
+}
+
+/// Who could name others would get their keys, or throw members out.
+TEST_F(GroupUpdate, OnlyTheServiceMakesOneInAGroup)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS);
+    const std::string forged =
+        "<group_update call-id='A'>" + group_info(2147483647, {{"100"}, {"400"}}) + "</group_update>";
+    for (const char* sender : {"200@@", "300@@", "400@@", "B@call"})
+        EXPECT_EQ(receive_message(forged, sender), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected", "300 receipt"));
+
+    // Nor does somebody end the call who has not answered.
+    receive_message("<terminate call-id='A'/>", "300@@");
+    EXPECT_EQ(count_events(KO_EVENT_CALL_TERMINATE_RECEIVED), 0U);
+    EXPECT_EQ(update(2, {{"100"}, {"200"}}), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected"));
+}
+
+/// A call between two becomes a group by an update, which may come from the other side, too.
+TEST_F(GroupUpdate, BetweenTwoOnlyTheDevicesInTheCallMakeOne)
+{
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    const std::string message =
+        "<group_update call-id='A'>" + group_info(1, {{"100"}, {"200"}, {"400"}}) + "</group_update>";
+    receive_message(message, PEER);
+    EXPECT_FALSE(ctx()->group.is_created_on_server) << "nobody has answered yet";
+
+    receive_message("<preaccept call-id='A'><audio enc='opus' rate='16000'/></preaccept>");
+    receive_message("<accept call-id='A'><audio enc='opus' rate='16000'/></accept>");
+    receive_message(message, "200.0:9@@");
+    EXPECT_FALSE(ctx()->group.is_created_on_server) << "that device was never called";
+    receive_message(message, PEER);
+    EXPECT_TRUE(ctx()->group.is_created_on_server);
+}
+
+/// One of the peer's devices can't be reached, another one answers.
+TEST_F(GroupUpdate, APartlyRefusedOfferBetweenTwoGoesOn)
+{
+    ASSERT_EQ(start_call_to_devices("A", {PEER, "200.0:3@@"}), PJ_SUCCESS);
+    std::string relay = RELAY;
+    relay.replace(relay.find(" "), 1, " call-id='A' ");
+    const std::string ack = "<ack><user jid='200@@'><device jid='200@@'/></user>" + relay +
+                            "<error call-id='A' jid='200.0:3@@' code='404'/></ack>";
+    EXPECT_EQ(receive_ack("offer", ack, 207), PJ_SUCCESS);
+    EXPECT_EQ(count_events(KO_EVENT_CALL_OFFER_NACK_RECEIVED), 1U);
+    EXPECT_EQ(count_events(KO_EVENT_CALL_OFFER_ACK_RECEIVED), 1U);
+    receive_message("<preaccept call-id='A'><audio enc='opus' rate='16000'/></preaccept>");
+    receive_message("<accept call-id='A'><audio enc='opus' rate='16000'/></accept>");
+    EXPECT_EQ(ctx()->state, kCallStateCallActive);
+}
+
+TEST_F(GroupUpdate, ARefusedInvitationLeavesACallBetweenTwoAlone)
+{
+    begin();
+    const std::string two = group_info(1, {{"100"}, {"200"}}, "call-id='A'");
+    ASSERT_EQ(receive_ack("offer", "<ack>" + two + "</ack>", 0, "A@call"), PJ_SUCCESS);
+    ASSERT_EQ(update(2, {{"100"}, {"200"}, {"300", "rejected"}}), PJ_SUCCESS);
+    ASSERT_FALSE(ctx()->group.is_group_call);
+    {
+        const ko_stream_mutex_guard lock;
+        ctx()->signaling.outstanding_offers++;
+    }
+    set_sampling_rates({});  // whoever opens the sound device once more fails
+    const std::string refused = "<error call-id='A' jid='400@@' code='404'/>";
+    EXPECT_EQ(receive_ack("offer", "<ack>" + group_info(3, {{"100"}, {"200"}}, "call-id='A'") + refused + "</ack>", 207,
+                          "A@call"),
+              PJ_SUCCESS);
+    EXPECT_EQ(count_events(KO_EVENT_NO_AUDIO_SAMPLING_RATE), 0U);
+}
+
+TEST_F(GroupUpdate, AnOfferThatStillRingsCanBeTakenBack)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200", "receipt"}, {"400"}}), PJ_SUCCESS);
+    const ko_stream_mutex_guard lock;
+    ko_call_participant* invitee = participant_of("300");
+    EXPECT_EQ(call_remove_participant(ctx(), participant_of("200")), PJ_EBUG);
+    invitee->sent_offer = pj_pool_new<offer_message>(ctx()->pool);
+    pj_get_timestamp(&invitee->offer_resend_time);
+    EXPECT_EQ(call_remove_participant(ctx(), invitee), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 connected", "200 receipt", "400 connected"));
+}
+
+TEST_F(GroupUpdate, ParticipantsTellAboutThemselves)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    const struct {
+        const char* message;
+        pj_status_t status;
+    } cases[] = {
+        {"<flowcontrol call-id='A' transaction-id='1' bitrate='500' width='65535' fps='15'/>", PJ_SUCCESS},
+        {"<flowcontrol call-id='A' transaction-id='1' bitrate='900'/>", PJ_EIGNORED},
+        {"<mute call-id='A' muted='1'/>", PJ_SUCCESS},
+        {"<mute_v2 call-id='A' mute-state='0'/>", PJ_SUCCESS},
+        {"<mute_v2 call-id='A' request-state='1'/>", PJ_SUCCESS},
+        {"<video call-id='A' state='10'/>", PJ_EBUG},
+        {"<screen_share call-id='A' screenshare_state='1' version='2'/>", KO_ECALL_NOT_ACTIVE},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(receive_message(c.message), c.status) << c.message;
+
+    const pjmedia_flow_control& limit = participant_of("200")->media->flow_control.limit;
+    EXPECT_EQ(limit.bitrate, 500U);
+    EXPECT_EQ(limit.max_width, 0U);
+    EXPECT_EQ(limit.frame_rate, 15U);
+    EXPECT_THAT(numbers_of(KO_EVENT_MUTE_STATE_CHANGED), ElementsAre(1, 0, 1));
+    EXPECT_EQ(count_events(KO_EVENT_MUTED_BY_PARTICIPANT), 1U);
+}
+
+TEST_F(GroupUpdate, SelfMayWaitForOthers)
+{
+    settings.group_lonely_wait = 1;
+    settings.heartbeat_interval_sec = 30;
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}}, RELAY), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->state, kCallStateCallActive);
+    EXPECT_EQ(update(2, {{"100"}, {"300", "terminated"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->state, kCallStateConnectedLonely);
+    EXPECT_EQ(update(3, {{"100"}, {"400"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->state, kCallStateCallActive);
+    EXPECT_EQ(count_events(KO_EVENT_GROUP_INFO_CHANGED), 3U);
+}
+
+TEST_F(GroupUpdate, JoiningThroughALinkMayBeLonely)
+{
+    settings.group_lonely_wait = 1;
+    settings.heartbeat_interval_sec = 30;
+    begin();
+    {
+        const ko_stream_mutex_guard lock;
+        ctx()->state = kCallStateLink;
+        ctx()->link.state = kCallLinkStateJoinSent;
+        set_text(ctx()->link.token, "T");
+    }
+    const auto join = [](const std::string& token) {
+        return receive_ack("link_join",
+                           "<ack>" +
+                               group_info(1, {{"100"}}, "call-id='A' call-creator='200@@' link-token='" + token + "'") +
+                               VOIP_SETTINGS + "</ack>",
+                           0, "A@call");
+    };
+    join("U");
+    EXPECT_EQ(ctx()->link.state, kCallLinkStateJoinSent);
+    EXPECT_EQ(join("T"), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->state, kCallStateConnectedLonely);
+    EXPECT_TRUE(ctx()->group.joined_alone);
+}
+
+TEST_F(GroupUpdate, TheServiceRefusesWishes)
+{
+    const struct {
+        const char* wish;
+        uint32_t error;
+        const char* ack;
+        ko_call_event_id told;
+    } cases[] = {
+        {"heartbeat", 404, "<ack><error call-id='A'/></ack>", KO_EVENT_HEARTBEAT_NACK_RECEIVED},
+        {"remove_user", 403, "<ack><error call-id='A' jid='200@@'/></ack>", KO_EVENT_REMOVE_USER_NACK_RECEIVED},
+        {"link_create", 500, "<ack/>", KO_EVENT_LINK_CREATE_NACK_RECEIVED},
+        {"link_create", 0, "<ack><link_create token='T' media='video'/></ack>", KO_EVENT_LINK_CREATE_ACK_RECEIVED},
+        {"lobby", 404, "<ack><error call-id='A'/></ack>", KO_EVENT_LOBBY_NACK_RECEIVED},
+    };
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    participant_of("200")->info.is_removal_requested = true;
+    ctx()->is_caller = false;
+    ctx()->group.is_joinable = true;
+    for (const auto& c : cases) {
+        EXPECT_EQ(receive_ack(c.wish, c.ack, c.error, "A@call"), PJ_SUCCESS) << c.wish;
+        EXPECT_EQ(count_events(c.told), 1U) << c.wish;
+    }
+    EXPECT_FALSE(participant_of("200")->info.is_removal_requested);
+    EXPECT_FALSE(ctx()->group.is_joinable);
+    EXPECT_EQ(ctx()->outcome.lobby_nack_code, 404U);
+
+    EXPECT_EQ(receive_ack("lobby", "<ack><error call-id='A'/></ack>", 462, "A@call"), PJ_SUCCESS);
+    EXPECT_TRUE(ctx()->group.is_lobby_full);
+    EXPECT_EQ(count_events(KO_EVENT_LOBBY_NACK_RECEIVED), 1U);
+}
+
+TEST_F(GroupUpdate, TheLobbyShowsWhoIsInTheCall)
+{
+    begin();
+    ctx()->is_caller = false;
+    ctx()->state = kCallStateRejoining;
+    const auto ack = [this](int id) {
+        return receive_ack("lobby", "<ack>" + group_info(id, {{"200"}, {"400"}}, "call-id='A'") + "</ack>", 0,
+                           "A@call");
+    };
+    EXPECT_EQ(ack(1), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 invalid", "200 connected", "300 outgoing", "400 connected"));
+    EXPECT_EQ(ack(1), PJ_EIGNORED);
+    EXPECT_EQ(count_events(KO_EVENT_GROUP_INFO_CHANGED), 1U);
+}
+
+TEST_F(GroupUpdate, ALinkIsAskedForBeforeItsCallIsJoined)
+{
+    begin();
+    set_text(ctx()->link.token, "T");
+    ctx()->state = kCallStateLink;
+    ctx()->link.state = kCallLinkStateQuerySent;
+    EXPECT_EQ(receive_ack("link_query", "<ack><error token='U'/></ack>", 404), PJ_EIGNORED);
+    EXPECT_EQ(receive_ack("link_query", "<ack><error token='T'/></ack>", 404), PJ_SUCCESS);
+    EXPECT_EQ(count_events(KO_EVENT_LINK_QUERY_NACK_RECEIVED), 1U);
+    const std::string ack = "<ack><link_query token='T' media='audio' link_creator='200@@'/></ack>";
+    std::string late = ack;
+    late.replace(late.find("'T'"), 3, "'U'");
+    EXPECT_EQ(receive_ack("link_query", late), PJ_EIGNORED) << "another link was asked for before";
+    EXPECT_EQ(receive_ack("link_query", ack), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->link.state, kCallLinkStateQueryAcked);
+    EXPECT_EQ(receive_ack("link_query", ack), PJ_EIGNORED);
+}
+
+TEST_F(GroupUpdate, AVideoMessageIsAnsweredWithSettings)
+{
+    const std::string ack = "<ack><video call-id='A' voip_settings='audio'/>" + VOIP_SETTINGS + "</ack>";
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    EXPECT_EQ(receive_ack("video", ack), PJ_SUCCESS);
+    ko_call_end(0);
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(receive_ack("video", ack), KO_ECALL_SWITCHING_TO_VIDEO) << "they are for calls between two";
+}
+
+}  // namespace
