@@ -1,7 +1,7 @@
 #include <ko/call_status.h>
 #include <pj/log.h>
 #include <pj/status.h>
-#include <pjmedia/codec.h>
+#include <pjmedia/audio_codecs.h>
 #include <pjmedia/converter.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/media_api.h>
@@ -105,14 +105,4 @@ pj_status_t init_video_codecs()
     has_video_codecs = true;
     PJ_LOG(4, SENDER, "init_video_codecs Exit ");
     return PJ_SUCCESS;
-}
-
-// ---- the set of audio codecs ----
-
-pj_status_t pjmedia_audio_codecs_init(pjmedia_endpt* endpoint, const pjmedia_audio_codec_config* config)
-{
-    const int32_t ptime = config ? config->ptime : pjmedia_audio_codec_config().ptime;
-    if (!endpoint || (ptime != 20 && ptime != 30))
-        return pj_invalid_arg();
-    return pjmedia_codec_opus_init(endpoint);
 }

@@ -1,11 +1,11 @@
 // Functions whose turn has not come: they let their callers go on as if there were nothing to do.
 
-#include <pjmedia/codec.h>
+#include <pjmedia/audio_codecs.h>
 #include <pjmedia/vid_codecs.h>
 
 // clang-format off
 
-// codec.h
+// audio_codecs.h
 pj_status_t pjmedia_codec_opus_init(pjmedia_endpt*) { return PJ_SUCCESS; }
 
 // vid_codecs.h

@@ -194,14 +194,3 @@ pj_status_t pjmedia_codec_mgr_get_default_param(pjmedia_codec_mgr* mgr, const pj
                                                 pjmedia_codec_param* out);
 pj_status_t pjmedia_codec_mgr_alloc_codec(pjmedia_codec_mgr* mgr, const pjmedia_codec_info* info, pjmedia_codec** out);
 pj_status_t pjmedia_codec_mgr_dealloc_codec(pjmedia_codec_mgr* mgr, pjmedia_codec* codec);
-
-// ---- the set of audio codecs, registered at start-up ----
-
-struct pjmedia_audio_codec_config {
-    int32_t ptime = 30;  ///< ms; 20 or 30
-};
-/// No configuration: the default one.
-pj_status_t pjmedia_audio_codecs_init(pjmedia_endpt* endpoint, const pjmedia_audio_codec_config* config);
-
-/// Opus, which is the whole set.
-pj_status_t pjmedia_codec_opus_init(pjmedia_endpt* endpoint);

@@ -1,0 +1,14 @@
+#pragma once
+
+/// The set of audio codecs, registered when the engine starts.
+
+#include <pjmedia/codec.h>
+
+struct pjmedia_audio_codec_config {
+    int32_t ptime = 30;  ///< ms; 20 or 30
+};
+/// No configuration: the default one.
+pj_status_t pjmedia_audio_codecs_init(pjmedia_endpt* endpoint, const pjmedia_audio_codec_config* config);
+
+/// Opus, which is the whole set.
+pj_status_t pjmedia_codec_opus_init(pjmedia_endpt* endpoint);
