@@ -1,11 +1,24 @@
 #include <pj/time.h>
 
+#include <atomic>
 #include <cstring>
+#include <functional>
 #include <string>
+#include <thread>
+#include <vector>
 
 #include <gtest/gtest.h>
 
+#include <pj/ioqueue.h>
 #include <pj/log.h>
+#include <pj/pool.h>
+#include <pj/sock.h>
+#include <pj/status.h>
+#include <pj/sync.h>
+#include <pj/thread.h>
+
+#include "testing/test_clock.h"
+#include "testing/test_pool.h"
 
 namespace {
 
@@ -72,6 +85,56 @@ TEST(Time, ElapsedTimeIsNeverNegative)
     EXPECT_EQ(pj_elapsed_msec64(&start, &stop), 50 * 86'400'000ull - 600);
 
     pj_log_set_log_func(writer);
+}
+
+// An hour for each way to wait, and for both clocks.
+TEST(Time, PassesAtOnceWhenATestMovesIt)
+{
+    constexpr uint32_t HOUR_MSEC = 3'600'000;
+    constexpr pj_time_val HOUR{3600, 0};
+    test_pool pool;
+    pj_event_t* event = nullptr;
+    pj_sem_t* sem = nullptr;
+    pj_ioqueue_t* queue = nullptr;
+    ASSERT_EQ(pj_event_create(pool, nullptr, false, false, &event), PJ_SUCCESS);
+    ASSERT_EQ(pj_sem_create(pool, nullptr, 0, 1, &sem), PJ_SUCCESS);
+    ASSERT_EQ(pj_ioqueue_create(pool, 1, &queue), PJ_SUCCESS);
+    pj_time_val wall_start, start, wall_end, end;
+    pj_gettimeofday(&wall_start);
+    pj_gettickcount(&start);
+
+    const struct {
+        int result;
+        std::function<int()> wait;
+    } waits[] = {
+        {PJ_ETIMEDOUT, [=] { return pj_event_timed_wait(event, HOUR_MSEC); }},
+        {PJ_ETIMEDOUT, [=] { return pj_sem_timed_wait(sem, HOUR_MSEC); }},
+        {PJ_SUCCESS, [=] { return pj_thread_sleep(HOUR_MSEC); }},
+        {0, [=] { return pj_sock_select(0, nullptr, nullptr, nullptr, &HOUR); }},
+        {0, [=] { return pj_ioqueue_poll(queue, &HOUR); }},
+    };
+    std::atomic<size_t> ended{0};
+    std::vector<std::thread> threads;
+    for (const auto& each : waits) {
+        threads.emplace_back([&] {
+            EXPECT_EQ(each.wait(), each.result);
+            ++ended;
+        });
+    }
+    while (ended < std::size(waits)) {  // again for those that begin late
+        let_time_pass(std::chrono::hours(1));
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    for (std::thread& thread : threads)
+        thread.join();
+
+    pj_gettimeofday(&wall_end);
+    pj_gettickcount(&end);
+    EXPECT_GE(end.sec - start.sec, 3600);
+    EXPECT_NEAR(wall_end.sec - wall_start.sec, end.sec - start.sec, 1);
+    pj_event_destroy(event);
+    pj_sem_destroy(sem);
+    pj_ioqueue_destroy(queue);
 }
 
 }  // namespace

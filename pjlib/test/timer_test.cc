@@ -211,6 +211,7 @@ TEST_F(Timer, SchedulesAndCancelsOnce)
     EXPECT_EQ(pj_timer_heap_schedule(heap, &entry, &time), 0);
     EXPECT_EQ(pj_timer_heap_schedule(heap, &entry, &time), PJ_EINVALIDOP);
     EXPECT_TRUE(pj_timer_entry_running(&entry));
+    EXPECT_STREQ(entry.starter.file_name(), std::source_location::current().file_name());
 
     EXPECT_EQ(pj_timer_heap_poll(heap, &time), 0u);
     EXPECT_GT(time.sec, 50);

@@ -6,6 +6,7 @@
 /// outside the heap's lock. With a lock, timers may be scheduled, cancelled and polled from different threads.
 
 #include <atomic>
+#include <source_location>
 
 #include <pj/lock.h>
 #include <pj/types.h>
@@ -23,6 +24,7 @@ struct pj_timer_entry {
 
     std::atomic<int32_t> timer_id{-1};  ///< the heap's id, 1 or more, while scheduled
     pj_time_val due;                    ///< in the time of pj_gettickcount()
+    std::source_location starter;       ///< who scheduled it last
 };
 
 pj_timer_entry* pj_timer_entry_init(pj_timer_entry* entry, int32_t id, void* user_data, pj_timer_callback callback);
@@ -42,7 +44,8 @@ void pj_timer_heap_destroy(pj_timer_heap_t* heap);
 void pj_timer_heap_set_lock(pj_timer_heap_t* heap, pj_lock_t* lock, bool owned);
 
 /// Lets the entry's callback run once, `delay` from now. PJ_EINVALIDOP when the entry is scheduled already.
-pj_status_t pj_timer_heap_schedule(pj_timer_heap_t* heap, pj_timer_entry* entry, const pj_time_val* delay);
+pj_status_t pj_timer_heap_schedule(pj_timer_heap_t* heap, pj_timer_entry* entry, const pj_time_val* delay,
+                                   const std::source_location& starter = std::source_location::current());
 /// 1 when the entry was scheduled and no longer is, else 0. It does not wait for a callback that runs already.
 int pj_timer_heap_cancel(pj_timer_heap_t* heap, pj_timer_entry* entry);
 
@@ -53,3 +56,5 @@ unsigned pj_timer_heap_poll(pj_timer_heap_t* heap, pj_time_val* next_delay);
 /// PJ_ENOTFOUND when nothing is scheduled.
 pj_status_t pj_timer_heap_earliest_time(pj_timer_heap_t* heap, pj_time_val* due);
 size_t pj_timer_heap_count(pj_timer_heap_t* heap);
+/// Logs each scheduled timer with the time that it has left and who started it.
+void pj_timer_heap_log(pj_timer_heap_t* heap);

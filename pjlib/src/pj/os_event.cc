@@ -1,4 +1,4 @@
-// Events and semaphores: what threads wait for.
+/// Events and semaphores: what threads wait for.
 
 #include <atomic>
 #include <cerrno>
@@ -12,12 +12,11 @@
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/sync.h>
+#include <pj/time_limit.h>
 
 #include "pj/object_name.h"
 
 namespace {
-
-using time_limit = std::optional<std::chrono::milliseconds>;
 
 /// The threads that wait for one object.
 ///
@@ -29,14 +28,14 @@ struct waiting_room {
     uint32_t waiting = 0;
     bool closed = false;
 
-    /// Waits on the monotonic clock until `ready` holds.
+    /// Waits until `ready` holds.
     template <class Ready>
-    pj_status_t wait(std::unique_lock<std::mutex>& lock, time_limit limit, Ready ready)
+    pj_status_t wait(std::unique_lock<std::mutex>& lock, const std::optional<pj_time_limit>& limit, Ready ready)
     {
         const auto may_leave = [&] { return closed || ready(); };
         ++waiting;
         if (limit)
-            changed.wait_for(lock, *limit, may_leave);
+            pj_wait(changed, lock, *limit, may_leave);
         else
             changed.wait(lock, may_leave);
         --waiting;
@@ -74,7 +73,7 @@ struct pj_event_t {
 
 namespace {
 
-pj_status_t wait_for_event(pj_event_t* event, time_limit limit)
+pj_status_t wait_for_event(pj_event_t* event, const std::optional<pj_time_limit>& limit)
 {
     if (!event)
         return pj_invalid_arg();
@@ -141,7 +140,7 @@ pj_status_t pj_event_wait(pj_event_t* event)
 
 pj_status_t pj_event_timed_wait(pj_event_t* event, uint32_t msec)
 {
-    return wait_for_event(event, std::chrono::milliseconds(msec));
+    return wait_for_event(event, pj_time_limit(std::chrono::milliseconds(msec)));
 }
 
 pj_status_t pj_event_destroy(pj_event_t* event)
@@ -165,7 +164,7 @@ struct pj_sem_t {
 
 namespace {
 
-pj_status_t wait_for_semaphore(pj_sem_t* sem, time_limit limit)
+pj_status_t wait_for_semaphore(pj_sem_t* sem, const std::optional<pj_time_limit>& limit)
 {
     if (!sem)
         return pj_invalid_arg();
@@ -219,7 +218,7 @@ pj_status_t pj_sem_trywait(pj_sem_t* sem)
 
 pj_status_t pj_sem_timed_wait(pj_sem_t* sem, uint32_t msec)
 {
-    return wait_for_semaphore(sem, std::chrono::milliseconds(msec));
+    return wait_for_semaphore(sem, pj_time_limit(std::chrono::milliseconds(msec)));
 }
 
 int32_t pj_sem_get_value(const pj_sem_t* sem)

@@ -6,19 +6,28 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <limits>
 
 #include <pj/status.h>
+#include <pj/time_limit.h>
 
 namespace {
 
 /// Reports that one call takes from the kernel at most.
 constexpr int MAX_REPORTS = 16;
 
-int milliseconds(const pj_time_val& time)
+/// epoll_wait() until the limit, or a signal.
+int wait_until(int poller, epoll_event* events, int room, const pj_time_limit& limit)
 {
-    const int64_t msec = int64_t{time.sec} * 1000 + time.msec;
-    return static_cast<int>(std::clamp<int64_t>(msec, 0, std::numeric_limits<int>::max()));
+    using namespace std::chrono;
+    int count;
+    do {
+        const int64_t stretch = ceil<milliseconds>(limit.stretch()).count();
+        const auto msec = static_cast<int>(std::min<int64_t>(stretch, std::numeric_limits<int>::max()));
+        count = epoll_wait(poller, events, room, msec);
+    } while (count == 0 && limit.stretch() > nanoseconds::zero());
+    return count;
 }
 
 }  // namespace
@@ -82,8 +91,9 @@ void pj_os_poll_remove(int poller, pj_sock_t sock)
 
 int pj_os_poll_wait(int poller, pj_os_poll_report* reports, int room, const pj_time_val& timeout)
 {
+    const pj_time_limit limit(std::chrono::seconds(timeout.sec) + std::chrono::milliseconds(timeout.msec));
     epoll_event events[MAX_REPORTS];
-    const int count = epoll_wait(poller, events, std::min(room, MAX_REPORTS), milliseconds(timeout));
+    const int count = wait_until(poller, events, std::min(room, MAX_REPORTS), limit);
     if (count == -1)
         return errno == EINTR ? 0 : -pj_status_from_os(errno);
 

@@ -17,6 +17,7 @@
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/thread.h>
+#include <pj/time_limit.h>
 
 #include "pj/object_name.h"
 
@@ -206,10 +207,13 @@ int pj_thread_get_prio_max()
 
 pj_status_t pj_thread_sleep(uint32_t msec)
 {
-    if (msec == 0)
+    if (msec == 0) {
         std::this_thread::yield();
-    else
-        std::this_thread::sleep_for(std::chrono::milliseconds(msec));
+        return PJ_SUCCESS;
+    }
+    const pj_time_limit limit{std::chrono::milliseconds(msec)};
+    while (const auto stretch = limit.stretch().count())
+        std::this_thread::sleep_for(std::chrono::nanoseconds(stretch));
     return PJ_SUCCESS;
 }
 

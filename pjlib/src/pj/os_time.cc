@@ -1,3 +1,5 @@
+/// Reads the clocks of the system, and reckons with times.
+
 #include <pj/time.h>
 
 #include <algorithm>
@@ -8,6 +10,10 @@
 
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pj/test_clock.h>
+#include <pj/time_limit.h>
+
+pj_test_clock_t pj_test_clock;
 
 namespace {
 
@@ -15,6 +21,19 @@ namespace {
 constexpr uint64_t TICKS_PER_SECOND = 1'000'000'000;
 constexpr uint64_t TICKS_PER_MSEC = TICKS_PER_SECOND / 1000;
 constexpr uint64_t TICKS_PER_USEC = TICKS_PER_MSEC / 1000;
+
+/// How long a thread waits at a stretch when a test may move the clock.
+constexpr std::chrono::milliseconds TEST_STRETCH{2};
+
+/// In ns. 0 for a clock that can't be read.
+uint64_t read_clock(clockid_t clock)
+{
+    timespec now;
+    if (clock_gettime(clock, &now) != 0)
+        return 0;
+    return static_cast<uint64_t>(now.tv_sec) * TICKS_PER_SECOND + static_cast<uint64_t>(now.tv_nsec) +
+           pj_test_clock.ahead.load(std::memory_order_relaxed);
+}
 
 uint32_t cut_to_32_bits(double value)
 {
@@ -30,11 +49,11 @@ pj_status_t pj_gettimeofday(pj_time_val* tv)
     if (!tv)
         return pj_invalid_arg();
 
-    timespec now;
-    if (clock_gettime(CLOCK_REALTIME, &now) != 0)
+    const uint64_t now = read_clock(CLOCK_REALTIME);
+    if (now == 0)
         return pj_status_from_os(errno);
-    tv->sec = static_cast<int32_t>(now.tv_sec);
-    tv->msec = static_cast<int32_t>(now.tv_nsec / 1'000'000);
+    tv->sec = static_cast<int32_t>(now / TICKS_PER_SECOND);
+    tv->msec = static_cast<int32_t>(now % TICKS_PER_SECOND / TICKS_PER_MSEC);
     return PJ_SUCCESS;
 }
 
@@ -82,10 +101,10 @@ pj_status_t pj_get_timestamp(pj_timestamp* ts)
     if (!ts)
         return pj_invalid_arg();
 
-    timespec now;
-    if (clock_gettime(CLOCK_MONOTONIC, &now) != 0)
+    const uint64_t now = read_clock(CLOCK_MONOTONIC);
+    if (now == 0)
         return pj_status_from_os(errno);
-    ts->u64 = static_cast<uint64_t>(now.tv_sec) * TICKS_PER_SECOND + static_cast<uint64_t>(now.tv_nsec);
+    ts->u64 = now;
     return PJ_SUCCESS;
 }
 
@@ -163,4 +182,20 @@ pj_status_t pj_gettickcount(pj_time_val* tv)
     const pj_timestamp zero;
     *tv = pj_elapsed_time(&zero, &now);
     return PJ_SUCCESS;
+}
+
+// ---- limits ----
+
+pj_time_limit::pj_time_limit(std::chrono::nanoseconds wait)
+{
+    pj_get_timestamp(&end_);
+    end_.u64 += static_cast<uint64_t>(std::max<int64_t>(wait.count(), 0));
+}
+
+std::chrono::nanoseconds pj_time_limit::stretch() const
+{
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    const std::chrono::nanoseconds left(end_.u64 > now.u64 ? end_.u64 - now.u64 : 0);
+    return pj_test_clock.is_used ? std::min<std::chrono::nanoseconds>(left, TEST_STRETCH) : left;
 }

@@ -5,6 +5,7 @@
 #include <chrono>
 
 #include <pj/sock.h>
+#include <pj/time_limit.h>
 
 void PJ_FD_ZERO(pj_fd_set_t* set)
 {
@@ -47,15 +48,14 @@ size_t PJ_FD_COUNT(const pj_fd_set_t* set)
 static int poll_until(pollfd* polled, nfds_t count, const pj_time_val* timeout)
 {
     using namespace std::chrono;
-    const auto deadline =
-        steady_clock::now() + (timeout ? seconds(timeout->sec) + milliseconds(timeout->msec) : milliseconds(0));
-    for (;;) {
-        const nanoseconds left = std::max<nanoseconds>(deadline - steady_clock::now(), nanoseconds(0));
-        const timespec rest{duration_cast<seconds>(left).count(), (left % seconds(1)).count()};
-        const int ready = ppoll(polled, count, timeout ? &rest : nullptr, nullptr);
-        if (ready >= 0 || errno != EINTR)
-            return ready;
-    }
+    const pj_time_limit limit(timeout ? seconds(timeout->sec) + milliseconds(timeout->msec) : milliseconds(0));
+    int ready;
+    do {
+        const nanoseconds stretch = limit.stretch();
+        const timespec rest{duration_cast<seconds>(stretch).count(), (stretch % seconds(1)).count()};
+        ready = ppoll(polled, count, timeout ? &rest : nullptr, nullptr);
+    } while (ready == 0 ? limit.stretch() > nanoseconds::zero() : ready < 0 && errno == EINTR);
+    return ready;
 }
 
 int pj_sock_select(int, pj_fd_set_t* read_set, pj_fd_set_t* write_set, pj_fd_set_t* exception_set,

@@ -1,3 +1,6 @@
+/// Keeps timers in a heap, and runs those that are due.
+
+#include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/time.h>
@@ -5,6 +8,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <span>
 
 namespace {
 
@@ -146,17 +150,19 @@ bool run_earliest(pj_timer_heap_t* heap, const pj_time_val& now)
     return true;
 }
 
-pj_time_val time_to_earliest(pj_timer_heap_t* heap)
+pj_time_val time_to(const pj_time_val& due)
 {
-    pj_time_val delay;
-    if (pj_timer_heap_earliest_time(heap, &delay) != PJ_SUCCESS)
-        return {NEVER, NEVER};
     pj_time_val now;
     pj_gettickcount(&now);
-    delay.sec -= now.sec;
-    delay.msec -= now.msec;
+    pj_time_val delay = {due.sec - now.sec, due.msec - now.msec};
     pj_time_val_normalize(&delay);
     return delay.sec < 0 || delay.msec < 0 ? pj_time_val{} : delay;
+}
+
+pj_time_val time_to_earliest(pj_timer_heap_t* heap)
+{
+    pj_time_val due;
+    return pj_timer_heap_earliest_time(heap, &due) == PJ_SUCCESS ? time_to(due) : pj_time_val{NEVER, NEVER};
 }
 
 }  // namespace
@@ -197,7 +203,8 @@ void pj_timer_heap_set_lock(pj_timer_heap_t* heap, pj_lock_t* lock, bool owned)
     heap->lock_owned = owned;
 }
 
-pj_status_t pj_timer_heap_schedule(pj_timer_heap_t* heap, pj_timer_entry* entry, const pj_time_val* delay)
+pj_status_t pj_timer_heap_schedule(pj_timer_heap_t* heap, pj_timer_entry* entry, const pj_time_val* delay,
+                                   const std::source_location& starter)
 {
     if (!heap || !entry || !delay || !entry->callback)
         return pj_invalid_arg();
@@ -215,6 +222,7 @@ pj_status_t pj_timer_heap_schedule(pj_timer_heap_t* heap, pj_timer_entry* entry,
         return PJ_ENOMEM;
     entry->timer_id.store(take_id(heap), std::memory_order_relaxed);
     entry->due = due;
+    entry->starter = starter;
     sift_up(heap, heap->count++, entry);
     return PJ_SUCCESS;
 }
@@ -265,4 +273,14 @@ size_t pj_timer_heap_count(pj_timer_heap_t* heap)
 {
     pj_lock_guard guard(heap->lock);
     return heap->count;
+}
+
+void pj_timer_heap_log(pj_timer_heap_t* heap)
+{
+    pj_lock_guard guard(heap->lock);
+    for (const pj_timer_entry* entry : std::span(heap->entries, heap->count)) {
+        const pj_time_val left = time_to(entry->due);
+        PJ_LOG(3, "timer.c", "Timer %d has %d.%03d s left, started by %s", entry->id, left.sec, left.msec,
+               entry->starter.function_name());
+    }
 }
