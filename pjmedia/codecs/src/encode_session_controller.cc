@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr char SENDER[] = "encode_session_controller";
+constexpr char SENDER[] = "vid_encode_session";
 constexpr int32_t MAX_STREAMS = 2;
 
 /// Something that is asked for again and again. What was reported is settled alone.

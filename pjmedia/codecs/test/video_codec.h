@@ -11,15 +11,20 @@
 
 #include "pjmedia/codecs/test/moving_pictures.h"
 
-/// A codec of the process's manager. Its parameters are the defaults.
+enum class codec_kind { PLAIN, HYBRID };
+
+/// A codec of the process's manager. Its parameters are the defaults of the format, also those of a hybrid one.
 class video_codec {
 public:
-    video_codec(uint32_t format_id, pjmedia_dir dir)
+    video_codec(uint32_t format_id, pjmedia_dir dir, codec_kind kind)
     {
         pjmedia_vid_codec_info info;
         if (pjmedia_vid_codec_mgr_get_codec_info2(manager(), format_id, dir, 0, "", &info) ||
-            pjmedia_vid_codec_mgr_get_default_param(manager(), &info, &param) ||
-            pjmedia_vid_codec_mgr_alloc_codec(manager(), &info, &it_))
+            pjmedia_vid_codec_mgr_get_default_param(manager(), &info, &param))
+            std::abort();
+        if (kind == codec_kind::HYBRID)
+            info.fmt_id = PJMEDIA_FORMAT_HYBRID;
+        if (pjmedia_vid_codec_mgr_alloc_codec(manager(), &info, &it_))
             std::abort();
     }
     ~video_codec() { pjmedia_vid_codec_mgr_dealloc_codec(manager(), it_); }
@@ -47,6 +52,7 @@ private:
             ko_openh264_encoder_init(created, &factory);
             ko_openh264_decoder_init(created, &factory);
             ko_vpx_factory_init(created, &factory);
+            ko_hybrid_codec_factory_init(created, &factory);
             return created;
         }();
         return manager;
@@ -64,7 +70,10 @@ using coded_picture = std::vector<video_packet>;
 
 class video_encoder : public video_codec {
 public:
-    explicit video_encoder(uint32_t format_id) : video_codec(format_id, PJMEDIA_DIR_ENCODING) {}
+    explicit video_encoder(uint32_t format_id, codec_kind kind = codec_kind::PLAIN)
+        : video_codec(format_id, PJMEDIA_DIR_ENCODING, kind)
+    {
+    }
 
     /// Time of a picture at 15 in a second; the first one has number 1.
     static uint64_t time_of(uint64_t number)
@@ -107,7 +116,10 @@ private:
 
 class video_decoder : public video_codec {
 public:
-    explicit video_decoder(uint32_t format_id) : video_codec(format_id, PJMEDIA_DIR_DECODING) {}
+    explicit video_decoder(uint32_t format_id, codec_kind kind = codec_kind::PLAIN)
+        : video_codec(format_id, PJMEDIA_DIR_DECODING, kind)
+    {
+    }
 
     /// Empty when there is a status.
     i420_picture decode(const coded_picture& coded)

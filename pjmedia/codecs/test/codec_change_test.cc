@@ -1,0 +1,66 @@
+#include <gtest/gtest.h>
+#include <pj/status.h>
+#include <pjmedia/event.h>
+
+#include "testing/test_pool.h"
+#include "video_codec.h"
+
+namespace {
+
+/// What a stream does with packets when they arrive.
+void read_payloads(video_decoder& decoder, uint32_t format_id, coded_picture& coded)
+{
+    const uint32_t pt = format_id == PJMEDIA_FORMAT_H264 ? PJMEDIA_PT_H264 : PJMEDIA_PT_VP8;
+    for (auto& [payload, frame] : coded) {
+        frame.format_id = format_id;
+        EXPECT_EQ(decoder->get_frame_info(*decoder, pt, payload.data(), payload.size(), &frame.codec_info), PJ_SUCCESS);
+        frame.bit_info = frame.codec_info.key ? uint32_t{PJMEDIA_VIDEO_FRAME_KEY} : 0;
+    }
+}
+
+/// A stream between two hybrid codecs whose sender changes codec and size as it goes.
+TEST(hybrid_codec, every_picture_arrives_while_the_sender_changes_it)
+{
+    test_pool pool;
+    pjmedia_event_mgr_create(pool, 0, nullptr);
+    {
+        video_encoder encoder(PJMEDIA_FORMAT_H264, codec_kind::HYBRID);
+        video_decoder decoder(PJMEDIA_FORMAT_H264, codec_kind::HYBRID);
+        ASSERT_EQ(encoder.open(), PJ_SUCCESS);
+        ASSERT_EQ(decoder.open(), PJ_SUCCESS);
+
+        const struct {
+            uint32_t format_id, width, height;
+        } changes[] = {
+            {PJMEDIA_FORMAT_H264, 640, 360},
+            {PJMEDIA_FORMAT_H264, 360, 640},
+            {PJMEDIA_FORMAT_H264, 1280, 720},
+            {PJMEDIA_FORMAT_H264, 320, 240},
+        };
+        int number = 0;
+        for (const auto& [format_id, width, height] : changes) {
+            SCOPED_TRACE(testing::Message() << pjmedia_fourcc_text(format_id).text << " " << width << "x" << height);
+            encoder.param.enc_fmt.id = format_id;
+            encoder.param.enc_fmt.vid.width = width;
+            encoder.param.enc_fmt.vid.height = height;
+            encoder.param.enc_fmt.vid.avg_bps = 600'000;
+            const pj_status_t status = encoder.modify();
+            ASSERT_TRUE(status == PJ_SUCCESS || status == PJ_EIGNORED) << status;
+
+            for (int i = 0; i < 10; i++, number++) {
+                const i420_picture original = moving_picture(width, height, number);
+                coded_picture coded = encoder.encode(original);
+                ASSERT_EQ(encoder.status, PJ_SUCCESS);
+                EXPECT_EQ((coded[0].frame.bit_info & PJMEDIA_VIDEO_FRAME_KEY) != 0, i == 0);
+                read_payloads(decoder, format_id, coded);
+                const i420_picture shown = decoder.decode(coded);
+                ASSERT_EQ(decoder.status, PJ_SUCCESS);
+                EXPECT_EQ(decoder.picture.timestamp.u64, coded[0].frame.timestamp.u64);
+                EXPECT_GT(picture_psnr(shown, original, width, height), 28);
+            }
+        }
+    }
+    pjmedia_event_mgr_destroy(nullptr);
+}
+
+}  // namespace
