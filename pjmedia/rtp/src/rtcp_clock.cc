@@ -14,7 +14,7 @@ namespace {
 constexpr uint64_t SECONDS_FROM_1900_TO_1970 = 2208988800;
 constexpr double NTP_PER_SECOND = 4294967296.0;
 constexpr int64_t MAX_DRIFT_MS = 399;
-constexpr int64_t MAX_TIME_BEFORE_BASE_US = 10'000'000;
+constexpr int64_t MAX_PACKET_AGE_US = 10'000'000;
 constexpr int32_t MAX_RTT_USEC = 30'000'000;
 constexpr int32_t MAX_RTT_TO_MEAN = 3;
 
@@ -121,22 +121,27 @@ void pjmedia_rtcp_get_ntp_now(const pjmedia_rtcp_sender* sender, uint64_t* ntp)
     rtcp_get_ntp(sender, now, ntp);
 }
 
-void rtcp_time_to_timestamp(const pjmedia_rtcp_sender* sender, int64_t time_us, pj_timestamp* out)
+void rtcp_time_to_timestamp(int64_t time_us, pj_timestamp* out)
 {
-    const int64_t since_base = time_us - to_msec(sender->time_base) * 1000;
     *out = {};
-    if (time_us <= 0 || since_base < -MAX_TIME_BEFORE_BASE_US)
+    if (time_us <= 0)
+        return;
+    // The wall clock may have been set since the call began: only the packet's age is taken from it.
+    pj_time_val wall;
+    pj_timestamp now;
+    pj_gettimeofday(&wall);
+    pj_get_timestamp(&now);
+    const int64_t age_us = to_msec(wall) * 1000 - time_us;
+    if (age_us > MAX_PACKET_AGE_US)
         return;
     pj_timestamp frequency;
     pj_get_timestamp_freq(&frequency);
-    const auto per_second = static_cast<int64_t>(frequency.u64);
-    const int64_t ticks = since_base / 1'000'000 * per_second + since_base % 1'000'000 * per_second / 1'000'000;
-    out->u64 = sender->ts_base.u64 + static_cast<uint64_t>(ticks);
+    out->u64 = now.u64 - static_cast<uint64_t>(std::max<int64_t>(age_us, 0)) * frequency.u64 / 1'000'000;
 }
 
 void pjmedia_rtcp_set_last_rtp_time(pjmedia_rtcp_session* session, int64_t arrival_us)
 {
-    rtcp_time_to_timestamp(session->sender, arrival_us, &session->arrival);
+    rtcp_time_to_timestamp(arrival_us, &session->arrival);
 }
 
 void rtcp_add_report_rtt(pjmedia_rtcp_session* session, uint32_t lsr, uint32_t dlsr)
@@ -149,7 +154,7 @@ void pjmedia_rtcp_rx_fast_rr(pjmedia_rtcp_session* session, int64_t arrival_us, 
     if (lsr == 0 || dlsr == 0)
         return;
     pj_timestamp arrival;
-    rtcp_time_to_timestamp(session->sender, arrival_us, &arrival);
+    rtcp_time_to_timestamp(arrival_us, &arrival);
     add_rtt(session, &session->stat.tx.fast_rr_rtt, arrival, lsr, dlsr, "compute_rtt_using_fast_rr_stats");
 }
 

@@ -64,9 +64,10 @@ size_t build_report_header(pjmedia_rtcp_sender* sender, bool is_sr, size_t block
     return length;
 }
 
+/// Before the first packet there is no RTP time to tell.
 bool is_sr_due(const pjmedia_rtcp_sender& sender)
 {
-    return sender.force_sr || sender.sent.packets != sender.packets_at_last_sr;
+    return sender.sent.packets != 0 && (sender.force_sr || sender.sent.packets != sender.packets_at_last_sr);
 }
 
 uint8_t take_fraction_lost(pjmedia_rtcp_session* session)

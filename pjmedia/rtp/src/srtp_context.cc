@@ -45,15 +45,20 @@ srtp_context* find_context(std::span<srtp_context> contexts, Predicate predicate
 
 }  // namespace
 
+pj_status_t srtp_context_check(const srtp_crypto& crypto)
+{
+    if (srtp_lib_find_suite(crypto.suite) < 0)
+        return PJMEDIA_SRTP_ENOTSUPCRYPTO;
+    const bool is_usable = crypto.key.size() == PJMEDIA_SRTP_KEY_LENGTH && !crypto.participant.empty() &&
+                           crypto.participant.size() < sizeof srtp_context::participant;
+    return is_usable ? PJ_SUCCESS : PJMEDIA_SRTP_EINKEYLEN;
+}
+
 pj_status_t srtp_context_open(srtp_context* context, const srtp_crypto& crypto)
 {
+    if (const pj_status_t status = srtp_context_check(crypto))
+        return status;
     const int suite = srtp_lib_find_suite(crypto.suite);
-    if (suite < 0)
-        return PJMEDIA_SRTP_ENOTSUPCRYPTO;
-    if (crypto.key.size() != PJMEDIA_SRTP_KEY_LENGTH || crypto.participant.empty() ||
-        crypto.participant.size() >= sizeof context->participant)
-        return PJMEDIA_SRTP_EINKEYLEN;
-
     srtp_t session = nullptr;
     if (const srtp_err_status_t status =
             srtp_lib_create_session(&session, suite, crypto.direction, crypto.key.data(), crypto.allow_repeated_tx);
@@ -90,6 +95,8 @@ void srtp_context_move(srtp_context* from, srtp_context* to)
 
 void srtp_context_set_ssrcs(srtp_context* context, const srtp_crypto& crypto)
 {
+    if (!std::ranges::equal(crypto.ssrcs, context->ssrcs))
+        context->heard = 0;
     std::ranges::copy(crypto.ssrcs, context->ssrcs);
     context->ssrc_count = std::min<uint8_t>(crypto.ssrc_count, std::size(crypto.ssrcs));
 }

@@ -13,11 +13,14 @@ struct srtp_context {
     char participant[81] = {};
     uint32_t ssrcs[std::size(srtp_crypto{}.ssrcs)] = {};
     uint8_t ssrc_count = 0;
+    uint32_t heard = 0;  ///< a bit for each of the SSRCs: a packet of its has passed under these keys
     bool allow_repeated_tx = false;
     uint32_t packets = 0;
     uint32_t errors = 0;
 };
 
+/// PJ_SUCCESS for keys that a slot can be opened with.
+pj_status_t srtp_context_check(const srtp_crypto& crypto);
 /// Fills a free slot. It stays free when that fails.
 pj_status_t srtp_context_open(srtp_context* context, const srtp_crypto& crypto);
 /// Forgets the keys.

@@ -158,7 +158,7 @@ size_t transport_feedback::build(uint8_t* buffer, size_t capacity) const
     return padded_length;
 }
 
-bool transport_feedback::parse(const uint8_t* data, size_t length)
+bool transport_feedback::parse(const uint8_t* data, size_t length, size_t most)
 {
     if (length < HEADER_SIZE + CHUNK_SIZE) {
         PJ_LOG(1, SENDER, "Buffer too small (%zu bytes) to fit a FeedbackPacket. Minimum size = %zu", length,
@@ -173,6 +173,10 @@ bool transport_feedback::parse(const uint8_t* data, size_t length)
     feedback_seq = data[15];
     if (count == 0) {
         PJ_LOG(1, SENDER, "Empty feedback messages not allowed.");
+        return false;
+    }
+    if (count > most) {
+        PJ_LOG(1, SENDER, "Feedback about %zu packets, of which at most %zu can have been sent.", count, most);
         return false;
     }
 

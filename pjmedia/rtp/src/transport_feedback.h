@@ -40,8 +40,8 @@ public:
 
     // ---- receiving ----
 
-    /// False when the body is damaged; the object is of no use then.
-    bool parse(const uint8_t* data, size_t length);
+    /// False when the body is damaged, or tells of more than `most` packets; the object is of no use then.
+    bool parse(const uint8_t* data, size_t length, size_t most);
 
     uint16_t base_seq() const { return base_seq_; }
     int64_t base_time_us() const { return base_time_ * BASE_TIME_UNIT_US; }

@@ -45,6 +45,35 @@ bool is_older(uint16_t seq, uint16_t than)
     return static_cast<int16_t>(seq - than) < 0;
 }
 
+static_assert(PJMEDIA_RTCP_MAX_FEEDBACK == TFB_MAX_STREAMS * MAX_SPAN);
+
+/// Reads one feedback body. `left` bounds what all bodies of a packet may tell of: nobody sent more.
+pj_status_t parse_body(std::span<const uint8_t> data, std::span<pjmedia_feedback_packet> packets, uint32_t* count,
+                       size_t* left)
+{
+    transport_feedback feedback;
+    if (!feedback.parse(data.data(), data.size(), *left)) {
+        PJ_LOG(1, SENDER, "Failed to parse a feedback chunk.");
+        return PJ_EINVAL;
+    }
+    *left -= feedback.statuses().size();
+    int64_t time_us = feedback.base_time_us();
+    auto delta = feedback.deltas().begin();
+    uint16_t seq = feedback.base_seq();
+    for (const transport_feedback::status status : feedback.statuses()) {
+        if (status != transport_feedback::NOT_RECEIVED) {
+            if (*count == packets.size()) {
+                PJ_LOG(3, SENDER, "Can not fit all feedbacks in output array.");
+                return PJ_ETOOSMALL;
+            }
+            time_us += *delta++ * transport_feedback::TICK_US;
+            packets[(*count)++] = {feedback.media_ssrc, seq, time_us & (TIME_WRAP_US - 1)};
+        }
+        seq++;
+    }
+    return PJ_SUCCESS;
+}
+
 }  // namespace
 
 struct tfb_receive_state {
@@ -248,6 +277,53 @@ pj_status_t tfb_build_rtcp_body(tfb_receive_state* state, std::span<uint8_t> out
 
 // ---- the sender of packets ----
 
+namespace {
+
+size_t index_of(uint32_t ssrc, uint16_t seq)
+{
+    return (ssrc * 2654435761u >> 16 ^ seq) % TFB_INDEX_SIZE;
+}
+
+/// How many packets ago it was sent, from 1 on; 0 when it is not in the buffer.
+uint32_t find_packet(const tfb_send_buffer& buffer, uint32_t ssrc, uint16_t seq)
+{
+    uint32_t last_age = 0;
+    for (uint16_t link = buffer.index[index_of(ssrc, seq)]; link != 0;) {
+        const tfb_sent_packet& packet = buffer.packets[link - 1];
+        const uint32_t age = buffer.next_number - packet.number;
+        // What is too old has left the buffer, and its slot may hold a newer packet by now.
+        if (age > buffer.count || age <= last_age)
+            return 0;
+        if (packet.seq == seq && packet.ssrc == ssrc)
+            return age;
+        last_age = age;
+        link = packet.older;
+    }
+    return 0;
+}
+
+/// Of the times that end with these 24 bits, the one nearest to `expected_us`.
+int64_t complete_time(int64_t time_us, int64_t expected_us)
+{
+    const int64_t distance = expected_us - time_us;
+    return time_us + (distance + (distance < 0 ? -TIME_WRAP_US : TIME_WRAP_US) / 2) / TIME_WRAP_US * TIME_WRAP_US;
+}
+
+/// Packets take about as long as the last one did, however long the feedback was silent.
+int64_t arrival_of(tfb_send_buffer* buffer, const tfb_sent_packet& packet, int64_t time_us)
+{
+    // The first time gets one wrap more: earlier ones may follow, and no arrival is 0 or less.
+    const int64_t expected_us =
+        buffer->last_arrival_us == 0
+            ? TIME_WRAP_US + time_us
+            : buffer->last_arrival_us + (packet.send_time_ms - buffer->last_send_time_ms) * 1000;
+    buffer->last_arrival_us = complete_time(time_us, expected_us);
+    buffer->last_send_time_ms = packet.send_time_ms;
+    return buffer->last_arrival_us;
+}
+
+}  // namespace
+
 pj_status_t tfb_send_buffer_add(tfb_send_buffer* buffer, uint32_t ssrc, uint16_t seq, uint32_t size, pj_timestamp now,
                                 uint16_t* transport_seq)
 {
@@ -266,7 +342,10 @@ pj_status_t tfb_send_buffer_add(tfb_send_buffer* buffer, uint32_t ssrc, uint16_t
     if (transport_seq)
         *transport_seq = seq = buffer->next_seq;
     buffer->next_seq++;
-    buffer->packets[(buffer->first + buffer->count) % TFB_MAX_SENT_PACKETS] = {ssrc, seq, size, now_ms, 0};
+    const uint32_t slot = (buffer->first + buffer->count) % TFB_MAX_SENT_PACKETS;
+    uint16_t& newest = buffer->index[index_of(ssrc, seq)];
+    buffer->packets[slot] = {ssrc, seq, size, now_ms, 0, buffer->next_number++, newest};
+    newest = static_cast<uint16_t>(slot + 1);
     buffer->count++;
     return PJ_SUCCESS;
 }
@@ -278,6 +357,7 @@ pj_status_t tfb_parse_rtcp(std::span<const uint8_t> data, std::span<pjmedia_feed
         return pj_invalid_arg();
 
     *count = 0;
+    size_t left = TFB_MAX_SENT_PACKETS;
     pj_status_t status = PJ_SUCCESS;
     while (data.size() >= PART_HEADER_SIZE) {
         const uint16_t type = read_be16(&data[0]);
@@ -287,7 +367,7 @@ pj_status_t tfb_parse_rtcp(std::span<const uint8_t> data, std::span<pjmedia_feed
             return PJ_EINVAL;
 
         if (type == PART_FEEDBACK) {
-            const pj_status_t chunk_status = tfb_parse_chunk(data.first(length), packets, count);
+            const pj_status_t chunk_status = parse_body(data.first(length), packets, count, &left);
             if (chunk_status == PJ_EINVAL)
                 return chunk_status;
             // Too many packets: the times behind them are still wanted.
@@ -309,52 +389,9 @@ pj_status_t tfb_parse_rtcp(std::span<const uint8_t> data, std::span<pjmedia_feed
 
 pj_status_t tfb_parse_chunk(std::span<const uint8_t> data, std::span<pjmedia_feedback_packet> packets, uint32_t* count)
 {
-    transport_feedback feedback;
-    if (!feedback.parse(data.data(), data.size())) {
-        PJ_LOG(1, SENDER, "Failed to parse a feedback chunk.");
-        return PJ_EINVAL;
-    }
-    int64_t time_us = feedback.base_time_us();
-    auto delta = feedback.deltas().begin();
-    uint16_t seq = feedback.base_seq();
-    for (const transport_feedback::status status : feedback.statuses()) {
-        if (status != transport_feedback::NOT_RECEIVED) {
-            if (*count == packets.size()) {
-                PJ_LOG(3, SENDER, "Can not fit all feedbacks in output array.");
-                return PJ_ETOOSMALL;
-            }
-            time_us += *delta++ * transport_feedback::TICK_US;
-            packets[(*count)++] = {feedback.media_ssrc, seq, time_us & (TIME_WRAP_US - 1)};
-        }
-        seq++;
-    }
-    return PJ_SUCCESS;
+    size_t left = TFB_MAX_SENT_PACKETS;
+    return parse_body(data, packets, count, &left);
 }
-
-namespace {
-
-/// What the wrap between two times of 24 bits adds.
-int64_t wrap_between(int64_t last_us, int64_t time_us)
-{
-    if (std::abs(time_us - last_us) < TIME_WRAP_US / 2)
-        return 0;
-    return time_us < last_us ? TIME_WRAP_US : -TIME_WRAP_US;
-}
-
-/// Where the packet stands behind the first one, `count` when it is not there. Feedback mostly comes in the order of
-/// sending, so the search begins at `from` and goes round.
-uint32_t find_packet(const tfb_send_buffer& buffer, uint32_t from, uint32_t ssrc, uint16_t seq)
-{
-    for (uint32_t i = 0; i < buffer.count; i++) {
-        const uint32_t offset = (from + i) % buffer.count;
-        const tfb_sent_packet& packet = buffer.packets[(buffer.first + offset) % TFB_MAX_SENT_PACKETS];
-        if (packet.seq == seq && packet.ssrc == ssrc)
-            return offset;
-    }
-    return buffer.count;
-}
-
-}  // namespace
 
 pj_status_t tfb_get_feedbacks(tfb_send_buffer* buffer, std::span<const pjmedia_feedback_packet> packets,
                               uint32_t* first, uint32_t* last)
@@ -364,21 +401,15 @@ pj_status_t tfb_get_feedbacks(tfb_send_buffer* buffer, std::span<const pjmedia_f
 
     uint32_t lowest = buffer->count;
     uint32_t highest = 0;
-    uint32_t next = 0;
     for (const pjmedia_feedback_packet& packet : packets) {
-        if (buffer->has_feedback)
-            buffer->feedback_wraps_us += wrap_between(buffer->last_feedback_time_us, packet.receive_time_us);
-        buffer->has_feedback = true;
-        buffer->last_feedback_time_us = packet.receive_time_us;
-
-        const uint32_t offset = find_packet(*buffer, next, packet.ssrc, packet.seq);
-        if (offset == buffer->count)
+        const uint32_t age = find_packet(*buffer, packet.ssrc, packet.seq);
+        if (age == 0)
             continue;
+        const uint32_t offset = buffer->count - age;
         tfb_sent_packet* sent = &buffer->packets[(buffer->first + offset) % TFB_MAX_SENT_PACKETS];
-        sent->arrival_time_ms = (buffer->feedback_wraps_us + packet.receive_time_us + 500) / 1000;
+        sent->arrival_time_ms = (arrival_of(buffer, *sent, packet.receive_time_us) + 500) / 1000;
         lowest = std::min(lowest, offset);
         highest = std::max(highest, offset);
-        next = offset + 1;
     }
     if (lowest == buffer->count)
         return PJ_EIGNORED;

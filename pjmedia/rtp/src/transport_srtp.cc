@@ -325,10 +325,28 @@ struct incoming_packet {
     uint32_t ssrc;
 };
 
+/// The sender's numbers may have wrapped between its change of keys and the first packet that comes.
+srtp_err_status_t unprotect_after_wrap(srtp_context* context, const incoming_packet& packet, int* length)
+{
+    uint32_t roc = 0;
+    if (srtp_get_stream_roc(context->session, packet.ssrc, &roc) == srtp_err_status_bad_param)
+        srtp_lib_add_stream(context->session, context->suite, context->key, packet.ssrc);
+    if (srtp_set_stream_roc(context->session, packet.ssrc, 1) != srtp_err_status_ok)
+        return srtp_err_status_auth_fail;
+    *length = static_cast<int>(packet.size);
+    return srtp_unprotect(context->session, packet.data, length);
+}
+
 srtp_err_status_t unprotect_rtp_with(srtp_context* context, incoming_packet* packet)
 {
+    const auto place = std::ranges::find(context->ssrcs, packet->ssrc) - context->ssrcs;
+    const uint32_t heard_bit = 1u << place;
     int length = static_cast<int>(packet->size);
-    const srtp_err_status_t status = srtp_unprotect(context->session, packet->data, &length);
+    srtp_err_status_t status = srtp_unprotect(context->session, packet->data, &length);
+    if (status == srtp_err_status_auth_fail && !(context->heard & heard_bit))
+        status = unprotect_after_wrap(context, *packet, &length);
+    if (status == srtp_err_status_ok)
+        context->heard |= heard_bit;
     // A rollover counter that was set holds for one packet, whatever becomes of it.
     const srtp_err_status_t reset = srtp_set_stream_roc(context->session, packet->ssrc, 0);
     if (status != srtp_err_status_ok)
@@ -730,6 +748,8 @@ pj_status_t pjmedia_transport_srtp_stop(pjmedia_transport* transport)
 pj_status_t pjmedia_transport_srtp_add(pjmedia_transport* transport, const srtp_crypto& crypto)
 {
     transport_srtp* srtp = srtp_of(transport);
+    if (const pj_status_t status = srtp_context_check(crypto))
+        return status;  // the good keys stay
     const pj_mutex_guard lock(srtp->lock);
     if (srtp_context* context = srtp_context_find_participant(srtp->contexts, crypto.participant)) {
         if (srtp_context_has_keys(*context, crypto)) {

@@ -44,13 +44,14 @@ void send_packet(rtcp_peer* from, uint32_t rtp_ts)
 }
 
 /// A fast receiver report that came just now, after such a round trip.
-void add_round_trip(rtcp_peer* peer, int32_t msec)
+/// The packet came `arrival_us` after 1970, or now.
+void add_round_trip(rtcp_peer* peer, int32_t msec, int64_t arrival_us = 0)
 {
     uint64_t ntp;
     pjmedia_rtcp_get_ntp_now(&peer->sender, &ntp);
     constexpr uint32_t DELAY = 100;
     const auto rtt = static_cast<uint32_t>(int64_t{msec} * 65536 / 1000);
-    pjmedia_rtcp_rx_fast_rr(&peer->session, 0, static_cast<uint32_t>(ntp >> 16) - rtt - DELAY, DELAY);
+    pjmedia_rtcp_rx_fast_rr(&peer->session, arrival_us, static_cast<uint32_t>(ntp >> 16) - rtt - DELAY, DELAY);
 }
 
 }  // namespace
@@ -293,6 +294,22 @@ TEST(Rtcp, RoundTripTimesOutOfRangeAreCutOrDropped)
     add_round_trip(&peer, 31'000);
     add_round_trip(&peer, -1000);
     EXPECT_EQ(rtt.raw.total.count, 2);
+}
+
+/// Packets carry times of the wall clock, which may be set during the call.
+TEST(Rtcp, RoundTripsAreMeasuredAfterTheWallClockWasSet)
+{
+    for (const int32_t step_ms : {-900, -100, 100, 900}) {
+        rtcp_peer peer(rtcp_test_setting(1), 2);
+        peer.sender.ts_base.u64 += static_cast<uint64_t>(step_ms * int64_t{1'000'000});
+        pj_time_val wall;
+        pj_gettimeofday(&wall);
+        for (int i = 0; i < 3; i++)
+            add_round_trip(&peer, 50, (int64_t{wall.sec} * 1000 + wall.msec) * 1000);
+        const pjmedia_rtt_stat& rtt = peer.session.stat.tx.fast_rr_rtt;
+        EXPECT_EQ(rtt.raw.total.count, 3) << step_ms;
+        EXPECT_NEAR(rtt.raw.total.last, 50'000, 20'000) << step_ms;
+    }
 }
 
 TEST(Rtcp, NtpTimeFollowsTheWallClockOnlyWhenItIsFarOff)

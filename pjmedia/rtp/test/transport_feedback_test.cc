@@ -51,7 +51,7 @@ TEST(TransportFeedback, BytesOfABody)
     EXPECT_EQ(feedback.build(tight.data(), tight.size()), 0u);
 
     transport_feedback read;
-    ASSERT_TRUE(read.parse(body.data(), body.size()));
+    ASSERT_TRUE(read.parse(body.data(), body.size(), 0xFFFF));
     EXPECT_EQ(read.sender_ssrc, 1u);
     EXPECT_EQ(read.media_ssrc, 0x0A0B0C0Du);
     EXPECT_EQ(read.feedback_seq, 7);
@@ -90,7 +90,7 @@ TEST(TransportFeedback, ChunksSuitTheStatuses)
         EXPECT_THAT(std::vector<uint8_t>(&body[16], &body[16 + c.chunks.size()]), ElementsAreArray(c.chunks));
 
         transport_feedback read;
-        ASSERT_TRUE(read.parse(body.data(), body.size()));
+        ASSERT_TRUE(read.parse(body.data(), body.size(), 0xFFFF));
         EXPECT_EQ(read.statuses().size(), c.arrivals.back().seq - 99u);
         EXPECT_EQ(read.deltas().size(), c.arrivals.size());
     }
@@ -127,6 +127,6 @@ TEST(TransportFeedback, DamagedBodiesAreRefused)
         std::vector<uint8_t> body(good.begin(), good.begin() + static_cast<ptrdiff_t>(c.length));
         body[c.at] = c.value;
         transport_feedback read;
-        EXPECT_FALSE(read.parse(body.data(), body.size())) << c.what;
+        EXPECT_FALSE(read.parse(body.data(), body.size(), 0xFFFF)) << c.what;
     }
 }

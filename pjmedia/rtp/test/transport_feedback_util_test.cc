@@ -136,3 +136,53 @@ TEST_F(TransportFeedbackUtil, SentPacketsMakeRoomWhenTheyAreOld)
     EXPECT_EQ(tfb_send_buffer_add(sent_, 1, 0, 100, time(10000), nullptr), PJ_SUCCESS);
     EXPECT_EQ(sent_->count, TFB_MAX_SENT_PACKETS - 9);
 }
+
+/// Whoever tells less than everything tells of losses that never were.
+TEST_F(TransportFeedbackUtil, AReaderTakesAllThatAWriterCanTell)
+{
+    for (uint32_t ssrc = 1; ssrc <= TFB_MAX_STREAMS; ssrc++)
+        for (uint16_t seq = 0; seq < 339; seq++)
+            tfb_append_feedback(received_, ssrc, seq, 1000 * seq);
+    uint8_t rtcp[4000];
+    size_t length = 0;
+    float loss_ratio = 0;
+    EXPECT_EQ(tfb_build_rtcp(received_, {}, rtcp, &length, &loss_ratio), PJ_SUCCESS);
+    tfb_times times;
+    EXPECT_EQ(tfb_parse_rtcp({rtcp, length}, packets_, &packet_count_, &times), PJ_SUCCESS);
+    EXPECT_EQ(packet_count_, 4 * 339u);
+}
+
+/// 24 bits of microseconds wrap every 17 seconds.
+TEST_F(TransportFeedbackUtil, ArrivalsGoOnAfterASilence)
+{
+    int64_t last_ms = 0;
+    uint32_t now_ms = 0;
+    for (const uint32_t silence_ms : {0, 20, 8000, 9000, 16000, 40000}) {
+        now_ms += silence_ms;
+        uint16_t seq = 0;
+        ASSERT_EQ(tfb_send_buffer_add(sent_, 1, 0, 100, time(now_ms), &seq), PJ_SUCCESS);
+        tfb_append_feedback(received_, 1, seq, now_ms * int64_t{1000});
+        exchange();
+        uint32_t first = 0;
+        uint32_t last = 0;
+        ASSERT_EQ(tfb_get_feedbacks(sent_, packets(), &first, &last), PJ_SUCCESS);
+        const int64_t arrival_ms = sent_->packets[first].arrival_time_ms;
+        if (last_ms > 0) {
+            EXPECT_NEAR(arrival_ms - last_ms, silence_ms, 1);
+        }
+        last_ms = arrival_ms;
+    }
+}
+
+/// A participant could hold up everybody's media with them.
+TEST_F(TransportFeedbackUtil, APacketTellsOfNoMoreThanWasSent)
+{
+    // One run of 3,400 lost packets, which costs 20 bytes; then the same once more.
+    const std::vector<uint8_t> part = {0, 0, 0,    20,   0, 0, 0, 1, 0,    0,    0, 1,
+                                       0, 0, 0x0D, 0x48, 0, 0, 0, 0, 0x0D, 0x48, 0, 0};
+    std::vector<uint8_t> packet = part;
+    tfb_times times;
+    EXPECT_EQ(tfb_parse_rtcp(packet, packets_, &packet_count_, &times), PJ_SUCCESS);
+    packet.insert(packet.end(), part.begin(), part.end());
+    EXPECT_EQ(tfb_parse_rtcp(packet, packets_, &packet_count_, &times), PJ_EINVAL);
+}

@@ -347,6 +347,27 @@ TEST(TransportSrtp, NewSsrcsOfTheSameKeysKeepTheSession)
     EXPECT_EQ(side.stats().rx_duplicates, 1u) << "a new session would not know the packet";
 }
 
+TEST(TransportSrtp, NumbersMayWrapRightAfterAChangeOfKeys)
+{
+    srtp_side side;
+    side.add(SRTP_OUTGOING, key_of(1), "self");
+    side.add(SRTP_INCOMING, key_of(1), "peer");
+    side.protect(rtp_packet(65'535));  // lost
+    for (const uint16_t seq : {2, 3}) {
+        const bytes packet = rtp_packet(seq);
+        EXPECT_EQ(side.receive(side.protect(packet)), packet) << seq;
+    }
+}
+
+TEST(TransportSrtp, ARefusedKeyLeavesTheGoodOneInPlace)
+{
+    srtp_side side;
+    side.add(SRTP_OUTGOING, key_of(1), "self");
+    side.add(SRTP_INCOMING, key_of(1), "peer");
+    EXPECT_EQ(side.add(SRTP_INCOMING, bytes(16), "peer"), PJMEDIA_SRTP_EINKEYLEN);
+    EXPECT_FALSE(side.receive(side.protect(rtp_packet(1))).empty());
+}
+
 TEST(TransportSrtp, RelayTellsTheRolloverCounterOfStreamsThatItHeldBack)
 {
     for (const bool is_first : {false, true}) {

@@ -67,7 +67,7 @@ struct pjmedia_rtcp_setting {
     uint32_t samples_per_frame = 0;
     uint32_t ssrc = 0;              ///< the stream's own
     uint32_t fec_ssrc = 0;          ///< 0: none
-    bool force_sr = false;          ///< a sender report even when nothing was sent
+    bool force_sr = false;          ///< a sender report even when nothing was sent since the last one
     bool extended_reports = false;  ///< video
     /// The peer is the relay server: it speaks the published formats only.
     bool standard_mode = false;
@@ -124,7 +124,7 @@ struct pjmedia_rtcp_sender {
 
 constexpr size_t PJMEDIA_RTCP_MAX_NACKS = 100;
 constexpr size_t PJMEDIA_RTCP_MAX_PAUSES = 128;
-constexpr size_t PJMEDIA_RTCP_MAX_FEEDBACK = 300;
+constexpr size_t PJMEDIA_RTCP_MAX_FEEDBACK = 4 * 339;  ///< all that one packet tells: four streams at their fullest
 constexpr size_t PJMEDIA_RTCP_LOSS_RING = 100;
 
 /// A statistic of the whole call and of the current interval.
@@ -556,4 +556,4 @@ pj_status_t pjmedia_rtcp_set_flow_control(pjmedia_rtcp_session* session, bool fo
 void pjmedia_rtcp_get_ntp_now(const pjmedia_rtcp_sender* sender, uint64_t* ntp);
 void rtcp_get_ntp(const pjmedia_rtcp_sender* sender, pj_timestamp time, uint64_t* ntp);
 /// From microseconds since 1970 to the high-resolution counter; 0 when that is too long ago.
-void rtcp_time_to_timestamp(const pjmedia_rtcp_sender* sender, int64_t time_us, pj_timestamp* out);
+void rtcp_time_to_timestamp(int64_t time_us, pj_timestamp* out);

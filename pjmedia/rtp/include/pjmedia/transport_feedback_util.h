@@ -13,6 +13,7 @@
 constexpr size_t TFB_MAX_STREAMS = 4;
 constexpr size_t TFB_MAX_SENT_PACKETS = 3400;
 constexpr int64_t TFB_MAX_SENT_AGE_MS = 9999;
+constexpr size_t TFB_INDEX_SIZE = 4096;  ///< a power of two
 
 /// Packets that came, until the next feedback tells of them.
 struct tfb_receive_state;
@@ -23,6 +24,8 @@ struct tfb_sent_packet {
     uint32_t size = 0;
     int64_t send_time_ms = 0;     ///< since the buffer was made
     int64_t arrival_time_ms = 0;  ///< on the peer's clock; 0: not known
+    uint32_t number = 0;          ///< of all packets that were sent
+    uint16_t older = 0;           ///< 1 + the slot of the one before it that stands in the same place of the index
 };
 
 /// Packets that were sent, oldest first; a ring.
@@ -33,11 +36,13 @@ struct tfb_send_buffer {
     uint32_t first = 0;
     uint32_t count = 0;
     uint16_t next_seq = 0;  ///< transport-wide
-    bool has_feedback = false;
-    int64_t last_feedback_time_us = 0;  ///< 24 bits
-    /// What those 24 bits lost. It begins with one wrap: packets from before the first feedback's time may follow, and
-    /// no arrival is 0 or less.
-    int64_t feedback_wraps_us = 1 << 24;
+    uint32_t next_number = 0;
+    uint16_t index[TFB_INDEX_SIZE] = {};  ///< by stream and sequence number: 1 + the slot of the newest such packet
+
+    // The last packet that feedback told of. It completes the 24 bits of the next arrival.
+
+    int64_t last_send_time_ms = 0;
+    int64_t last_arrival_us = 0;  ///< 0: there was none
 };
 
 /// The clocks of both sides, in 1/65536 s, for measuring the round trip.
