@@ -262,7 +262,7 @@ pj_status_t pjmedia_endpt_atexit(pjmedia_endpt* endpoint, void (*callback)())
 void pjmedia_endpt_set_poll_timeout(pjmedia_endpt* endpoint, uint32_t msec)
 {
     if (endpoint)
-        endpoint->poll_timeout_ms = std::min<uint32_t>(msec, INT32_MAX);
+        endpoint->poll_timeout_ms = std::clamp<uint32_t>(msec, 1, INT32_MAX);  // 0 would keep a core busy
     else
         pj_invalid_arg();
 }

@@ -4,6 +4,8 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <chrono>
+#include <ctime>
 #include <functional>
 #include <string>
 #include <thread>
@@ -81,6 +83,18 @@ private:
     pj_ioqueue_op_key_t op_key_;
     char buffer_[8] = {};
 };
+
+/// The service may set it.
+TEST_F(Endpoint, WorkersWaitAlsoWithoutATimeOut)
+{
+    create(1);
+    pjmedia_endpt_set_poll_timeout(endpoint_, 0);
+    send_packet();  // ends the poll of an hour
+    wait_for_packets(1);
+    const std::clock_t before = std::clock();
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    EXPECT_LT(std::clock() - before, CLOCKS_PER_SEC / 10);
+}
 
 TEST_F(Endpoint, WorkersRestUntilTheLastPauseIsTakenBack)
 {

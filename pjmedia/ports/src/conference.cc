@@ -36,6 +36,7 @@ namespace {
 
 constexpr char SENDER[] = "conference";
 constexpr uint32_t DELAY_FRAMES = 16;
+constexpr uint32_t RAMP_MS = 2;
 
 /// Lets go of a mutex that the scope around holds.
 class mutex_release {
@@ -92,8 +93,8 @@ void add_to_mix(conf_port* sink, std::span<const int16_t> samples)
         sink->mix[i] += samples[i];
 }
 
-/// Makes samples of 16 bits from the mix. When it is too loud for them it is turned down at once, and then up again
-/// little by little.
+/// Makes samples of 16 bits from the mix. When it is too loud for them it is turned down within the first milliseconds,
+/// which clicks less than at once, and then up again little by little.
 void take_mix(const pjmedia_conf* conf, conf_port* sink, int16_t* out)
 {
     const std::span<const int32_t> mix(sink->mix, conf->format.samples_per_frame);
@@ -107,8 +108,13 @@ void take_mix(const pjmedia_conf* conf, conf_port* sink, int16_t* out)
         const auto frames_per_sec = static_cast<int32_t>(conf->format.clock_rate / conf->format.samples_per_frame);
         gain = (gain + frames_per_sec * (sink->mix_gain + 1)) / (frames_per_sec + 1);
     }
-    sink->mix_gain = gain;
-    for (const int32_t sample : mix)
+    const auto ramp = static_cast<int32_t>(std::min<size_t>(mix.size(), conf->format.clock_rate * RAMP_MS / 1000));
+    const int32_t change = gain - std::exchange(sink->mix_gain, gain);
+    for (int32_t i = 0; i < ramp; i++) {
+        const int32_t scaled = mix[i] * (gain - change * (ramp - i) / ramp) >> CONF_GAIN_SHIFT;
+        *out++ = static_cast<int16_t>(std::clamp<int32_t>(scaled, INT16_MIN, INT16_MAX));
+    }
+    for (const int32_t sample : mix.subspan(ramp))
         *out++ = static_cast<int16_t>(sample * gain >> CONF_GAIN_SHIFT);
 }
 

@@ -278,7 +278,8 @@ void crop_to_proportions(libyuv_converter* converter, const scaling_routine& how
         src->width = static_cast<uint32_t>(high / dst.height) & ~3u;
     else
         src->height = static_cast<uint32_t>(wide / dst.width) & ~3u;
-    const size_t x = (whole.width - src->width) / 2, y = (whole.height - src->height) / 2;
+    // Even: colours have one row and column for two of the brightness.
+    const size_t x = (whole.width - src->width) / 2 & ~size_t{1}, y = (whole.height - src->height) / 2 & ~size_t{1};
 
     src->planes[0] += y * src->strides[0] + (how.layout == PACK ? 4 * x : x);
     for (int i = 1; i < how.layout; i++)
@@ -291,10 +292,13 @@ void crop_to_proportions(libyuv_converter* converter, const scaling_routine& how
 }
 
 /// The box filter of libyuv for pictures that are not planar ends the process when only the width shrinks to a quarter.
-/// At other sizes it is no better than the bilinear one.
+/// At other sizes it is no better than the bilinear one. Without a filter it takes wrong colours for semi-planar
+/// pictures of half the size.
 libyuv::FilterMode choose_filter(const scaling_routine& how, const picture& src, const picture& dst,
                                  libyuv::FilterMode wanted)
 {
+    if (how.layout == SEMI_PLANAR && wanted < libyuv::kFilterBilinear)
+        return libyuv::kFilterBilinear;
     const bool is_quarter = src.width == 4 * dst.width && src.height == 4 * dst.height;
     return wanted == libyuv::kFilterBox && how.layout != PLANAR && !is_quarter ? libyuv::kFilterBilinear : wanted;
 }

@@ -53,17 +53,15 @@ void enable_noise_suppression(AudioProcessing* processing, webrtc::NoiseSuppress
         PJ_LOG(3, SENDER, "Unable to create WebRTC noise suppressor");
 }
 
-/// `long_filter`: also for echoes that come more than 48 ms after their reference.
 pj_status_t create_backend(uint32_t clock_rate, uint32_t samples_per_frame,
-                           EchoCancellation::SuppressionLevel suppression, bool long_filter,
-                           std::unique_ptr<echo_backend>* out)
+                           EchoCancellation::SuppressionLevel suppression, std::unique_ptr<echo_backend>* out)
 {
     if (clock_rate < MIN_CLOCK_RATE || clock_rate > MAX_CLOCK_RATE)
         return PJ_ENOTSUP;
 
     webrtc::Config config;
     config.Set(new webrtc::DelayAgnostic(true));
-    config.Set(new webrtc::ExtendedFilter(long_filter));
+    config.Set(new webrtc::ExtendedFilter(true));  // for echoes that come more than 48 ms after what was played
     auto backend = std::make_unique<echo_backend>();
     backend->processing.reset(AudioProcessing::Create(config));
     if (!backend->processing)
@@ -121,6 +119,16 @@ pj_status_t for_each_block(const echo_backend* backend, const Process& process)
     return PJ_SUCCESS;
 }
 
+pj_status_t take_playback(echo_backend* backend, const int16_t* played)
+{
+    return for_each_block(backend, [&](size_t offset) { return process_played(backend, played + offset); });
+}
+
+pj_status_t take_capture(echo_backend* backend, int16_t* captured, bool* flag)
+{
+    return for_each_block(backend, [&](size_t offset) { return process_captured(backend, captured + offset, flag); });
+}
+
 void notify(echo_backend*) {}
 
 // ---- the classic one ----
@@ -138,7 +146,7 @@ pj_status_t classic_create(uint32_t clock_rate, uint32_t channel_count, uint32_t
         EchoCancellation::kLowSuppression, EchoCancellation::kModerateSuppression, EchoCancellation::kHighSuppression};
     const auto suppression = LEVELS[std::min<size_t>(settings.nlp_mode, std::size(LEVELS) - 1)];
     std::unique_ptr<echo_backend> backend;
-    if (const pj_status_t status = create_backend(clock_rate, samples_per_frame, suppression, false, &backend))
+    if (const pj_status_t status = create_backend(clock_rate, samples_per_frame, suppression, &backend))
         return status;
     if (settings.noise_suppression)
         enable_noise_suppression(backend->processing.get(), webrtc::NoiseSuppression::kLow);
@@ -150,14 +158,6 @@ void classic_reset(echo_backend* backend)
 {
     if (backend->processing->Initialize() == AudioProcessing::kNoError)
         PJ_LOG(4, SENDER, "WebRTC AEC reset succeeded");
-}
-
-pj_status_t classic_cancel_echo(echo_backend* backend, int16_t* captured, const int16_t* reference, bool* flag)
-{
-    return for_each_block(backend, [&](size_t offset) {
-        const pj_status_t status = process_played(backend, reference + offset);
-        return status ? status : process_captured(backend, captured + offset, flag);
-    });
 }
 
 void log_delay(int median, int deviation, float poor)
@@ -188,9 +188,9 @@ pj_status_t aec3_create(uint32_t clock_rate, uint32_t channel_count, uint32_t sa
     }
     PJ_LOG(3, SENDER, "The library has no AEC3: the classic canceller stands in");
     std::unique_ptr<echo_backend> backend;
-    // It gets no reference from one latency ago: the echo comes as late as the devices make it.
+    // More of it takes the near speaker's words along when both speak.
     if (const pj_status_t status =
-            create_backend(clock_rate, samples_per_frame, EchoCancellation::kHighSuppression, true, &backend))
+            create_backend(clock_rate, samples_per_frame, EchoCancellation::kModerateSuppression, &backend))
         return status;
     if (settings.noise_suppression)
         enable_noise_suppression(backend->processing.get(), webrtc::NoiseSuppression::kModerate);
@@ -201,16 +201,6 @@ pj_status_t aec3_create(uint32_t clock_rate, uint32_t channel_count, uint32_t sa
 void aec3_reset(echo_backend*)
 {
     PJ_LOG(4, SENDER, "WebRTC AEC reset succeeded");
-}
-
-pj_status_t aec3_playback(echo_backend* backend, const int16_t* played)
-{
-    return for_each_block(backend, [&](size_t offset) { return process_played(backend, played + offset); });
-}
-
-pj_status_t aec3_capture(echo_backend* backend, int16_t* captured, bool* flag)
-{
-    return for_each_block(backend, [&](size_t offset) { return process_captured(backend, captured + offset, flag); });
 }
 
 pj_status_t aec3_get_stat(echo_backend*, pjmedia_echo_stat*)
@@ -226,7 +216,8 @@ const pjmedia_echo_op CLASSIC_ECHO_BACKEND = {
     .create = classic_create,
     .destroy = destroy,
     .reset = classic_reset,
-    .cancel_echo = classic_cancel_echo,
+    .playback = take_playback,
+    .capture = take_capture,
     .get_stat = classic_get_stat,
     .notify = notify,
 };
@@ -236,8 +227,8 @@ const pjmedia_echo_op AEC3_ECHO_BACKEND = {
     .create = aec3_create,
     .destroy = destroy,
     .reset = aec3_reset,
-    .playback = aec3_playback,
-    .capture = aec3_capture,
+    .playback = take_playback,
+    .capture = take_capture,
     .get_stat = aec3_get_stat,
     .notify = notify,
 };

@@ -52,25 +52,12 @@ bool take_frame(pjmedia_snd_port* port, pjmedia_frame* frame, int16_t* port_samp
     return true;
 }
 
-/// Tells the echo canceller what is played, and lets it rest when that has been nothing for a while.
-void feed_echo_reference(pjmedia_snd_port* port, const int16_t* samples, bool has_sound)
+/// Silence, too: a canceller that misses frames clicks when it finds its way again.
+void feed_echo_reference(pjmedia_snd_port* port, const int16_t* samples)
 {
     const pj_read_guard lock(port->ec_rwmutex);
-    if (!port->echo)
-        return;
-    if (has_sound) {
-        if (port->is_echo_suspended.exchange(false))
-            PJ_LOG(3, SND_PORT_SENDER, "EC activated");
-        port->silent_frames = 0;
-    } else {
-        if (port->is_echo_suspended)
-            return;
-        if (++port->silent_frames > port->silent_frames_allowed) {
-            port->is_echo_suspended = true;
-            PJ_LOG(3, SND_PORT_SENDER, "EC suspended because of inactivity");
-        }
-    }
-    pjmedia_echo_playback(port->echo, samples);
+    if (port->echo)
+        pjmedia_echo_playback(port->echo, samples);
 }
 
 void count_play_callback(pjmedia_snd_port* port, const pj_timestamp& start)
@@ -98,7 +85,7 @@ void deliver_frame(pjmedia_snd_port* port, int16_t* samples, const pj_timestamp&
     {
         const pj_read_guard lock(port->ec_rwmutex);
         bool flag = false;
-        if (port->echo && !port->is_echo_suspended && !pjmedia_echo_capture(port->echo, samples, &flag))
+        if (port->echo && !pjmedia_echo_capture(port->echo, samples, &flag))
             port->echo_counters.add(flag, port->echo_settings.mode == 3 || port->echo_settings.mode == 4);
     }
     pjmedia_frame frame;
@@ -181,7 +168,7 @@ pj_status_t snd_port_on_play(void* user_data, pjmedia_frame* frame)
         frame->size = device_size;
         if (port->play_tap)
             port->play_tap(device_samples, device_size, port->play_tap_data);
-        feed_echo_reference(port, port_samples, has_sound);
+        feed_echo_reference(port, port_samples);
     }
     count_play_callback(port, start);
     return PJ_SUCCESS;

@@ -13,7 +13,6 @@ namespace {
 constexpr const char* SENDER = SND_PORT_SENDER;
 constexpr uint32_t DEFAULT_TAIL_MS = 128;
 /// The echo canceller rests after so many seconds without sound.
-constexpr uint32_t MAX_SILENCE_SEC = 5;
 
 bool does_device_cancel_echo(const pjmedia_snd_port* port)
 {
@@ -69,12 +68,13 @@ pj_status_t start_software_echo(pjmedia_snd_port* port, pj_pool_t* pool)
 pj_status_t start_streaming(pjmedia_snd_port* port)
 {
     PJ_LOG(3, SENDER, "Starting audio stream");
-    if (port->rec_clock) {
-        if (const pj_status_t status = snd_port_start_rec_clock(port))
-            return status;
-    }
     if (!(port->options & PJMEDIA_SND_PORT_NO_AUTO_START)) {
         if (const pj_status_t status = pjmedia_aud_stream_start(port->stream))
+            return status;
+    }
+    // In step with the device: frames wait for as short a time as they can.
+    if (port->rec_clock) {
+        if (const pj_status_t status = snd_port_start_rec_clock(port))
             return status;
     }
     PJ_LOG(3, SENDER, "Audio stream started");
@@ -99,7 +99,7 @@ pj_status_t set_device_echo(pjmedia_snd_port* port, uint32_t tail_ms)
                : PJMEDIA_EAUD_INVCAP;
 }
 
-pj_status_t set_software_echo(pjmedia_snd_port* port, pj_pool_t* pool, uint32_t tail_ms, uint32_t latency_ms,
+pj_status_t set_software_echo(pjmedia_snd_port* port, pj_pool_t* pool, uint32_t tail_ms,
                               const pjmedia_echo_settings& settings)
 {
     PJ_LOG(3, SENDER, "pjmedia_snd_port_set_ec() use software echo cancellation");
@@ -115,15 +115,14 @@ pj_status_t set_software_echo(pjmedia_snd_port* port, pj_pool_t* pool, uint32_t 
     pj_status_t status = PJ_SUCCESS;
     if (tail_ms > 0)
         status = pjmedia_echo_create2(pool, port->clock_rate, port->channel_count, port->samples_per_frame, tail_ms,
-                                      latency_ms, &settings, &echo);
+                                      &settings, &echo);
     else
         PJ_LOG(3, SENDER, "pjmedia_snd_port_set_ec: Echo canceller is now disabled in the sound port");
     {
         const pj_write_guard lock(port->ec_rwmutex);
         std::swap(echo, port->echo);
         if (port->echo)
-            port->is_echo_suspended = false;
-        port->echo_settings = settings;
+            port->echo_settings = settings;
         port->echo_tail_ms = tail_ms;
     }
     if (echo)
@@ -165,7 +164,6 @@ pj_status_t start_sound_device(pjmedia_snd_port* port, pj_pool_t* pool)
 
     if (const pj_status_t status = read_device_caps(port))
         return status;
-    port->silent_frames_allowed = port->clock_rate / port->samples_per_frame * MAX_SILENCE_SEC;
     if (const pj_status_t status = open_device(port))
         return status;
 
@@ -231,7 +229,7 @@ pj_status_t pjmedia_snd_port_set_ec(pjmedia_snd_port* port, pj_pool_t* pool, uin
     }
     PJ_LOG(3, SENDER, "pjmedia_snd_port_set_ec() tail %d ms, latency %d ms", tail_ms, latency_ms);
     return does_device_cancel_echo(port) ? set_device_echo(port, tail_ms)
-                                         : set_software_echo(port, pool, tail_ms, latency_ms, settings);
+                                         : set_software_echo(port, pool, tail_ms, settings);
 }
 
 void pjmedia_snd_port_notify_ec(pjmedia_snd_port* port)

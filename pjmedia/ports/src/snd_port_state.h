@@ -97,9 +97,6 @@ struct pjmedia_snd_port {
     pjmedia_echo_settings echo_settings;
     uint32_t echo_tail_ms = 0;
     // The canceller rests while nothing is played. Changed by the playback thread.
-    std::atomic<bool> is_echo_suspended{false};
-    uint32_t silent_frames = 0;  ///< in a row
-    uint32_t silent_frames_allowed = 0;
     snd_port_echo_counters echo_counters;
 
     // ---- buffered capture ----

@@ -31,6 +31,8 @@ struct speaker : pjmedia_port {
                 self->while_giving();
             frame->type = PJMEDIA_FRAME_AUDIO;
             std::fill_n(static_cast<int16_t*>(frame->buf), self->frame_size, self->says);
+            if (self->shouts)
+                std::fill_n(static_cast<int16_t*>(frame->buf) + self->frame_size / 2, self->frame_size / 2, INT16_MAX);
             return PJ_SUCCESS;
         };
         put_frame = [](pjmedia_port* port, pjmedia_frame* frame) {
@@ -44,6 +46,7 @@ struct speaker : pjmedia_port {
     }
 
     int16_t says;
+    bool shouts = false;  ///< from the middle of each frame on
     uint32_t frame_size;  ///< samples
     pj_status_t takes = PJ_SUCCESS;
     std::vector<int16_t> heard;
@@ -210,6 +213,20 @@ TEST(Conference, TurnsDownWhatIsTooLoud)
         before = now;
     }
     EXPECT_EQ(before, 12800);
+}
+
+/// The frame before ended at the full volume.
+TEST(Conference, TurnsDownWithoutAClick)
+{
+    speaker talker(12000), first(0), second(0);
+    bridge conf;
+    for (speaker* port : {&talker, &first, &second})
+        conf.join(port);
+    EXPECT_EQ(conf.play().back(), 12000);
+    first.shouts = second.shouts = true;
+    const std::vector<int16_t> played = conf.play();
+    EXPECT_NEAR(played[0], 12000, 300);
+    EXPECT_LT(played[FRAME / 4], 6000);
 }
 
 TEST(Conference, MixesTheFirstStreamsOnly)

@@ -145,6 +145,20 @@ TEST_F(Converter, KeepsTheColoursBetweenAllFormats)
     }
 }
 
+TEST_F(Converter, KeepsTheColoursAtHalfTheSizeWithAnyFilter)
+{
+    constexpr picture_size SIZE = {64, 48}, HALF = {32, 24};
+    for (const uint32_t id : {PJMEDIA_FORMAT_I420, PJMEDIA_FORMAT_NV12, PJMEDIA_FORMAT_NV21}) {
+        const std::vector<uint8_t> src = make_test_picture(id, SIZE.width, SIZE.height, 9);
+        for (const int32_t filter : {0, 1, 2, 3}) {
+            SCOPED_TRACE(testing::Message() << pjmedia_fourcc_text(id).text << " filter " << filter);
+            std::vector<uint8_t> dst;
+            ASSERT_EQ(convert({video_format(id, SIZE), video_format(id, HALF), false, filter}, src, &dst), PJ_SUCCESS);
+            expect_same_colours(id, SIZE, src, id, HALF, dst);
+        }
+    }
+}
+
 /// A picture that is 200 in all of its bytes, but 40 outside the part that remains after cropping.
 std::vector<uint8_t> framed_picture(uint32_t id, picture_size size, uint32_t left, uint32_t top)
 {

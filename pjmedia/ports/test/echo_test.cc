@@ -38,7 +38,7 @@ double energy(const std::vector<int16_t>& samples)
     return std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.0);
 }
 
-TEST(Echo, FallsByTenDecibelsWithinTwoSeconds)
+TEST(Echo, FallsByTwentyDecibelsWithinTwoSeconds)
 {
     struct {
         pjmedia_echo_algorithm algorithm;
@@ -54,7 +54,7 @@ TEST(Echo, FallsByTenDecibelsWithinTwoSeconds)
         test_pool pool;
         pjmedia_echo_state* echo = nullptr;
         const pjmedia_echo_settings settings = settings_for(algorithm);
-        ASSERT_EQ(pjmedia_echo_create2(pool, clock_rate, 1, frame, 128, 60, &settings, &echo), PJ_SUCCESS);
+        ASSERT_EQ(pjmedia_echo_create2(pool, clock_rate, 1, frame, 128, &settings, &echo), PJ_SUCCESS);
 
         const size_t delay = clock_rate * 80 / 1000;
         double before = 0, after = 0;
@@ -65,13 +65,15 @@ TEST(Echo, FallsByTenDecibelsWithinTwoSeconds)
                     heard[i] = static_cast<int16_t>(voice[start + i - delay] / 2);
             }
             const bool counts = start >= 2 * clock_rate;
-            before += counts ? energy(heard) : 0;
             bool flag = false;
             EXPECT_EQ(pjmedia_echo_playback(echo, &voice[start]), PJ_SUCCESS);
+            if (start / frame % 40 == 39)
+                continue;  // the microphone loses a frame now and then
+            before += counts ? energy(heard) : 0;
             EXPECT_EQ(pjmedia_echo_capture(echo, heard.data(), &flag), PJ_SUCCESS);
             after += counts ? energy(heard) : 0;
         }
-        EXPECT_GT(10 * std::log10(before / std::max(after, 1.0)), 10);
+        EXPECT_GT(10 * std::log10(before / std::max(after, 1.0)), 20);
         pjmedia_echo_destroy(echo);
     }
 }
@@ -97,9 +99,8 @@ TEST(Echo, WhatCannotBeCancelledIsRefused)
     for (const auto& c : cases) {
         const pjmedia_echo_settings settings = {.options = c.options, .algorithm = c.algorithm};
         pjmedia_echo_state* echo = nullptr;
-        EXPECT_EQ(
-            pjmedia_echo_create2(pool, c.clock_rate, c.channel_count, c.samples_per_frame, 128, 0, &settings, &echo),
-            c.status)
+        EXPECT_EQ(pjmedia_echo_create2(pool, c.clock_rate, c.channel_count, c.samples_per_frame, 128, &settings, &echo),
+                  c.status)
             << &c - cases;
         if (echo)
             pjmedia_echo_destroy(echo);
@@ -114,7 +115,7 @@ TEST(Echo, TheEndOfAFrameWithoutWholeBlocksStaysAsItIs)
         test_pool pool;
         pjmedia_echo_state* echo = nullptr;
         const pjmedia_echo_settings settings = settings_for(algorithm);
-        ASSERT_EQ(pjmedia_echo_create2(pool, 16000, 1, ODD_FRAME, 128, 0, &settings, &echo), PJ_SUCCESS);
+        ASSERT_EQ(pjmedia_echo_create2(pool, 16000, 1, ODD_FRAME, 128, &settings, &echo), PJ_SUCCESS);
 
         bool was_changed = false;
         for (size_t start = 0; start + ODD_FRAME <= voice.size(); start += ODD_FRAME) {

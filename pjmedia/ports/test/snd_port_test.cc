@@ -158,7 +158,8 @@ TEST_F(SoundPort, PlaysSilenceWhenTheMediaPortGivesNothing)
     pjmedia_snd_port_disconnect(port_);
 }
 
-TEST_F(SoundPort, TheEchoCancellerRestsAfterFiveSecondsWithoutSound)
+/// Falling asleep and waking up would be heard in the own voice.
+TEST_F(SoundPort, TheEchoCancellerStaysAwakeInSilence)
 {
     ask_for_echo_cancelling();
     create();
@@ -166,11 +167,7 @@ TEST_F(SoundPort, TheEchoCancellerRestsAfterFiveSecondsWithoutSound)
     pjmedia_snd_port_connect(port_, &media_port);
     for (int i = 0; i < 300; i++)
         audio_.tick();
-    EXPECT_EQ(stat().echo_frames_checked, 250);
-
-    media_port.voice = simulated_tone(700, 5000);
-    audio_.tick();
-    EXPECT_EQ(stat().echo_frames_checked, 251);
+    EXPECT_EQ(stat().echo_frames_checked, 300);
     pjmedia_snd_port_disconnect(port_);
 }
 

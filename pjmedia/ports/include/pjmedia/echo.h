@@ -38,14 +38,12 @@ struct pjmedia_echo_stat {
 };
 
 pj_status_t pjmedia_echo_create2(pj_pool_t* pool, uint32_t clock_rate, uint32_t channel_count,
-                                 uint32_t samples_per_frame, uint32_t tail_ms, uint32_t latency_ms,
-                                 const pjmedia_echo_settings* settings, pjmedia_echo_state** out);
+                                 uint32_t samples_per_frame, uint32_t tail_ms, const pjmedia_echo_settings* settings,
+                                 pjmedia_echo_state** out);
 pj_status_t pjmedia_echo_destroy(pjmedia_echo_state* echo);
 /// What the speaker is about to play.
 pj_status_t pjmedia_echo_playback(pjmedia_echo_state* echo, const int16_t* frame);
 /// Takes the echo out of the frame. `flag` tells whether the canceller marked it.
 pj_status_t pjmedia_echo_capture(pjmedia_echo_state* echo, int16_t* frame, bool* flag);
-/// The same against a given reference.
-pj_status_t pjmedia_echo_cancel(pjmedia_echo_state* echo, int16_t* frame, const int16_t* reference, bool* flag);
 pj_status_t pjmedia_echo_get_stat(pjmedia_echo_state* echo, pjmedia_echo_stat* out);
 void pjmedia_echo_notify(pjmedia_echo_state* echo);
