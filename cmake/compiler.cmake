@@ -16,6 +16,12 @@ if(CCACHE)
     set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
 endif()
 
+# Links in half the time.
+find_program(GOLD ld.gold)
+if(GOLD)
+    add_link_options(-fuse-ld=gold)
+endif()
+
 # Objects name their sources from the project's folder on: the same in every copy of it.
 add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
 add_compile_options(-Wall -Wextra -Werror -Wshadow -Wnon-virtual-dtor -Wformat=2)

@@ -6,6 +6,7 @@ const kovoip = require(process.env.KOVOIP);
 
 const USERS = 'user.example';
 const SELF = `1001.0:0@${USERS}`;
+const LONGEST_SILENCE = 10000;
 
 const seen = { events: [], stanzas: [] };
 let heard = () => {};
@@ -24,9 +25,25 @@ function forget() {
   seen.events.length = seen.stanzas.length = 0;
 }
 
+/** Lets `begin` do something that calls back, and waits for that. */
+function answerTo(what, begin) {
+  return new Promise((resolve, reject) => {
+    const timer = setTimeout(() => {
+      const events = seen.events.map(([id]) => kovoip.eventToStr(id));
+      const stanzas = seen.stanzas.map(([, , [tag]]) => tag);
+      reject(new Error(`waited in vain for ${what}; there were [${events}] and the stanzas [${stanzas}]`));
+    }, LONGEST_SILENCE);
+    begin((result) => {
+      clearTimeout(timer);
+      resolve(result);
+    });
+  });
+}
+
+/** Waits until that is so, which events and stanzas change. */
 async function until(isThere) {
   while (!isThere())
-    await new Promise((resolve) => { heard = resolve; });
+    await answerTo(isThere, (resolve) => { heard = resolve; });
 }
 
 /** The payload of the first event of that kind, once it came. */
@@ -38,7 +55,7 @@ async function event(id) {
 const hasEnded = () => until(() => seen.events.some(([id, payload]) => id === 16 && payload.call_state === 0));
 
 /** Calls a function of the add-on and waits for its result. */
-const call = (name, ...args) => new Promise((resolve) => { kovoip[name](...args, resolve); });
+const call = (name, ...args) => answerTo(`the result of ${name}`, (resolve) => { kovoip[name](...args, resolve); });
 
 const bytes = (text) => [...Buffer.from(text)];
 

@@ -6,7 +6,7 @@ const { fork } = require('node:child_process');
 const { EventEmitter, once } = require('node:events');
 
 const STATE_CHANGED = 16;
-const LONGEST_SILENCE = 30000;
+const LONGEST_SILENCE = 10000;
 
 /** Emits 'event' (id, payload, info, name) and 'stanza' (callId, target, stanza) as the add-on tells them. */
 class Host extends EventEmitter {
@@ -23,8 +23,8 @@ class Host extends EventEmitter {
     });
     this.process.on('message', ([name, ...details]) => this.emit(name, ...details));
     this.process.on('exit', (code, signal) => this.handleExit(code, signal));
-    this.on('event', (id, payload) => {
-      this.events.push({ id, payload });
+    this.on('event', (id, payload, info, name) => {
+      this.events.push({ id, payload, name });
       if (id === STATE_CHANGED)
         this.states.push(payload.call_state);
     });
@@ -52,7 +52,7 @@ class Host extends EventEmitter {
   }
 
   /** Waits until that is so, which events change. */
-  async until(isSo) {
+  async until(isSo, what = isSo) {
     while (!isSo()) {
       const signal = AbortSignal.timeout(LONGEST_SILENCE);
       try {
@@ -60,16 +60,16 @@ class Host extends EventEmitter {
       } catch (error) {
         if (!signal.aborted)
           throw error;
-        const events = this.events.map(({ id }) => id).join(' ');
-        throw new Error(`the engine of ${this.device} is silent after the events ${events}`);
+        const events = this.events.map(({ name }) => name);
+        throw new Error(`the engine of ${this.device} waited in vain for ${what}; there were [${events}]`);
       }
     }
   }
   untilState(state) {
-    return this.until(() => this.states.at(-1) === state);
+    return this.until(() => this.states.at(-1) === state, `state ${state}`);
   }
   untilEvent(id) {
-    return this.until(() => this.events.some((event) => event.id === id));
+    return this.until(() => this.events.some((event) => event.id === id), `event ${id}`);
   }
 
   /** Ends the process, by force when it hangs: that is an error. */
