@@ -8,6 +8,7 @@
 #include "engine_fixture.h"
 #include "signaling/message_handlers.h"
 #include "state/call_state.h"
+#include "state/engine_state.h"
 #include "state/group_call.h"
 
 namespace {

@@ -4,7 +4,6 @@
 #include <pj/time.h>
 
 #include "engine_fixture.h"
-#include "state/call_state.h"
 #include "state/group_call.h"
 
 namespace {

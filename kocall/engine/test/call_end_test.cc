@@ -5,7 +5,7 @@
 #include "engine_fixture.h"
 #include "signaling/call_end.h"
 #include "signaling/message_handlers.h"
-#include "state/call_timers.h"
+#include "state/engine_state.h"
 
 namespace {
 

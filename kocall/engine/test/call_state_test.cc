@@ -9,6 +9,7 @@
 #include "state/call_timers.h"
 #include "state/call_times.h"
 #include "state/group_call.h"
+#include "state/participant_life.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 
 #include "engine_fixture.h"
 #include "state/call_media.h"
+#include "state/engine_state.h"
 
 namespace {
 

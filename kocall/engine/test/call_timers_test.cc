@@ -1,4 +1,4 @@
-#include "state/call_timers.h"
+#include "state/timer_entries.h"
 
 #include <gmock/gmock.h>
 

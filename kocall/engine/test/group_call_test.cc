@@ -8,7 +8,9 @@
 #include "engine_fixture.h"
 #include "records/participant_devices.h"
 #include "records/video_codecs.h"
+#include "state/call_log.h"
 #include "state/group_housekeeping.h"
+#include "state/participant_life.h"
 
 /// A call record with participants, without the messages that would lead there.
 class GroupCall : public engine_fixture {

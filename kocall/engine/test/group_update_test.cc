@@ -11,8 +11,6 @@
 #include <pjmedia/participant_media.h>
 
 #include "engine_fixture.h"
-#include "state/call_outcome.h"
-#include "state/call_state.h"
 #include "state/group_call.h"
 
 namespace {

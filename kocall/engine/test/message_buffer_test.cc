@@ -7,9 +7,8 @@
 #include <pj/time.h>
 
 #include "engine_fixture.h"
-#include "state/call_state.h"
-#include "state/call_timers.h"
-#include "state/group_call.h"
+#include "state/engine_state.h"
+#include "state/timer_entries.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 
 #include "engine_fixture.h"
 #include "signaling/app_events.h"
-#include "signaling/offer_resend.h"
 #include "state/call_state.h"
 #include "state/group_call.h"
+#include "state/participant_life.h"
 
 namespace {
 

@@ -3,7 +3,6 @@
 #include "engine_fixture.h"
 #include "signaling/message_handlers.h"
 #include "state/call_state.h"
-#include "state/group_call.h"
 
 namespace {
 

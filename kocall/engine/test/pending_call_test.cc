@@ -5,6 +5,7 @@
 #include "engine_fixture.h"
 #include "signaling/call_end.h"
 #include "state/call_state.h"
+#include "state/engine_state.h"
 
 namespace {
 

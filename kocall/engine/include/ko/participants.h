@@ -33,6 +33,17 @@ struct device_info {
     uint32_t vid_dec_mask = 0;  ///< the same in bits of ko_video_codec
     uint16_t pid = KO_NO_PID;
 };
+inline bool device_owns_ssrc(const device_info& device, uint32_t ssrc)
+{
+    const auto has = [ssrc](const ko_ssrc_set& set) {
+        return set.media == ssrc || set.fec == ssrc || set.nack == ssrc;
+    };
+    for (const ko_ssrc_set& video : device.ssrcs.video) {
+        if (has(video))
+            return true;
+    }
+    return has(device.ssrcs.audio);
+}
 
 /// For how long a peer's video was wanted.
 struct ko_subscription_stat {

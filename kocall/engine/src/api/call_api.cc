@@ -30,6 +30,7 @@
 #include "state/call_state.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
+#include "state/participant_life.h"
 
 namespace {
 

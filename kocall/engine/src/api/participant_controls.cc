@@ -19,6 +19,7 @@
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "state/group_housekeeping.h"
+#include "state/participant_life.h"
 #include "state/tone_playback.h"
 
 namespace {

@@ -10,7 +10,6 @@
 
 #include "stanzas/outgoing_stanza.h"
 #include "state/call_outcome.h"
-#include "state/call_terms.h"
 #include "state/engine_state.h"
 
 namespace {
@@ -289,6 +288,12 @@ void message_target_jid(const ko_call_ctx* ctx, call_message_type type, call_mes
     pj_strncpy_status(message->target_jid_text, sizeof message->target_jid_text, target);
     pj_strncpy_status(message->call_id, sizeof message->call_id, ctx->identities.call_id);
     message->call_creator = ctx->identities.creator_device;
+}
+
+bool can_sender_begin_call(const offer_message& offer)
+{
+    return offer.group_info.participant_count > 0 ||
+           (offer.call_creator && ko_jid_equal(offer.target_device_jid, offer.call_creator));
 }
 
 pj_status_t copy_call_id_and_creator_jid_to_ctx(ko_call_ctx* ctx, const call_message_header& message)

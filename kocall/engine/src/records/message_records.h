@@ -21,6 +21,8 @@ void call_id_make(std::string_view call_id, char (&out)[KO_JID_TEXT_SIZE]);
 bool is_call_id_text(std::string_view text);
 /// Another device of this user has answered, or turned the caller away.
 bool is_answered_elsewhere(const terminate_message& terminate);
+/// A caller speaks for itself; in groups the service speaks for all.
+bool can_sender_begin_call(const offer_message& offer);
 
 /// The call takes the identity that a message of the server brought. Under the stream mutex.
 pj_status_t copy_call_id_and_creator_jid_to_ctx(ko_call_ctx* ctx, const call_message_header& message);

@@ -14,9 +14,8 @@
 #include <pjmedia/transport_srtp.h>
 
 #include "records/video_codecs.h"
-#include "state/call_timers.h"
 #include "state/group_call.h"
-#include "state/group_info.h"
+#include "state/timer_entries.h"
 
 namespace {
 
@@ -151,14 +150,6 @@ pj_status_t call_generate_device_ssrcs_for_participant(ko_call_participant* part
             return status;
     }
     return participant->device_count ? PJ_SUCCESS : call_generate_device_ssrc(&participant->device, call_id);
-}
-
-bool device_owns_ssrc(const device_info& device, uint32_t ssrc)
-{
-    const auto has = [ssrc](const ko_ssrc_set& set) {
-        return set.media == ssrc || set.fec == ssrc || set.nack == ssrc;
-    };
-    return has(device.ssrcs.audio) || std::ranges::any_of(device.ssrcs.video, has);
 }
 
 device_info* find_device_by_ssrc(const ko_call_ctx* ctx, uint32_t ssrc)

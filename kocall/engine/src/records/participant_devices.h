@@ -35,4 +35,3 @@ void call_apply_delayed_self_srtp_tx_update(ko_call_ctx* ctx);
 
 /// Whose device sends streams with that SSRC.
 device_info* find_device_by_ssrc(const ko_call_ctx* ctx, uint32_t ssrc);
-bool device_owns_ssrc(const device_info& device, uint32_t ssrc);

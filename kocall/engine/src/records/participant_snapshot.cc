@@ -8,7 +8,6 @@
 #include <pjmedia/stream.h>
 #include <pjmedia/vid_stream.h>
 
-#include "records/participant_devices.h"
 #include "state/group_call.h"
 
 namespace {

@@ -12,10 +12,10 @@
 #include "signaling/call_end.h"
 #include "signaling/message_fields.h"
 #include "signaling/message_makers.h"
+#include "state/call_log.h"
 #include "state/call_outcome.h"
 #include "state/call_times.h"
 #include "state/group_call.h"
-#include "state/group_housekeeping.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include <new>
 #include <utility>
 
+#include <ko/call_api.h>
 #include <ko/call_events.h>
 #include <ko/field_stats_manager.h>
 #include <pj/log.h>
@@ -23,8 +24,9 @@
 #include <pjmedia/transport_srtp.h>
 #include <pjmedia/ts_logger.h>
 
-#include "signaling/call_progress.h"
+#include "reports/call_reports.h"
 #include "signaling/history_hints.h"
+#include "state/call_log.h"
 #include "state/call_media.h"
 #include "state/call_state.h"
 #include "state/call_terms.h"
@@ -35,6 +37,7 @@
 #include "state/group_housekeeping.h"
 #include "state/media_workers.h"
 #include "state/message_buffer.h"
+#include "state/participant_life.h"
 #include "state/pending_call.h"
 #include "state/tone_playback.h"
 
@@ -126,6 +129,20 @@ void tell_that_call_is_ending(ko_call_ctx* ctx)
         ko_ts_logger_finish(ctx->media.ts_logger, LONGEST_LOG_WAIT_MS, event.ts_log_directory,
                             sizeof event.ts_log_directory);
     ko_call_send_event(ctx, KO_EVENT_CALL_IS_ENDING, &event);
+}
+
+void end_call_joinable_stats_and_pip(ko_call_ctx* ctx)
+{
+    if (!ctx->is_caller && call_is_group(ctx) && !is_call_connected_state(ctx->state))
+        prepare_ko_joinable_call_fieldstats(ctx, kJoinableReportEnd);
+
+    // The application goes on showing a call that was only looked at.
+    const bool is_query = ctx->state == kCallStateLink &&
+                          (ctx->link.state == kCallLinkStateQuerySent || ctx->link.state == kCallLinkStateQueryAcked);
+    const offer_message* offer = ctx->signaling.received_offer;
+    if ((is_query || ctx->state == kCallStateRejoining) && !(offer && offer->group_info.link_token[0]))
+        return;
+    ko_call_process_pip_mode_change(false);
 }
 
 void log_end(const ko_call_ctx* ctx)

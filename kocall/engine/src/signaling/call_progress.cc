@@ -1,6 +1,5 @@
 #include "signaling/call_progress.h"
 
-#include <ko/call_api.h>
 #include <ko/voip_settings.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -8,7 +7,6 @@
 #include <pjlib-util/wipe.h>
 #include <pjmedia/transport_p2p.h>
 
-#include "reports/call_reports.h"
 #include "signaling/message_handlers.h"
 #include "signaling/message_makers.h"
 #include "state/call_media.h"
@@ -188,18 +186,4 @@ void record_incoming_msg(ko_call_ctx* ctx, const call_message_header* message)
         return;
     pj_get_timestamp(&ctx->times.critical_group_update);
     ctx->signaling.is_critical_group_update_received = true;
-}
-
-void end_call_joinable_stats_and_pip(ko_call_ctx* ctx)
-{
-    if (!ctx->is_caller && call_is_group(ctx) && !is_call_connected_state(ctx->state))
-        prepare_ko_joinable_call_fieldstats(ctx, kJoinableReportEnd);
-
-    // The application goes on showing a call that was only looked at.
-    const bool is_query = ctx->state == kCallStateLink &&
-                          (ctx->link.state == kCallLinkStateQuerySent || ctx->link.state == kCallLinkStateQueryAcked);
-    const offer_message* offer = ctx->signaling.received_offer;
-    if ((is_query || ctx->state == kCallStateRejoining) && !(offer && offer->group_info.link_token[0]))
-        return;
-    ko_call_process_pip_mode_change(false);
 }

@@ -13,5 +13,3 @@ void mark_accept_received(ko_call_ctx* ctx);
 pj_status_t post_process_group_info(ko_call_ctx* ctx);
 /// Keeps the times at which messages came.
 void record_incoming_msg(ko_call_ctx* ctx, const call_message_header* message);
-/// The last statistics of a call that ends.
-void end_call_joinable_stats_and_pip(ko_call_ctx* ctx);

@@ -1,6 +1,5 @@
 #include "signaling/call_setup.h"
 
-#include <cstring>
 #include <new>
 
 #include <ko/field_stats_manager.h>
@@ -15,10 +14,12 @@
 #include <pjmedia/transport_p2p.h>
 
 #include "state/call_outcome.h"
+#include "state/call_terms.h"
 #include "state/call_timers.h"
 #include "state/engine_state.h"
-#include "state/group_call.h"
 #include "state/message_buffer.h"
+#include "state/participant_life.h"
+#include "state/timer_entries.h"
 
 namespace {
 
@@ -137,21 +138,6 @@ pj_status_t init_call_ctx(ko_call_ctx* ctx, const char* call_id, bool use_altern
         group_message_buffer_create(ko_call_engine().message_buffer);
     pj_get_timestamp(&ctx->times.call_start);
     return PJ_SUCCESS;
-}
-
-bool is_p2p_disabled(const ko_call_ctx* ctx)
-{
-    if (ctx->app_settings.disallow_all_p2p) {
-        PJ_LOG(4, SENDER, "P2P connection is disabled because disallow_all_p2p is set");
-        return true;
-    }
-    const offer_message* offer = ctx->signaling.received_offer;
-    if (!ctx->is_caller && offer && offer->extra.caller_not_in_contacts != 0 &&
-        ctx->voip_params.media.tp.forbid_p2p_for_non_contact) {
-        PJ_LOG(4, SENDER, "P2P connection is disabled because caller is not in the contact list");
-        return true;
-    }
-    return ctx->voip_params.media.tp.disable_p2p_transport || call_is_group(ctx);
 }
 
 void enable_webrtc_compatibility_markers(ko_call_ctx* ctx)

@@ -8,8 +8,6 @@
 /// the stream mutex only, without a call.
 pj_status_t init_call_ctx(ko_call_ctx* ctx, const char* call_id, bool use_alternative_identity);
 
-/// No direct path to the peers is allowed.
-bool is_p2p_disabled(const ko_call_ctx* ctx);
 /// Media packets carry the payload types of peers that speak WebRTC.
 void enable_webrtc_compatibility_markers(ko_call_ctx* ctx);
 bool jid_list_contains(const offer_ack_error_list& list, const ko_jid* jid);

@@ -475,12 +475,6 @@ pj_status_t handle_caller_msg(ko_call_ctx* ctx, const call_message_header* messa
 
 }  // namespace
 
-bool can_sender_begin_call(const offer_message& offer)
-{
-    return offer.group_info.participant_count > 0 ||
-           (offer.call_creator && ko_jid_equal(offer.target_device_jid, offer.call_creator));
-}
-
 pj_status_t dispatch_incoming_message(ko_call_ctx* ctx, const call_message_header* message, size_t length)
 {
     if (!ctx || !message)

@@ -9,7 +9,7 @@
 #include <pjmedia/transport_p2p.h>
 
 #include "records/video_codecs.h"
-#include "signaling/call_setup.h"
+#include "state/call_terms.h"
 
 constexpr char SENDER[] = "ko_call_signaling";
 

@@ -4,7 +4,6 @@
 #include <pj/status.h>
 
 #include "records/message_records.h"
-#include "signaling/call_setup.h"
 #include "signaling/message_fields.h"
 #include "signaling/message_makers.h"
 #include "state/group_call.h"

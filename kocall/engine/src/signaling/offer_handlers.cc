@@ -34,7 +34,7 @@
 #include "state/call_media.h"
 #include "state/call_state.h"
 #include "state/call_terms.h"
-#include "state/call_timers.h"
+#include "state/timer_entries.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "state/group_info.h"

@@ -12,7 +12,6 @@
 #include <pjmedia/transport_p2p.h>
 
 #include "signaling/transport_events.h"
-#include "state/engine_state.h"
 #include "state/network_restart.h"
 
 namespace {

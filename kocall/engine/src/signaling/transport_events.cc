@@ -9,7 +9,6 @@
 #include <pjmedia/endpoint.h>
 #include <pjmedia/transport_splitter.h>
 
-#include "signaling/call_setup.h"
 #include "signaling/message_fields.h"
 #include "state/call_outcome.h"
 #include "state/call_terms.h"

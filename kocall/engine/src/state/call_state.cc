@@ -1,16 +1,19 @@
 #include "state/call_state.h"
 
+#include <optional>
+
 #include <ko/call_events.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
 
+#include "state/call_log.h"
 #include "state/call_terms.h"
-#include "state/call_timers.h"
 #include "state/call_times.h"
 #include "state/engine_state.h"
-#include "state/group_info.h"
+#include "state/group_call.h"
 #include "state/screen_share.h"
+#include "state/timer_entries.h"
 
 namespace {
 
@@ -87,6 +90,60 @@ void update_speaker_timer(ko_call_ctx* ctx, ko_call_state previous)
         if (status != PJ_SUCCESS && status != PJ_EIGNORED)
             PJ_LOG(1, SENDER, "change_call_state fail to stop speaker status timer, error: %d", status);
     }
+}
+
+// ---- the participants of a call between two ----
+
+struct state_pair {
+    ko_participant_state self;
+    ko_participant_state peer;
+};
+
+/// None while the participants' states don't follow from the call's.
+std::optional<state_pair> states_in_1_to_1_call(ko_call_state state)
+{
+    switch (state) {
+        case kCallStateCalling:
+            return state_pair{kParticipantStateCreating, kParticipantStateOutgoing};
+        case kCallStatePreacceptReceived:
+        case kCallStateAcceptReceived:
+            return state_pair{kParticipantStateCreating, kParticipantStateReceipt};
+        case kCallStateCallActive:
+            return state_pair{kParticipantStateConnected, kParticipantStateConnected};
+        case kCallStateReceivedCall:
+        case kCallStateAcceptSent:
+        case kCallStateReceivedCallWithoutOffer:
+            return state_pair{kParticipantStateReceipt, kParticipantStateCreating};
+        default:
+            return std::nullopt;
+    }
+}
+
+/// In a call between two, its state says it all.
+pj_status_t call_update_participants_state_in_1_to_1_call(ko_call_ctx* ctx)
+{
+    if (!ko_system_context_stream_mutex_is_held())
+        return PJ_EBUG;
+    if (ctx->state == kCallStateNone)
+        return PJ_EIGNORED;
+    ko_call_participant* self = call_get_self(ctx);
+    ko_call_participant* peer = self ? call_get_peer_participant(ctx) : nullptr;
+    if (!peer)
+        return pj_invalid_arg(PJ_EBUG);
+    const std::optional<state_pair> states = states_in_1_to_1_call(ctx->state);
+    if (!states) {
+        PJ_LOG(1, SENDER, "call_update_participants_state_in_1_to_1_call: unexpected state: %s",
+               call_state_name(ctx->state));
+        return pj_invalid_arg(PJ_EBUG);
+    }
+    self->info.state = states->self;
+    peer->info.state = states->peer;
+    if (ctx->state == kCallStateCallActive) {
+        pj_get_timestamp(&self->connected_time);
+        peer->connected_time = self->connected_time;
+    }
+    call_update_call_log_item(ctx, peer);
+    return PJ_SUCCESS;
 }
 
 }  // namespace

@@ -3,12 +3,19 @@
 #include <algorithm>
 #include <utility>
 
+#include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/ts_logger.h>
 
 #include "state/engine_state.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_call";
+
+}  // namespace
 
 bool call_is_self_creator(const ko_call_ctx* ctx)
 {
@@ -53,6 +60,21 @@ const char* network_medium_name(int32_t medium)
         default:
             return "Undefined";
     }
+}
+
+bool is_p2p_disabled(const ko_call_ctx* ctx)
+{
+    if (ctx->app_settings.disallow_all_p2p) {
+        PJ_LOG(4, SENDER, "P2P connection is disabled because disallow_all_p2p is set");
+        return true;
+    }
+    const offer_message* offer = ctx->signaling.received_offer;
+    if (!ctx->is_caller && offer && offer->extra.caller_not_in_contacts != 0 &&
+        ctx->voip_params.media.tp.forbid_p2p_for_non_contact) {
+        PJ_LOG(4, SENDER, "P2P connection is disabled because caller is not in the contact list");
+        return true;
+    }
+    return ctx->voip_params.media.tp.disable_p2p_transport || call_is_group(ctx);
 }
 
 // ---- texts for statistics ----

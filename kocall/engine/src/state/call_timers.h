@@ -12,13 +12,3 @@ pj_status_t init_call_timers(ko_call_ctx* ctx);
 /// Cancels all timers, and waits for the thread unless it is the caller. Meanwhile it gives up the engine mutexes that
 /// the caller holds: a timer's callback may want them.
 void destroy_call_timer_worker(ko_call_ctx* ctx);
-
-/// PJ_EIGNORED when it is scheduled already.
-pj_status_t schedule_call_timer_entry(ko_call_ctx* ctx, pj_timer_entry* entry, uint32_t delay_ms);
-/// PJ_EIGNORED when it is not scheduled.
-pj_status_t cancel_call_timer_entry(pj_timer_entry* entry);
-pj_status_t reschedule_call_timer_entry(ko_call_ctx* ctx, pj_timer_entry* entry, uint32_t delay_ms);
-
-pj_status_t schedule_group_call_timer(ko_call_ctx* ctx, uint32_t delay_ms);
-/// As long as the application lets a caller wait in the lobby.
-pj_status_t schedule_lobby_timer(ko_call_ctx* ctx);

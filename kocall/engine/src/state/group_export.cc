@@ -8,7 +8,7 @@
 #include <pj/status.h>
 
 #include "records/participant_devices.h"
-#include "state/group_call.h"
+#include "state/call_terms.h"
 #include "state/group_info.h"
 
 namespace {

@@ -1,14 +1,8 @@
 #pragma once
 
-/// Duties around a group call: its entries in the list of calls, invitations, requests without an answer, ports.
+/// Duties around a group call: invitations, requests without an answer, ports.
 
 #include <ko/call_ctx.h>
-
-// ---- the list of calls; under the stream mutex ----
-
-void call_update_call_log_item(ko_call_ctx* ctx, const ko_call_participant* participant);
-/// Writes at most `capacity` entries, those who were connected first, and returns how many there are.
-int32_t call_get_group_call_logs(ko_call_ctx* ctx, ko_group_call_log* entries, int32_t capacity);
 
 // ---- invitations; under the stream mutex ----
 

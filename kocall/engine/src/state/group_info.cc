@@ -1,7 +1,6 @@
 #include "state/group_info.h"
 
 #include <algorithm>
-#include <optional>
 #include <span>
 
 #include <ko/call_events.h>
@@ -10,7 +9,6 @@
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
-#include <pj/string.h>
 #include <pj/time.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/transport_p2p.h>
@@ -21,13 +19,14 @@
 #include "signaling/call_end.h"
 #include "signaling/message_makers.h"
 #include "state/audio_video_switch.h"
+#include "state/call_log.h"
 #include "state/call_media.h"
 #include "state/call_outcome.h"
-#include "state/call_timers.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
-#include "state/group_housekeeping.h"
+#include "state/participant_life.h"
 #include "state/screen_share.h"
+#include "state/timer_entries.h"
 #include "state/tone_playback.h"
 
 namespace {
@@ -640,63 +639,6 @@ pj_status_t call_update_participants(ko_call_ctx* ctx, const call_group_info& gr
            "%s, max_connected: %u",
            status, ctx->group_call->participant_count, ctx->group.is_group_call, ctx->group.is_created_on_server,
            ko_jid_short_for_log(ctx->identities.peer_jid_text), ctx->group.max_connected);
-    return PJ_SUCCESS;
-}
-
-// ---- calls between two ----
-
-namespace {
-
-struct state_pair {
-    ko_participant_state self;
-    ko_participant_state peer;
-};
-
-/// None while the participants' states don't follow from the call's.
-std::optional<state_pair> states_in_1_to_1_call(ko_call_state state)
-{
-    switch (state) {
-        case kCallStateCalling:
-            return state_pair{kParticipantStateCreating, kParticipantStateOutgoing};
-        case kCallStatePreacceptReceived:
-        case kCallStateAcceptReceived:
-            return state_pair{kParticipantStateCreating, kParticipantStateReceipt};
-        case kCallStateCallActive:
-            return state_pair{kParticipantStateConnected, kParticipantStateConnected};
-        case kCallStateReceivedCall:
-        case kCallStateAcceptSent:
-        case kCallStateReceivedCallWithoutOffer:
-            return state_pair{kParticipantStateReceipt, kParticipantStateCreating};
-        default:
-            return std::nullopt;
-    }
-}
-
-}  // namespace
-
-pj_status_t call_update_participants_state_in_1_to_1_call(ko_call_ctx* ctx)
-{
-    if (!ko_system_context_stream_mutex_is_held())
-        return PJ_EBUG;
-    if (ctx->state == kCallStateNone)
-        return PJ_EIGNORED;
-    ko_call_participant* self = call_get_self(ctx);
-    ko_call_participant* peer = self ? call_get_peer_participant(ctx) : nullptr;
-    if (!peer)
-        return pj_invalid_arg(PJ_EBUG);
-    const std::optional<state_pair> states = states_in_1_to_1_call(ctx->state);
-    if (!states) {
-        PJ_LOG(1, SENDER, "call_update_participants_state_in_1_to_1_call: unexpected state: %s",
-               call_state_name(ctx->state));
-        return pj_invalid_arg(PJ_EBUG);
-    }
-    self->info.state = states->self;
-    peer->info.state = states->peer;
-    if (ctx->state == kCallStateCallActive) {
-        pj_get_timestamp(&self->connected_time);
-        peer->connected_time = self->connected_time;
-    }
-    call_update_call_log_item(ctx, peer);
     return PJ_SUCCESS;
 }
 

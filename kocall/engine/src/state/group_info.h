@@ -30,9 +30,6 @@ pj_status_t call_update_critical_group_info(ko_call_ctx* ctx, const call_group_i
 /// Only the relays of an update; there may be none.
 pj_status_t apply_group_relay_info(ko_call_ctx* ctx, const signaling_relay_info* relay_info);
 
-/// In a call between two, its state says it all.
-pj_status_t call_update_participants_state_in_1_to_1_call(ko_call_ctx* ctx);
-
 /// Which participants go into group information, and with what.
 struct group_info_request {
     const char* excluded_user = nullptr;  ///< JID text; none: everybody

@@ -14,7 +14,7 @@
 #include <pjlib-util/wipe.h>
 
 #include "records/message_records.h"
-#include "state/call_timers.h"
+#include "state/timer_entries.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "state/group_info.h"
