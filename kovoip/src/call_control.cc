@@ -1,7 +1,5 @@
 /// What the user does with a call.
 
-#include <iostream>
-
 #include <ko/call_api.h>
 
 #include "api_task.h"
@@ -24,14 +22,14 @@ struct start_request {
 void start_call_with_privacy_tokens(const js_call_info& info)
 {
     const function_trace_scope trace("start_call_with_privacy_tokens");
-    std::cout << "Starting call with privacy tokens in outgoing offer\n";
+    trace_output() << "Starting call with privacy tokens in outgoing offer\n";
     const auto pool = stanza_pool::create("start_call_with_privacy_tokens");
     start_request* start = pool ? pj_pool_new<start_request>(pool->get()) : nullptr;
     if (!start)
         return;
     const std::string call_id = convert_to_std_string(info[2]);
     if (call_id.size() >= KO_CALL_ID_SIZE || call_id.find('\0') != call_id.npos) {
-        std::cout << "start_call(): the call id is not usable\n";  // cut short, it would name another call
+        trace_output() << "start_call(): the call id is not usable\n";  // cut short, it would name another call
         return;
     }
 
@@ -65,7 +63,7 @@ void js_api::start_call(const js_call_info& info)
     if (info.Length() == 5)
         start_call_with_privacy_tokens(info);
     else
-        std::cout << "start_call(): Invalid numver of args: " << info.Length() << ". Not processing\n";
+        trace_output() << "start_call(): Invalid numver of args: " << info.Length() << ". Not processing\n";
 }
 
 void js_api::accept_call(const js_call_info& info)

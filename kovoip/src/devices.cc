@@ -1,7 +1,5 @@
 /// Devices, as script sees them. There is no device manager yet: lists are empty, and no choice succeeds.
 
-#include <iostream>
-
 #include <pj/status.h>
 
 #include "api_task.h"
@@ -21,7 +19,7 @@ bool check_argument_count(const js_call_info& info, int count)
 void check_registration(const js_call_info& info)
 {
     if (info.Length() != 1)
-        std::cout << "Invalid number of args = " << info.Length() << std::endl;
+        trace_output() << "Invalid number of args = " << info.Length() << std::endl;
 }
 
 }  // namespace
@@ -30,10 +28,10 @@ void js_api::get_av_devices(const js_call_info& info)
 {
     const function_trace_scope trace("binding_get_devices_list_callback");
     run_api_task(info, NO_TASK_CALLBACK, [has_callback = info.Length() > 0] {
-        std::cout << " device_manager_handle is NULL\n"
-                  << (has_callback ? "Warning: No Devices stored in result_\n"
-                                   : " binding_worker_get_devices: HandleOkCallback, callback is NULL\n")
-                  << std::flush;
+        trace_output() << " device_manager_handle is NULL\n"
+                       << (has_callback ? "Warning: No Devices stored in result_\n"
+                                        : " binding_worker_get_devices: HandleOkCallback, callback is NULL\n")
+                       << std::flush;
         return 0;
     });
 }

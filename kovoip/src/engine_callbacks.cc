@@ -1,7 +1,6 @@
 #include "engine_callbacks.h"
 
 #include <algorithm>
-#include <iostream>
 #include <memory>
 
 #include <pj/status.h>
@@ -51,7 +50,8 @@ void prepare_windows(ko_call_event_id event, const void* data)
 
 void deliver_event(queued_call_event event, const ko_call_info* info)
 {
-    std::cout << "=================================== CALL EVENT =================================\n" << std::flush;
+    trace_output() << "=================================== CALL EVENT =================================\n"
+                   << std::flush;
     const Nan::HandleScope scope;
     v8::Local<v8::Value> arguments[] = {
         Nan::New(static_cast<int32_t>(event.id)),
@@ -63,10 +63,10 @@ void deliver_event(queued_call_event event, const ko_call_info* info)
 
 void deliver_stanza(queued_stanza stanza)
 {
-    std::cout << "=================================== XMPP SIGNAL =================================\n"
-              << "call_id: " + stanza.call_id + "\n"
-              << "target_jid: " + std::string(ko_jid_get_redacted(stanza.target)) + "\n"
-              << std::flush;
+    trace_output() << "=================================== XMPP SIGNAL =================================\n"
+                   << "call_id: " + stanza.call_id + "\n"
+                   << "target_jid: " + std::string(ko_jid_get_redacted(stanza.target)) + "\n"
+                   << std::flush;
     const Nan::HandleScope scope;
     v8::Local<v8::Value> arguments[] = {
         string_to_js(stanza.call_id),

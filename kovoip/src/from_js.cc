@@ -1,8 +1,8 @@
 #include "from_js.h"
+#include "trace.h"
 
 #include <algorithm>
 #include <charconv>
-#include <iostream>
 
 #include <ko/ids.h>
 #include <ko/service.h>
@@ -94,7 +94,8 @@ const ko_jid* address_from_js(v8::Local<v8::Value> holder, pj_pool_t* pool)
         status = ko_jid_create_user_ex(pool, &jid, user, server == ko_jid_server_name(KO_JID_SERVER_LID));
     }
     if (status != PJ_SUCCESS)
-        std::cout << "convert_kyp_jid_toc_with_pool failed to create " << kind << " jid, result=" << status << '\n';
+        trace_output() << "convert_kyp_jid_toc_with_pool failed to create " << kind << " jid, result=" << status
+                       << '\n';
     return jid;
 }
 
@@ -104,7 +105,7 @@ const ko_jid* device_from_js(v8::Local<v8::Value> holder, pj_pool_t* pool)
     const ko_jid* jid = nullptr;
     const pj_status_t status = ko_jid_create_device(pool, &jid, user, to_int32(read_property(holder, "device")));
     if (status != PJ_SUCCESS)
-        std::cout << "convert_kyp_jid_toc_with_pool failed to create device jid, result=" << status << '\n';
+        trace_output() << "convert_kyp_jid_toc_with_pool failed to create device jid, result=" << status << '\n';
     return jid;
 }
 
@@ -123,19 +124,19 @@ public:
     ko_xmpp_element* read_element(v8::Local<v8::Value> value, int depth)
     {
         if (depth > DEEPEST) {
-            std::cout << "convert_xmpp_toc_with_pool failed, bad curr_depth" << depth << '\n';
+            trace_output() << "convert_xmpp_toc_with_pool failed, bad curr_depth" << depth << '\n';
             return nullptr;
         }
         if (pj_pool_get_capacity(pool_) > MOST_MEMORY) {
-            std::cout << "convert_xmpp_toc_with_pool failed, stanza is too large\n";
+            trace_output() << "convert_xmpp_toc_with_pool failed, stanza is too large\n";
             return nullptr;
         }
         const Nan::HandleScope scope;
         const std::string tag = convert_to_std_string(read_entry(value, 0));
-        std::cout << "convert_xmpp_toc_with_pool tag str " << tag << '\n';
+        trace_output() << "convert_xmpp_toc_with_pool tag str " << tag << '\n';
         ko_xmpp_element* element = nullptr;
         if (const pj_status_t status = ko_xmpp_element_create(pool_, &element, tag)) {
-            std::cout << "convert_xmpp_toc_with_pool failed to create element, result " << status << '\n';
+            trace_output() << "convert_xmpp_toc_with_pool failed to create element, result " << status << '\n';
             return nullptr;
         }
         if (!read_attrs(element, read_entry(value, 1)) || !read_content(element, read_entry(value, 2), depth)) {
@@ -158,18 +159,18 @@ private:
             return true;
         const v8::Local<v8::Value> names = own_property_names(holder);
         if (!names->IsArray()) {
-            std::cout << "convert_xmpp_toc_with_pool failed, attributes are no object\n";
+            trace_output() << "convert_xmpp_toc_with_pool failed, attributes are no object\n";
             return false;
         }
         const uint32_t count = array_length(names);
         if (count > MOST_ATTRS) {
-            std::cout << "convert_xmpp_toc_with_pool failed, too many attributes, count is" << count << '\n';
+            trace_output() << "convert_xmpp_toc_with_pool failed, too many attributes, count is" << count << '\n';
             return false;
         }
         for (uint32_t i = 0; i < count; i++) {
             const v8::Local<v8::Value> name = read_entry(names, i);
             if (const pj_status_t status = add_attr(element, convert_to_std_string(name), read(holder, name))) {
-                std::cout << "convert_xmpp_toc_with_pool failed, failed to set attr, error = " << status << '\n';
+                trace_output() << "convert_xmpp_toc_with_pool failed, failed to set attr, error = " << status << '\n';
                 return false;
             }
         }
@@ -178,13 +179,13 @@ private:
 
     pj_status_t add_attr(ko_xmpp_element* element, const std::string& name, v8::Local<v8::Value> value)
     {
-        std::cout << " ==> attr name: " << name;
+        trace_output() << " ==> attr name: " << name;
         if (value->IsObject()) {
-            std::cout << '\n';
+            trace_output() << '\n';
             return ko_xmpp_element_add_jid_attr(pool_, element, name, convert_kyp_jid_toc_with_pool(value, pool_));
         }
         const std::string text = value->IsNumber() ? std::to_string(to_int32(value)) : convert_to_std_string(value);
-        std::cout << " value = " << shown_value(name, text) << '\n';
+        trace_output() << " value = " << shown_value(name, text) << '\n';
         return ko_xmpp_element_add_attr(pool_, element, name, text);
     }
 
@@ -194,7 +195,7 @@ private:
             return true;
         const bool has_children = read_entry(content, 0)->IsObject();
         if (!content->IsObject() || (has_children && !content->IsArray())) {
-            std::cout << "convert_xmpp_toc_with_pool failed, content is no array\n";
+            trace_output() << "convert_xmpp_toc_with_pool failed, content is no array\n";
             return false;
         }
         if (has_children)
@@ -205,9 +206,9 @@ private:
     bool read_children(ko_xmpp_element* element, v8::Local<v8::Value> content, int depth)
     {
         const uint32_t count = array_length(content);
-        std::cout << " children_len = " << count << '\n';
+        trace_output() << " children_len = " << count << '\n';
         if (count > MOST_CHILDREN) {
-            std::cout << "convert_xmpp_toc_with_pool failed, too many children, count is" << count << '\n';
+            trace_output() << "convert_xmpp_toc_with_pool failed, too many children, count is" << count << '\n';
             return false;
         }
         for (uint32_t i = 0; i < count; i++) {
@@ -223,18 +224,22 @@ private:
     {
         const size_t length = std::min<size_t>(array_length(content), KO_XMPP_MAX_DATA);
         auto* data = length > 0 ? static_cast<uint8_t*>(pj_pool_alloc(pool_, length)) : nullptr;
+        const script_guard guard;  // one for all: they cost more than the bytes
+        const v8::Local<v8::Context> context = Nan::GetCurrentContext();
         for (uint32_t i = 0; data && i < length; i++) {
             const Nan::HandleScope scope;
-            data[i] = static_cast<uint8_t>(to_uint32(read_entry(content, i)));
+            v8::Local<v8::Value> byte;
+            const bool is_there = content.As<v8::Array>()->Get(context, i).ToLocal(&byte);
+            data[i] = is_there ? static_cast<uint8_t>(byte->Uint32Value(context).FromMaybe(0)) : 0;
         }
         if (pj_str_view(element->tag) == "voip_settings")
-            std::cout << "\n ===============================================\n"
-                      << "       VOIP SETTINGS length = " << length << '\n'
-                      << " ===============================================\n";
+            trace_output() << "\n ===============================================\n"
+                           << "       VOIP SETTINGS length = " << length << '\n'
+                           << " ===============================================\n";
         else
-            std::cout << " length of data = " << length << '\n';
+            trace_output() << " length of data = " << length << '\n';
         if (const pj_status_t status = ko_xmpp_element_set_data(element, data, length)) {
-            std::cout << "convert_xmpp_toc_with_pool failed, failed to set data, result is " << status << '\n';
+            trace_output() << "convert_xmpp_toc_with_pool failed, failed to set data, result is " << status << '\n';
             return false;
         }
         return true;
@@ -250,7 +255,7 @@ private:
 std::string convert_to_std_string(v8::Local<v8::Value> value)
 {
     if (!value->IsString()) {
-        std::cout << "convert_to_std_string invalid object\n";
+        trace_output() << "convert_to_std_string invalid object\n";
         return {};
     }
     const Nan::Utf8String text(value);
@@ -304,12 +309,13 @@ uint32_t array_length(v8::Local<v8::Value> value)
 const ko_jid* convert_raw_jid_toc_with_pool(v8::Local<v8::Value> value, pj_pool_t* pool)
 {
     if (!value->IsString()) {
-        std::cout << "convert_raw_jid_toc_with_pool failed, not string\n";
+        trace_output() << "convert_raw_jid_toc_with_pool failed, not string\n";
         return nullptr;
     }
     const ko_jid* jid = nullptr;
     if (const pj_status_t status = ko_jid_create_from_raw(pool, &jid, convert_to_std_string(value)))
-        std::cout << "convert_raw_jid_toc_with_pool failed, cannot create jid from string, result=" << status << '\n';
+        trace_output() << "convert_raw_jid_toc_with_pool failed, cannot create jid from string, result=" << status
+                       << '\n';
     return jid;
 }
 
@@ -318,12 +324,12 @@ const ko_jid* convert_kyp_jid_toc_with_pool(v8::Local<v8::Value> value, pj_pool_
     constexpr int32_t ADDRESS = 0;
     constexpr int32_t DEVICE = 1;
     if (!value->IsObject()) {
-        std::cout << "convert_kyp_jid_toc_with_pool failed, not object\n";
+        trace_output() << "convert_kyp_jid_toc_with_pool failed, not object\n";
         return nullptr;
     }
     const v8::Local<v8::Value> typed = read_property(value, "_jid");
     if (typed->IsNull()) {
-        std::cout << "convert_kyp_jid_toc_with_pool failed, KypJid is null\n";
+        trace_output() << "convert_kyp_jid_toc_with_pool failed, KypJid is null\n";
         return nullptr;
     }
     if (!typed->IsObject())
@@ -331,7 +337,7 @@ const ko_jid* convert_kyp_jid_toc_with_pool(v8::Local<v8::Value> value, pj_pool_
 
     const v8::Local<v8::Value> type = read_property(typed, "type");
     if (!type->IsNumber()) {
-        std::cout << "convert_kyp_jid_toc_with_pool failed, type is invalid\n";
+        trace_output() << "convert_kyp_jid_toc_with_pool failed, type is invalid\n";
         return nullptr;
     }
     switch (to_int32(type)) {
@@ -348,12 +354,12 @@ ko_privacy_token privacy_token_from_js(v8::Local<v8::Value> value)
 {
     ko_privacy_token token;
     if (!value->IsUint8Array()) {
-        std::cout << " Error! Privacy token arg not an Uint8 array\n";
+        trace_output() << " Error! Privacy token arg not an Uint8 array\n";
         return token;
     }
     const Nan::TypedArrayContents<uint8_t> bytes(value);
-    std::cout << " Privacy token arg is an Uint8 array\n"
-              << " Privacy token length = " << bytes.length() << '\n';
+    trace_output() << " Privacy token arg is an Uint8 array\n"
+                   << " Privacy token length = " << bytes.length() << '\n';
     ko_call_participant_jid_set_privacy_token(&token, *bytes, bytes.length());
     return token;
 }
@@ -367,15 +373,15 @@ const ko_call_participant_jid* participant_jid_from_js(pj_pool_t* pool, v8::Loca
     for (uint32_t i = 0; i < std::min(device_count, std::size(device_jids)); i++)
         device_jids[i] = ko_jid_as_device(convert_raw_jid_toc_with_pool(read_entry(devices, i), pool));
     if (token.length == 0)
-        std::cout << " Calling ko_call_participant_jid_create2() with empty privacy token\n";
+        trace_output() << " Calling ko_call_participant_jid_create2() with empty privacy token\n";
 
     ko_call_participant_jid* participant = nullptr;
     const pj_status_t status =
         ko_call_participant_jid_create2(pool, &participant, user_jid, &token, device_count, device_jids);
     if (status == PJ_SUCCESS)
-        std::cout << " Participant JID creation success\n";
+        trace_output() << " Participant JID creation success\n";
     else
-        std::cout << " Participant JID creation failure, participant_jid_status = " << status << '\n';
+        trace_output() << " Participant JID creation failure, participant_jid_status = " << status << '\n';
     return participant;
 }
 

@@ -1,11 +1,11 @@
 #include "hkdf.h"
+#include "trace.h"
 
 #include <algorithm>
 #include <array>
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
-#include <iostream>
 #include <thread>
 #include <vector>
 
@@ -73,7 +73,7 @@ bool hkdf_sha256(std::span<const uint8_t> input, std::span<const uint8_t> info, 
 
     digest pseudo_random_key;
     if (!hmac_sha256(salt, input, pseudo_random_key)) {
-        std::cout << "Error computing hash for inputKeyMaterial." << std::endl;
+        trace_output() << "Error computing hash for inputKeyMaterial." << std::endl;
         return false;
     }
 
@@ -90,7 +90,7 @@ bool hkdf_sha256(std::span<const uint8_t> input, std::span<const uint8_t> info, 
         std::copy(block.begin(), block.end(), message.begin());
     }
     if (!succeeded)
-        std::cout << "Error finish computing hash." << std::endl;
+        trace_output() << "Error finish computing hash." << std::endl;
 
     pj_wipe(pseudo_random_key.data(), DIGEST_SIZE);
     pj_wipe(block.data(), DIGEST_SIZE);

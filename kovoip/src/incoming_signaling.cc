@@ -1,7 +1,6 @@
 /// Stanzas that came in from the messaging service, and what else concerns their senders.
 
 #include <cstring>
-#include <iostream>
 
 #include <ko/call_api.h>
 
@@ -39,7 +38,7 @@ void js_api::handle_incoming_signaling_msg(const js_call_info& info)
     if (!pool)
         return;
     const ko_xmpp_msg_args args = convert_xmpp_msg_args(info[0], *pool);
-    std::cout << "payload name " << tag_of(args.payload) << std::endl;
+    trace_output() << "payload name " << tag_of(args.payload) << std::endl;
     run_api_task(info, 1, [pool, args] { return ko_call_handle_incoming_xmpp_msg(&args); });
 }
 
@@ -50,7 +49,7 @@ void js_api::handle_incoming_signaling_ack(const js_call_info& info)
     if (!pool)
         return;
     const ko_xmpp_ack_args args = convert_xmpp_ack_args(info[0], *pool);
-    std::cout << "ack type  " << std::string_view(args.type, strnlen(args.type, sizeof args.type)) << std::endl;
+    trace_output() << "ack type  " << std::string_view(args.type, strnlen(args.type, sizeof args.type)) << std::endl;
     run_api_task(info, 1, [pool, args] { return ko_call_handle_incoming_xmpp_ack(&args); });
 }
 
@@ -65,7 +64,7 @@ void js_api::handle_incoming_signaling_receipt(const js_call_info& info)
         args.peer_jid = convert_raw_jid_toc_with_pool(read_property(info[0], "peer_jid"), pool->get());
         args.payload = convert_xmpp_toc_with_pool(read_property(info[0], "payload"), *pool);
     }
-    std::cout << "payload name " << tag_of(args.payload) << std::endl;
+    trace_output() << "payload name " << tag_of(args.payload) << std::endl;
     run_api_task(info, 1, [pool, args] { return ko_call_handle_incoming_xmpp_receipt(&args); });
 }
 

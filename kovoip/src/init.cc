@@ -1,7 +1,5 @@
 /// The start and the end, and the callbacks that script registers.
 
-#include <iostream>
-
 #include <ko/call_api.h>
 #include <pj/log.h>
 
@@ -44,7 +42,7 @@ void init_base(const js_call_info& info)
     ko_call_register_app_settings_callback(get_app_settings, nullptr);
     voip_init();  // when it fails, the operations do so too
 
-    std::cout << "Voip init in MD mode" << std::endl;
+    trace_output() << "Voip init in MD mode" << std::endl;
     binding_state().md_mode = true;
     binding_state().audio_video_switch = info[2]->IsTrue();
 
@@ -62,12 +60,12 @@ void js_api::init(const js_call_info& info)
     const function_trace_scope trace("binding_init");
     init_base(info);
     if (has_device_manager()) {
-        std::cout << "[BINDING] Device Manager has already been allocated!" << std::endl;
+        trace_output() << "[BINDING] Device Manager has already been allocated!" << std::endl;
         return;
     }
     const device_manager_options options{.stateful_enumeration = info[3]->IsTrue(),
                                          .use_virtual_video_driver = info[4]->IsTrue()};
-    std::cout << "[BINDING] stateful_enumeration flag set to -> " << options.stateful_enumeration << std::endl;
+    trace_output() << "[BINDING] stateful_enumeration flag set to -> " << options.stateful_enumeration << std::endl;
     run_api_task(info, NO_TASK_CALLBACK, [options] {
         create_device_manager(options);
         return 0;

@@ -1,9 +1,8 @@
 #include "log_writer.h"
 
-#include <iostream>
-
 #include "binding_state.h"
 #include "to_js.h"
+#include "trace.h"
 
 void binding_log_writer(int level, const char* text, int length)
 {
@@ -13,7 +12,7 @@ void binding_log_writer(int level, const char* text, int length)
     {
         std::lock_guard lock(state.log_file_mutex);
         if (!state.log_file.is_open()) {
-            std::cout << "Open voip log file " << std::endl;
+            trace_output() << "Open voip log file " << std::endl;
             state.log_file.clear();
             state.log_file.open(state.log_path, std::ios::app);
         }
@@ -42,7 +41,7 @@ void set_log_file_path(std::string path)
 
 void restart_log_file()
 {
-    std::cout << "Clean up voip log file " << std::endl;
+    trace_output() << "Clean up voip log file " << std::endl;
     kovoip_binding_state& state = binding_state();
     std::lock_guard lock(state.log_file_mutex);
     state.log_file.close();

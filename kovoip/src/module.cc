@@ -14,7 +14,7 @@ static void binding_at_exit(void*)
     cleanup_context();
 }
 
-static void binding_module_init(v8::Local<v8::Object> exports, v8::Local<v8::Value>, void*)
+static void binding_module_init(v8::Local<v8::Object> exports, v8::Local<v8::Value>, v8::Local<v8::Context>, void*)
 {
     // A worker's memory and event loop go while the engine's threads still use them.
     if (Nan::GetCurrentEventLoop() != uv_default_loop())
@@ -26,8 +26,8 @@ static void binding_module_init(v8::Local<v8::Object> exports, v8::Local<v8::Val
     node::AtExit(node::GetCurrentEnvironment(Nan::GetCurrentContext()), binding_at_exit, nullptr);
 }
 
-static node::node_module module_record = {NODE_MODULE_VERSION, 0,       nullptr, __FILE__, binding_module_init, nullptr,
-                                          "binding",           nullptr, nullptr};
+static node::node_module module_record = {NODE_MODULE_VERSION, 0,         nullptr, __FILE__, nullptr,
+                                          binding_module_init, "binding", nullptr, nullptr};
 
 static void register_binding()
 {
@@ -37,4 +37,11 @@ static void register_binding()
 // The host finds the module through this: the loader runs it with the other initialisers of the file.
 extern "C" {
 [[gnu::visibility("default"), gnu::used, gnu::section(".init_array")]] void (*_register_binding_)() = register_binding;
+}
+
+// For every load after the first: then the host finds no registration.
+extern "C" NODE_MODULE_EXPORT void NODE_MODULE_INITIALIZER(v8::Local<v8::Object> exports, v8::Local<v8::Value> module,
+                                                           v8::Local<v8::Context> context)
+{
+    binding_module_init(exports, module, context, nullptr);
 }

@@ -44,6 +44,7 @@ public:
 #endif
         if (view->ByteOffset() + view->ByteLength() > store->ByteLength())
             return memory;
+        memory.start_ = store->Data();
         memory.bytes_ = static_cast<uint8_t*>(store->Data()) + view->ByteOffset();
         memory.size_ = view->ByteLength();
         memory.store_ = std::move(store);
@@ -54,13 +55,15 @@ public:
     {
         return bytes_;
     }
+    /// 0 once script has moved the memory to another buffer of another length.
     size_t size() const
     {
-        return size_;
+        return store_ && store_->Data() == start_ ? size_ : 0;
     }
 
 private:
     std::shared_ptr<v8::BackingStore> store_;
+    void* start_ = nullptr;
     uint8_t* bytes_ = nullptr;
     size_t size_ = 0;
 };

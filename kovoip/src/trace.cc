@@ -1,18 +1,53 @@
+/// What the add-on prints, and the trace of its entry points.
+
 #include "trace.h"
 
-#include <iostream>
 #include <mutex>
 #include <string>
 
+#include <pj/output.h>
+
+namespace {
+
+/// Keeps the text of one thread until it is flushed.
+class output_buffer : public std::streambuf {
+    std::streamsize xsputn(const char* text, std::streamsize length) override
+    {
+        text_.append(text, static_cast<size_t>(length));
+        return length;
+    }
+    int overflow(int c) override
+    {
+        text_.push_back(static_cast<char>(c));
+        return c;
+    }
+    int sync() override
+    {
+        pj_write_stdout(text_);
+        text_.clear();
+        return 0;
+    }
+
+    std::string text_;
+};
+
 // Each line is one write: the log and other threads print too.
-static std::mutex trace_mutex;
-static int trace_depth = 0;  // guarded by trace_mutex, as are the lines
+std::mutex trace_mutex;
+int trace_depth = 0;  // guarded by trace_mutex, as are the lines
 
 /// With trace_mutex held.
-static void print_line(const std::string& line)
+void print_line(const std::string& line)
 {
-    std::cout.clear();  // the host's output may be a pipe that was full for a moment
-    std::cout << std::string(2 * trace_depth, ' ') + line + "\n" << std::flush;
+    trace_output() << std::string(2 * trace_depth, ' ') + line + "\n" << std::flush;
+}
+
+}  // namespace
+
+std::ostream& trace_output()
+{
+    static thread_local output_buffer buffer;
+    static thread_local std::ostream output(&buffer);
+    return output;
 }
 
 function_trace_scope::function_trace_scope(const char* name) : name_(name)

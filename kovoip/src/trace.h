@@ -1,5 +1,11 @@
 #pragma once
 
+#include <ostream>
+
+/// In place of std::cout, for the calling thread: what nobody reads is dropped, and makes no one wait. It goes out when
+/// it is flushed.
+std::ostream& trace_output();
+
 /// Traces the entry and the exit of an entry point on standard output, nested ones indented. Any thread.
 
 class function_trace_scope {

@@ -1,7 +1,26 @@
 'use strict';
 
+const assert = require('node:assert');
+const { spawn } = require('node:child_process');
+const { once } = require('node:events');
 const { test } = require('node:test');
 const { runInHost } = require('./host');
+
+test('calls go on while nobody reads the standard output', async () => {
+  const script = `
+    const kovoip = require(process.env.KOVOIP);
+    kovoip.init('2001.0:0@user.example');
+    const end = () => new Promise((resolve) => kovoip.end(true, resolve));
+    (async () => {
+      for (let i = 0; i < 30; i++) {
+        kovoip.startCall(['2002@user.example'], [['2002.0:0@user.example']], 'C' + i, false, new Uint8Array(0));
+        await end();
+      }
+      kovoip.cleanup();
+    })();`;
+  const host = spawn(process.execPath, ['-e', script], { stdio: ['ignore', 'pipe', 'inherit'], timeout: 30000 });
+  assert.deepStrictEqual(await once(host, 'exit'), [0, null]);
+});
 
 test('log lines reach the file, which each end of a call empties, and script', () => {
   runInHost(() => {

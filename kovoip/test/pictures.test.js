@@ -83,6 +83,19 @@ test('nothing is written beyond a buffer, nor into one that script gave away', (
   global.gc?.();
   render('', 7);
 
+  // It may move the memory, too. Node.js 20 can do that when asked.
+  require('node:v8').setFlagsFromString('--harmony-rab-gsab-transfer');
+  const transfer = require('node:vm').runInNewContext('ArrayBuffer.prototype.transfer');
+  if (transfer) {
+    const given = new ArrayBuffer(1 << 20);
+    pair.take();
+    renderer.registerVideoPreviewBuffer(new Uint8Array(given), pair.header);
+    const moved = transfer.call(given, 1 << 26);
+    render('', 7);
+    assert.strictEqual(pair.read().ready, 0);
+    assert.strictEqual(new Uint8Array(moved)[0], 0);
+  }
+
   for (const bad of [undefined, null, 'text', {}, new Uint8Array(0), new Uint8Array(19), new Float64Array(9)]) {
     renderer.registerVideoPreviewBuffer(Buffer.alloc(6), bad);
     render('', 7);

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <string_view>
 
+#include <pj/output.h>
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/thread.h>
@@ -230,7 +231,7 @@ bool pj_log_is_suspended()
 
 void pj_log_write_stdout(int, const char* text, int)
 {
-    std::fputs(text, stdout);
+    pj_write_stdout(text);
 }
 
 void pj_log(const char* sender, int level, const char* format, va_list args)
