@@ -1,6 +1,7 @@
 'use strict';
 
 const assert = require('node:assert');
+const { readFileSync } = require('node:fs');
 const { test } = require('node:test');
 const { runInHost } = require('./host');
 
@@ -8,6 +9,26 @@ test('the package exports its fifty functions and nothing else', () => {
   const kovoip = require(process.env.KOVOIP);
   assert.strictEqual(Object.keys(kovoip).length, 50);
   assert.ok(Object.values(kovoip).every((value) => typeof value === 'function'));
+});
+
+test('the declarations name what there is', () => {
+  const declarations = readFileSync(`${process.env.KOVOIP}/index.d.ts`, 'utf8');
+  const declared = new Set([...declarations.matchAll(/^export function (\w+)/gm)].map(([, name]) => name));
+  assert.deepStrictEqual([...declared].sort(), Object.keys(require(process.env.KOVOIP)).sort());
+
+  const root = `${__dirname}/../../kocall`;
+  const tables = {
+    EventId: 'engine/include/ko/call_events.def',
+    CallState: 'engine/include/ko/call_states.def',
+    ParticipantState: 'engine/include/ko/participant_states.def',
+    VideoState: 'foundation/include/ko/video_states.def',
+    CallLogResult: 'engine/include/ko/call_log_results.def',
+  };
+  for (const [name, table] of Object.entries(tables)) {
+    const [, values] = declarations.match(new RegExp(`enum ${name} {(.*?)}`, 's'));
+    const rows = readFileSync(`${root}/${table}`, 'utf8').matchAll(/^KO_\w+\((\d+)/gm);
+    assert.deepStrictEqual([...values.matchAll(/= (\d+)/g)].map((m) => m[1]), [...rows].map((m) => m[1]), name);
+  }
 });
 
 test('the package can be loaded again, also after a worker has tried, and where only such add-ons are allowed', () => {

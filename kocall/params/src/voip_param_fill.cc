@@ -22,10 +22,18 @@ constexpr char SENDER[] = "ko_voip_param_filler";
 
 using param_fields = std::span<const voip_param_descriptor>;
 
+/// As the service writes it: many fields of different sections have the same name.
+std::string name_in_set(const voip_param_descriptor& field)
+{
+    return std::string(field.section) + "." + field.key;
+}
+
 /// Reads the field's key into the record that the field lies in.
 void fill_field(const voip_param_descriptor& field, const voip_param_node& object, void* record)
 {
-    convert_voip_param(field.kind, object.member(field.key), static_cast<char*>(record) + field.offset, field.name);
+    const voip_param_node& value = object.member(field.key);
+    if (!value.is_empty())
+        convert_voip_param(field.kind, value, static_cast<char*>(record) + field.offset, name_in_set(field).c_str());
 }
 
 void fill_fields(param_fields fields, const voip_param_node& object, void* record)
@@ -186,7 +194,8 @@ template <class RULE>
 void add_rule_item(const voip_param_descriptor& param, size_t place, const voip_param_node& element, RULE* rule)
 {
     alignas(4) uint8_t value[4] = {};
-    if (!convert_voip_param(param.kind, element.member(param.key), value, param.name))
+    const voip_param_node& text = element.member(param.key);
+    if (text.is_empty() || !convert_voip_param(param.kind, text, value, name_in_set(param).c_str()))
         return;
     if (rule->item_count == KO_MAX_RULE_ITEMS) {
         pj_invalid_arg();
