@@ -6,6 +6,8 @@
 #include <mutex>
 #include <utility>
 
+#include <pj/time_limit.h>
+
 #include "binding_state.h"
 #include "shared_buffers.h"
 #include "trace.h"
@@ -40,7 +42,7 @@ public:
     void wait_until_empty(std::chrono::milliseconds longest)
     {
         std::unique_lock lock(mutex_);
-        changed_.wait_for(lock, longest, [&] { return turn_ == next_ticket_; });
+        pj_wait(changed_, lock, pj_time_limit(longest), [&] { return turn_ == next_ticket_; });
     }
 
 private:

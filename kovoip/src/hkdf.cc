@@ -11,6 +11,7 @@
 
 #include <openssl/hmac.h>
 
+#include <pj/time_limit.h>
 #include <pjlib-util/wipe.h>
 
 namespace {
@@ -27,8 +28,8 @@ std::atomic<int> library_users = 0;
 void end_library_use()
 {
     library_ended = true;
-    const auto latest = std::chrono::steady_clock::now() + std::chrono::seconds(1);
-    while (library_users > 0 && std::chrono::steady_clock::now() < latest)
+    const pj_time_limit limit{std::chrono::seconds(1)};
+    while (library_users > 0 && limit.stretch().count() > 0)
         std::this_thread::yield();
 }
 

@@ -98,8 +98,7 @@ TEST_F(CallEnd, AfterThoseWhoStillUseTheCall)
         {
             const ko_stream_mutex_release released;
             other = std::thread([] { ko_call_end(0); });
-            while (!is_ending())
-                std::this_thread::yield();
+            EXPECT_TRUE(happens(is_ending));
         }
         EXPECT_NE(ctx()->timers.worker, nullptr);
     }

@@ -11,21 +11,23 @@ using testing::ElementsAre;
 
 class CallTimers : public engine_fixture {};
 
-/// Each wait begins when the one before is over, and the thread has nothing else to wait for.
+/// Each wait begins when the one before is over. Half an hour takes milliseconds.
 TEST_F(CallTimers, AUserAloneInALinkedCallIsToldHowLongItGoesOn)
 {
     ASSERT_EQ(start_call("A"), PJ_SUCCESS);
     {
         const ko_stream_mutex_guard lock;
-        cancel_call_timer_entry(&ctx()->timers.periodic);
         set_text(ctx()->link.token, "TOKEN");
-        constexpr uint32_t INTERVALS[] = {0, 10, 25, 30};
+        constexpr uint32_t INTERVALS[] = {0, 600'000, 1'500'000, 1'800'000};
         std::ranges::copy(INTERVALS, ctx()->voip_params.connected_lonely_state_timer_intervals_ms);
         change_call_state(ctx(), kCallStateCallActive);
         change_call_state(ctx(), kCallStateConnectedLonely);
     }
-    EXPECT_TRUE(wait_for_event(KO_EVENT_LONELY_STATE_TIMEOUT, 4));
-    EXPECT_THAT(numbers_of(KO_EVENT_LONELY_STATE_TIMEOUT), ElementsAre(30, 20, 5, 0));
+    EXPECT_TRUE(let_time_bring(KO_EVENT_LONELY_STATE_TIMEOUT, 4));
+    EXPECT_THAT(numbers_of(KO_EVENT_LONELY_STATE_TIMEOUT), ElementsAre(1'800'000, 1'200'000, 300'000, 0));
+    uint32_t duration_msec = 0;
+    EXPECT_EQ(ko_call_get_call_duration(&duration_msec), PJ_SUCCESS);
+    EXPECT_GE(duration_msec, 1'800'000u);
 }
 
 TEST_F(CallTimers, ScheduledOnce)

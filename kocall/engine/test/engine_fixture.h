@@ -24,11 +24,28 @@
 #include <ko/engine.h>
 #include <pj/status.h>
 #include <pj/string.h>
+#include <pj/timer.h>
+#include <testing/happens.h>
+#include <testing/test_clock.h>
 #include <testing/test_pool.h>
 
 #include "stanza_text.h"
 #include "state/engine_state.h"
 #include "state/message_buffer.h"
+
+/// What the engine did, in order. A test that looks for more than there is fails, and reads an empty entry.
+template <class Entry>
+struct recorded : std::vector<Entry> {
+    const Entry& operator[](size_t index) const
+    {
+        if (index < this->size())
+            return std::vector<Entry>::operator[](index);
+        ADD_FAILURE() << "there are only " << this->size();
+        static const Entry nothing{};
+        return nothing;
+    }
+    const Entry& back() const { return (*this)[this->size() - 1]; }
+};
 
 class engine_fixture : public testing::Test {
 public:
@@ -70,30 +87,45 @@ protected:
     static ko_call_ctx* ctx() { return ko_call_engine().ctx; }
 
     /// Since the test began, or since clear().
-    static std::vector<event> events()
+    static recorded<event> events()
     {
         const std::lock_guard lock(recorder().mutex);
-        return recorder().events;
+        return {recorder().events};
     }
     static size_t count_events(ko_call_event_id id) { return std::ranges::count(events(), id, &event::id); }
     /// What the events of that kind carried, in order.
-    static std::vector<int32_t> numbers_of(ko_call_event_id id)
+    static recorded<int32_t> numbers_of(ko_call_event_id id)
     {
-        std::vector<int32_t> numbers;
+        recorded<int32_t> numbers;
         for (const event& event : events())
             if (event.id == id)
                 numbers.push_back(event.number);
         return numbers;
     }
     /// The states that the application was told, in order.
-    static std::vector<int32_t> told_states() { return numbers_of(KO_EVENT_CALL_STATE_CHANGED); }
-    /// For events of other threads. False when so many have not come after 10 seconds.
-    static bool wait_for_event(ko_call_event_id id, int count = 1)
+    static recorded<int32_t> told_states() { return numbers_of(KO_EVENT_CALL_STATE_CHANGED); }
+    /// For events of other threads.
+    static testing::AssertionResult wait_for_event(ko_call_event_id id, size_t count = 1)
     {
-        std::unique_lock lock(recorder().mutex);
-        return recorder().changed.wait_for(lock, std::chrono::seconds(10), [id, count] {
-            return std::ranges::count(recorder().events, id, &event::id) >= count;
-        });
+        if (happens([=] { return count_events(id) >= count; }))
+            return testing::AssertionSuccess();
+        testing::AssertionResult failure = testing::AssertionFailure()
+                                           << ko_call_event_name(id) << " did not come, but";
+        for (const event& event : events())
+            failure << "\n  " << ko_call_event_name(event.id) << " " << event.number;
+        char timers[2000];
+        pj_timer_heap_describe(ko_call_engine().call_timer_heap, timers, sizeof timers);
+        return failure << "\nand these timers run:\n" << timers;
+    }
+    /// Lets time pass, a minute at once, until the event comes.
+    static testing::AssertionResult let_time_bring(ko_call_event_id id, size_t count = 1)
+    {
+        constexpr int MINUTES = 1000;
+        for (int i = 0; i < MINUTES && count_events(id) < count; i++) {
+            let_time_pass(std::chrono::minutes(1));
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        return wait_for_event(id, count);
     }
 
     /// Runs on the engine's thread that raises the event, after it was recorded.
@@ -103,15 +135,15 @@ protected:
         recorder().on_event = std::move(on_event);
     }
 
-    static std::vector<stanza> sent()
+    static recorded<stanza> sent()
     {
         const std::lock_guard lock(recorder().mutex);
-        return recorder().stanzas;
+        return {recorder().stanzas};
     }
     /// The tags of the stanzas.
-    static std::vector<std::string> sent_tags()
+    static recorded<std::string> sent_tags()
     {
-        std::vector<std::string> tags;
+        recorded<std::string> tags;
         for (const stanza& stanza : sent())
             tags.push_back(stanza.text.substr(1, stanza.text.find_first_of(" />", 1) - 1));
         return tags;

@@ -18,6 +18,8 @@ struct pj_parsed_time {
 
 /// Seconds since 1970-01-01 UTC.
 pj_status_t pj_gettimeofday(pj_time_val* tv);
+/// The same clock in microseconds.
+int64_t pj_gettimeofday_usec();
 pj_status_t pj_time_decode(const pj_time_val* tv, pj_parsed_time* parsed);
 /// Brings the milliseconds below a second, with the sign of the seconds.
 void pj_time_val_normalize(pj_time_val* tv);

@@ -56,5 +56,5 @@ unsigned pj_timer_heap_poll(pj_timer_heap_t* heap, pj_time_val* next_delay);
 /// PJ_ENOTFOUND when nothing is scheduled.
 pj_status_t pj_timer_heap_earliest_time(pj_timer_heap_t* heap, pj_time_val* due);
 size_t pj_timer_heap_count(pj_timer_heap_t* heap);
-/// Logs each scheduled timer with the time that it has left and who started it.
-void pj_timer_heap_log(pj_timer_heap_t* heap);
+/// Writes a line for each scheduled timer: the time that it has left, and who started it. As many as there is room for.
+void pj_timer_heap_describe(pj_timer_heap_t* heap, char* out, size_t size);

@@ -57,6 +57,11 @@ pj_status_t pj_gettimeofday(pj_time_val* tv)
     return PJ_SUCCESS;
 }
 
+int64_t pj_gettimeofday_usec()
+{
+    return static_cast<int64_t>(read_clock(CLOCK_REALTIME) / TICKS_PER_USEC);
+}
+
 /// Runs for every log line, also on real-time threads: the calendar of <chrono> takes no lock, unlike gmtime_r().
 pj_status_t pj_time_decode(const pj_time_val* tv, pj_parsed_time* parsed)
 {

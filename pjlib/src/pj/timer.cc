@@ -1,12 +1,12 @@
 /// Keeps timers in a heap, and runs those that are due.
 
-#include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pj/timer.h>
 
 #include <algorithm>
+#include <cstdio>
 #include <limits>
 #include <span>
 
@@ -275,12 +275,17 @@ size_t pj_timer_heap_count(pj_timer_heap_t* heap)
     return heap->count;
 }
 
-void pj_timer_heap_log(pj_timer_heap_t* heap)
+void pj_timer_heap_describe(pj_timer_heap_t* heap, char* out, size_t size)
 {
     pj_lock_guard guard(heap->lock);
+    std::fill_n(out, std::min<size_t>(size, 1), '\0');
     for (const pj_timer_entry* entry : std::span(heap->entries, heap->count)) {
         const pj_time_val left = time_to(entry->due);
-        PJ_LOG(3, "timer.c", "Timer %d has %d.%03d s left, started by %s", entry->id, left.sec, left.msec,
-               entry->starter.function_name());
+        const int length = std::snprintf(out, size, "timer %d in %d.%03d s, from %s\n", entry->id, left.sec, left.msec,
+                                         entry->starter.function_name());
+        if (length < 0 || static_cast<size_t>(length) >= size)
+            return;
+        out += length;
+        size -= static_cast<size_t>(length);
     }
 }

@@ -12,6 +12,7 @@
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/thread.h>
+#include <pj/time_limit.h>
 #include <pjmedia/audiodev.h>
 #include <pjmedia/codec.h>
 #include <pjmedia/errors.h>
@@ -343,7 +344,8 @@ pj_status_t pjmedia_endpt_wait_graceful_exit(pjmedia_endpt* endpoint, uint32_t m
             continue;
         const uint64_t before = worker.polls;
         const auto has_left = [&worker, before] { return !worker.is_polling || worker.polls != before; };
-        if (!endpoint->changed.wait_for(lock, std::chrono::milliseconds(msec), has_left))
+        const pj_time_limit limit{std::chrono::milliseconds(msec)};
+        if (!pj_wait(endpoint->changed, lock, limit, has_left))
             return PJ_ETIMEDOUT;
     }
     return PJ_SUCCESS;

@@ -1,6 +1,8 @@
+/// The process's clock, in the units of those who pace packets and of NTP.
+
 #include <pjmedia/utils/real_time_clock.h>
 
-#include <chrono>
+#include <pj/time.h>
 
 namespace {
 
@@ -29,9 +31,10 @@ int64_t real_time_clock::milliseconds() const
 
 int64_t real_time_clock::microseconds() const
 {
-    using namespace std::chrono;
-    const auto now = steady_clock::now().time_since_epoch();
-    return duration_cast<std::chrono::microseconds>(now).count();
+    const pj_timestamp zero;
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    return static_cast<int64_t>(pj_elapsed_usec_double(&zero, &now));
 }
 
 ntp_time real_time_clock::current_ntp_time() const
@@ -46,14 +49,12 @@ int64_t real_time_clock::current_ntp_milliseconds() const
 
 system_time real_time_clock::current_system_time() const
 {
-    using namespace std::chrono;
-    const int64_t now = duration_cast<std::chrono::microseconds>(system_clock::now().time_since_epoch()).count();
+    const int64_t now = pj_gettimeofday_usec();
     return {now / MICROSECONDS_PER_SECOND, static_cast<int32_t>(now % MICROSECONDS_PER_SECOND)};
 }
 
 real_time_clock* real_time_clock_instance()
 {
-    // Never destroyed: threads that still run while the process ends may read it.
-    static real_time_clock* const clock = new real_time_clock;
-    return clock;
+    static constinit real_time_clock clock;
+    return &clock;
 }

@@ -9,6 +9,7 @@
 #include <testing/test_pool.h>
 
 #include <gtest/gtest.h>
+#include "testing/happens.h"
 
 namespace {
 
@@ -35,8 +36,7 @@ protected:
 
     void wait_for_ticks(int count)
     {
-        for (int now = ticks_; now < count; now = ticks_)
-            ticks_.wait(now);
+        EXPECT_TRUE(happens([&] { return ticks_ >= count; })) << "for " << count << " ticks; there were " << ticks_;
     }
 
     test_pool pool_;

@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 #include <pj/status.h>
 
+#include "testing/happens.h"
 #include "testing/test_pool.h"
 
 namespace {
@@ -62,8 +63,7 @@ struct slow_subscriber {
 
 void wait_for_zero(const std::atomic<int32_t>& flag)
 {
-    while (flag != 0)
-        std::this_thread::yield();
+    EXPECT_TRUE(happens([&] { return flag == 0; }));
 }
 
 }  // namespace

@@ -18,6 +18,7 @@
 #include <testing/test_pool.h>
 
 #include <gtest/gtest.h>
+#include "testing/happens.h"
 
 namespace {
 
@@ -55,8 +56,7 @@ protected:
     void send_packet() { EXPECT_EQ(send(peer_, "x", 1, 0), 1); }
     void wait_for_packets(int count)
     {
-        for (int now = received_; now < count; now = received_)
-            received_.wait(now);
+        EXPECT_TRUE(happens([&] { return received_ >= count; })) << "for packet " << count << " after " << received_;
     }
 
     test_pool pool_;

@@ -11,6 +11,7 @@
 #include <testing/test_pool.h>
 
 #include "test_media_port.h"
+#include "testing/happens.h"
 
 namespace {
 
@@ -76,8 +77,7 @@ TEST_F(SoundPort, JoinsTheDeviceToTheMediaPortAtAnyRate)
             ASSERT_EQ(pjmedia_snd_port_connect(port_, &media_port), PJ_SUCCESS);
             for (int i = 0; i < FRAMES; i++)
                 audio_.tick();
-            while (media_port.heard().size() < FRAMES * FRAME)
-                pj_thread_sleep(1);
+            EXPECT_TRUE(happens([&] { return media_port.heard().size() >= FRAMES * FRAME; }));
 
             EXPECT_NEAR(media_port.hears(440), 8000, 500);
             EXPECT_LT(media_port.hears(700), 200);
@@ -213,15 +213,13 @@ TEST_F(SoundPort, BufferedCaptureDropsWhatALateClockLeavesNoRoomFor)
         return PJ_SUCCESS;
     };
     audio_.capture();
-    while (frames == 0)
-        pj_thread_sleep(1);
+    ASSERT_TRUE(happens([] { return frames > 0; }));
     for (int i = 0; i < 35; i++)
         audio_.capture();
     EXPECT_EQ(stat().buffer_overflows, 3);
 
     is_held = false;
-    while (frames < 33)
-        pj_thread_sleep(1);
+    EXPECT_TRUE(happens([] { return frames >= 33; }));
     pjmedia_snd_port_disconnect(port_);
     EXPECT_EQ(frames, 33);
     pjmedia_snd_port_reset_health(port_);
@@ -245,8 +243,7 @@ TEST_F(SoundPort, AClockThatNeverCatchesUpStillLetsGoOfTheMediaPort)
     };
     pjmedia_snd_port_connect(port_, &media_port);
     audio_.capture();
-    while (frames < 100)
-        pj_thread_sleep(1);
+    EXPECT_TRUE(happens([] { return frames >= 100; })) << "for frame 100 after " << frames;
     EXPECT_EQ(pjmedia_snd_port_disconnect(port_), PJ_SUCCESS);
 }
 
@@ -264,8 +261,7 @@ TEST_F(SoundPort, AMediaPortMayGoOnceItIsDisconnected)
             media_port->voice = simulated_tone(700, 5000);
             EXPECT_EQ(pjmedia_snd_port_connect(port_, media_port.get()), PJ_SUCCESS);
             EXPECT_EQ(pjmedia_snd_port_set_ec(port_, pool_, i % 3 * 50, 40, param_.echo), PJ_SUCCESS);
-            while (media_port->heard().empty())
-                pj_thread_sleep(1);
+            EXPECT_TRUE(happens([&] { return !media_port->heard().empty(); }));
             EXPECT_EQ(pjmedia_snd_port_disconnect(port_), PJ_SUCCESS);
         }
         destroy();

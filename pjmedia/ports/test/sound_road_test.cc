@@ -8,6 +8,7 @@
 #include <testing/test_pool.h>
 
 #include "test_media_port.h"
+#include "testing/happens.h"
 
 namespace {
 
@@ -119,8 +120,7 @@ TEST(SoundRoad, ACallMayEndWhileTheDeviceRuns)
         std::thread microphone([&] { run_until(is_over, [&] { audio.capture(); }); });
         for (int i = 0; i < 10; i++) {
             test_call call(audio, 48000, 8000, options);
-            while (call.others()[0].heard().empty())
-                pj_thread_sleep(1);
+            EXPECT_TRUE(happens([&] { return !call.others()[0].heard().empty(); }));
         }
         is_over = true;
         speaker.join();

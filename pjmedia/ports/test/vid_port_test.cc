@@ -10,6 +10,7 @@
 #include <pj/status.h>
 #include <pj/thread.h>
 #include <pj/time.h>
+#include "testing/happens.h"
 #include "testing/simulated_call/simulated_call.h"
 #include "testing/simulated_devices/test_picture.h"
 #include "testing/simulated_devices/video_devices.h"
@@ -310,8 +311,8 @@ TEST_F(VidPort, LeavesCodedPicturesAsTheyAreAndSetsTheCameraToWhatTheEncoderWant
 
     // The camera has to stop for it, which the publisher doesn't wait for.
     change_encoder_format(small);
-    while (device_->cap(PJMEDIA_VID_DEV_CAP_FPS).kind == 0 || device_->tick() != PJ_SUCCESS)
-        std::this_thread::yield();
+    EXPECT_TRUE(
+        happens([&] { return device_->cap(PJMEDIA_VID_DEV_CAP_FPS).kind != 0 && device_->tick() == PJ_SUCCESS; }));
     EXPECT_EQ(device_->param().fmt.vid.width, 320);
     EXPECT_EQ(device_->cap(PJMEDIA_VID_DEV_CAP_FPS).value.as_uint, 15);
 }
@@ -472,8 +473,7 @@ TEST_F(VidPort, EndsOnlyWhenItsEventCallbackHas)
     // The event thread waits for the stream's lock, so that the callback lasts as long as the test wants.
     std::unique_lock decoding(stream_->mutex);
     post_decoder_format(video_format(PJMEDIA_FORMAT_I420, 640, 480));
-    while (port_->client_events.in_callback == 0)
-        std::this_thread::yield();
+    EXPECT_TRUE(happens([&] { return port_->client_events.in_callback > 0; }));
     const pj_log_func old_writer = pj_log_get_log_func();
     pj_log_set_log_func([](int, const char* text, int) {
         if (std::string_view(text).find("unsubscribe timed out") != std::string_view::npos)
@@ -535,8 +535,7 @@ TEST_P(VidPortStorm, LeavesNothingBehind)
         });
         EXPECT_EQ(pjmedia_vid_port_start(port_), PJ_SUCCESS);
         const uint32_t enough = stream_->frame_count + 3;
-        while (stream_->frame_count < enough)
-            std::this_thread::yield();
+        EXPECT_TRUE(happens([&] { return stream_->frame_count >= enough; }));
         pjmedia_vid_port_stat stat;
         pjmedia_vid_port_get_stat(port_, &stat);
         pjmedia_vid_port_disconnect(port_);

@@ -12,7 +12,8 @@ constexpr char SENDER[] = "ko_call";
 
 }  // namespace
 
-pj_status_t schedule_call_timer_entry(ko_call_ctx* ctx, pj_timer_entry* entry, uint32_t delay_ms)
+pj_status_t schedule_call_timer_entry(ko_call_ctx* ctx, pj_timer_entry* entry, uint32_t delay_ms,
+                                      const std::source_location& starter)
 {
     if (!ctx || !entry)
         return pj_invalid_arg();
@@ -21,7 +22,7 @@ pj_status_t schedule_call_timer_entry(ko_call_ctx* ctx, pj_timer_entry* entry, u
         return PJ_EIGNORED;
     }
     const pj_time_val delay = {static_cast<int32_t>(delay_ms / 1000), static_cast<int32_t>(delay_ms % 1000)};
-    const pj_status_t status = pj_timer_heap_schedule(ko_call_engine().call_timer_heap, entry, &delay);
+    const pj_status_t status = pj_timer_heap_schedule(ko_call_engine().call_timer_heap, entry, &delay, starter);
     if (status != PJ_SUCCESS) {
         PJ_LOG(1, SENDER, "pj_timer_heap_schedule error: %d", status);
         return status;
@@ -39,12 +40,13 @@ pj_status_t cancel_call_timer_entry(pj_timer_entry* entry)
     return pj_timer_heap_cancel(ko_call_engine().call_timer_heap, entry) == 1 ? PJ_SUCCESS : PJ_EINVAL;
 }
 
-pj_status_t reschedule_call_timer_entry(ko_call_ctx* ctx, pj_timer_entry* entry, uint32_t delay_ms)
+pj_status_t reschedule_call_timer_entry(ko_call_ctx* ctx, pj_timer_entry* entry, uint32_t delay_ms,
+                                        const std::source_location& starter)
 {
     if (!ctx || !entry)
         return pj_invalid_arg();
     cancel_call_timer_entry(entry);
-    return schedule_call_timer_entry(ctx, entry, delay_ms);
+    return schedule_call_timer_entry(ctx, entry, delay_ms, starter);
 }
 
 pj_status_t schedule_group_call_timer(ko_call_ctx* ctx, uint32_t delay_ms)

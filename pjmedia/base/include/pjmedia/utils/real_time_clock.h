@@ -1,6 +1,6 @@
 #pragma once
 
-/// The clock that paces packets, and wall-clock time as NTP counts it.
+/// The clock that paces packets, and wall-clock time as NTP counts it: those of <pj/time.h>, in other units.
 
 #include <cstdint>
 
@@ -19,18 +19,15 @@ struct ntp_time {
 ntp_time ntp_time_from_system(const system_time& time);
 int64_t ntp_milliseconds_from_system(const system_time& time);
 
-/// Tests put a clock of their own in its place.
 class real_time_clock {
 public:
-    virtual ~real_time_clock() = default;
-
     // Monotonic, since some fixed moment.
-    virtual int64_t milliseconds() const;
-    virtual int64_t microseconds() const;
+    int64_t milliseconds() const;
+    int64_t microseconds() const;
 
-    virtual ntp_time current_ntp_time() const;
-    virtual int64_t current_ntp_milliseconds() const;
-    virtual system_time current_system_time() const;
+    ntp_time current_ntp_time() const;
+    int64_t current_ntp_milliseconds() const;
+    system_time current_system_time() const;
 };
 
 /// The process's clock. It lives as long as the process.
