@@ -2,7 +2,7 @@
 
 /// The keys of one participant in one direction, in a slot of the SRTP transport. They change under its lock.
 
-#include "srtp_lib.h"
+#include "srtp/srtp_lib.h"
 
 /// Zeroed means free; a slot that is closed has nothing left in it.
 struct srtp_context {

@@ -1,4 +1,4 @@
-#include "srtp_lib.h"
+#include "srtp/srtp_lib.h"
 
 #include <algorithm>
 #include <cstdio>

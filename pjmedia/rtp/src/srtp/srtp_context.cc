@@ -1,4 +1,4 @@
-#include "srtp_context.h"
+#include "srtp/srtp_context.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -1,0 +1,89 @@
+#pragma once
+
+/// The record of the SRTP transport, and what its parts have for each other.
+///
+/// transport_srtp.cc is its life, srtp_keys.cc the keys and rollover counters, srtp_send.cc and srtp_receive.cc the way
+/// of the packets, srtp_statistics.cc what it tells of them.
+
+#include <atomic>
+
+#include <pj/sync.h>
+#include <pj/time.h>
+#include <pjmedia/transport_srtp.h>
+
+#include "srtp/srtp_context.h"
+
+constexpr size_t SRTP_MAX_CONTEXTS = 65;
+constexpr int SRTP_EVENT_COUNT = 3;  ///< transport_srtp_event
+
+/// Where a packet that goes out is protected, so that the sender keeps its own as it was.
+struct protect_buffer {
+    std::atomic<bool> is_taken{false};  ///< becomes true under the transport's lock
+    size_t size = 0;
+    alignas(8) uint8_t data[PJMEDIA_SRTP_MAX_PACKET + SRTP_LIB_TRAILER] = {};
+};
+
+struct transport_srtp : pjmedia_transport {
+    pj_pool_t* pool = nullptr;
+    pjmedia_endpt* endpoint = nullptr;
+    pjmedia_transport* member = nullptr;
+    bool close_member = false;
+    ko_transport_srtp_params params;
+
+    std::atomic<int32_t> callbacks_running{0};
+    protect_buffer buffers[4];
+
+    pj_mutex_t* lock = nullptr;  ///< guards the rest. Not held while the member sends or the user gets a packet.
+    bool is_started = false;
+    srtp_context contexts[SRTP_MAX_CONTEXTS];
+    srtp_context old_contexts[SRTP_MAX_CONTEXTS];  ///< incoming only
+    srtp_context* outgoing = nullptr;         ///< one of `contexts`: for everything but RTCP to the relay
+    pj_timestamp rekey_time;
+
+    pjmedia_transport_user user;  ///< the first that attached
+    int32_t attach_count = 0;
+
+    transport_srtp_stats stats;
+    srtcp_counters hbh_counters;
+    uint32_t srtcp_rejected = 0;  ///< of the peers
+    uint32_t unknown_ssrcs = 0;
+    pj_timestamp last_detached_log;
+
+    ko_ts_logger* ts_logger = nullptr;
+    int32_t ts_registers[SRTP_EVENT_COUNT] = {-1, -1, -1};
+};
+
+inline transport_srtp* srtp_of(pjmedia_transport* transport)
+{
+    return static_cast<transport_srtp*>(transport);
+}
+
+inline pj_timestamp srtp_now()
+{
+    pj_timestamp time;
+    pj_get_timestamp(&time);
+    return time;
+}
+
+// ---- keys; the caller holds the lock ----
+
+pj_status_t srtp_create_context(transport_srtp* srtp, const srtp_crypto& crypto);
+/// Forgets all keys.
+void srtp_stop(transport_srtp* srtp);
+
+// ---- the operations that send ----
+
+pj_status_t transport_srtp_send_rtp(pjmedia_transport* transport, uint8_t* packet, size_t size, int token);
+pj_status_t transport_send_rtp2(pjmedia_transport* transport, uint8_t* packet, size_t size, uint32_t flags, int token);
+pj_status_t transport_srtp_send_rtcp(pjmedia_transport* transport, const void* packet, size_t size);
+pj_status_t transport_send_rtcp2(pjmedia_transport* transport, const pj_sockaddr* address, const void* packet,
+                                 size_t size);
+pj_status_t transport_save_pkt_tx_cache(pjmedia_transport* transport, const void* packet, size_t size);
+
+// ---- what the member calls for each packet ----
+
+void srtp_rtp_cb(void* user_data, uint8_t* data, size_t size, uint8_t payload_type, uint32_t ssrc);
+void srtp_rtcp_cb(void* user_data, uint8_t* data, size_t size, bool is_video, uint32_t ssrc);
+
+/// The kind of an RTCP packet from or to the relay, which sends and gets one kind in each.
+uint32_t srtp_hbh_packet_kind(const void* packet, size_t size);
