@@ -1,10 +1,10 @@
-#include "api/call_controls.h"
 
 #include <gmock/gmock.h>
 #include <pj/time.h>
 
 #include "engine_fixture.h"
 #include "state/group_call.h"
+#include "state/own_side.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include <ko/call_events.h>
 
 #include "engine_fixture.h"
+#include "stanzas/outgoing_stanza.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "engine_fixture.h"
-#include "signaling/message_handlers.h"
+#include "signaling/app_events.h"
 #include "state/call_state.h"
 
 namespace {

@@ -8,11 +8,9 @@
 #include <ko/pool_holder.h>
 #include <pj/log.h>
 #include <pj/status.h>
-#include <pjmedia/conference.h>
 #include <pjmedia/transport_p2p.h>
 
 #include "records/shown_jid.h"
-#include "reports/call_reports.h"
 #include "signaling/message_makers.h"
 #include "signaling/offer_resend.h"
 #include "state/audio_video_switch.h"
@@ -20,12 +18,11 @@
 #include "state/group_call.h"
 #include "state/group_housekeeping.h"
 #include "state/participant_life.h"
-#include "state/tone_playback.h"
+#include "state/peer_interruption.h"
 
 namespace {
 
 constexpr char SENDER[] = "ko_call";
-constexpr uint32_t MOST_CONNECTED_WITH_TONES = 8;
 
 // ---- invitations ----
 
@@ -123,66 +120,6 @@ pj_status_t invite(ko_call_ctx* ctx, const ko_call_participant_jid* jid, bool wa
     return status;
 }
 
-// ---- other calls of the peers ----
-
-/// Who talks on the phone is not to be heard here.
-void connect_peers_to_speaker(ko_call_ctx* ctx, bool all_interrupted, bool is_new_interruption)
-{
-    if (all_interrupted) {
-        call_disconnect_port_from_participants(ctx, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT);
-        return;
-    }
-    call_connect_port_to_participants(ctx, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT, 0);
-    if (is_new_interruption && call_count_connected_participants(ctx) <= MOST_CONNECTED_WITH_TONES)
-        tone_playback_manager_start_tone(ctx->tones, kToneTypeGroupCallEventShortTone);
-}
-
-void follow_with_video(ko_call_ctx* ctx, bool all_interrupted)
-{
-    if (!ctx->video.is_enabled)
-        return;
-    if (all_interrupted) {
-        PJ_LOG(3, SENDER, "pause video transmission after peer is interrupted by phone call");
-        ko_call_video_stream_pause(KO_VIDEO_PART_SENDING, false);
-    } else {
-        PJ_LOG(3, SENDER, "try to resume video transmission after peer is out of phone call");
-        ko_call_video_stream_resume(KO_VIDEO_PART_SENDING, false);
-    }
-}
-
-/// Under the API and the stream mutex.
-pj_status_t set_peer_interrupted(ko_call_ctx* ctx, const ko_jid* user, bool interrupted, int32_t interruption_type)
-{
-    constexpr int32_t NEW_SEGMENT = 1;
-
-    ko_call_participant* peer = is_call_ongoing(ctx) ? call_find_participant_in_call(ctx, user) : nullptr;
-    const ko_call_participant* self = call_get_self(ctx);
-    if (ctx->state != kCallStateCallActive || !peer || !self)
-        return KO_ECALL_NOT_ACTIVE;
-    const ko_call_watch call(ctx);
-    if (interrupted)
-        cancel_or_reject_video_upgrade(ctx);
-    if (call.is_over())
-        return KO_ECALL_NOT_ACTIVE;
-    {
-        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        peer->info.is_interrupted = interrupted;
-    }
-    if (ctx->media.transport)
-        ko_transport_handle_stream_pause_event(ctx->media.transport, peer->info.device_raw_jid, interrupted);
-    if (!ctx->media.conf_bridge)
-        return PJ_ENOTFOUND;
-
-    const bool all_interrupted = call_all_peers_interrupted(ctx);
-    connect_peers_to_speaker(ctx, all_interrupted, interrupted);
-    follow_with_video(ctx, all_interrupted);
-    if (all_interrupted && interruption_type == NEW_SEGMENT)
-        prepare_ko_call_fieldstats(ctx, kReportSegmentChange);
-    const ko_participant_flag_event event = {self->user_jid, interrupted};
-    ko_call_send_event(ctx, KO_EVENT_INTERRUPTION_STATE_CHANGED, &event);
-    return PJ_SUCCESS;
-}
-
 }  // namespace
 
 pj_status_t ko_call_invite_to_group_call(const ko_call_participant_jid* participant)
@@ -215,7 +152,6 @@ pj_status_t ko_call_peer_call_interrupted(const char* peer_raw_jid, bool interru
         return status;
     if (const pj_status_t status = ko_jid_user_from_device(pool.get(), &user, device))
         return status;
-    PJ_LOG(4, SENDER, "ko_call_peer_call_interrupted '%.*s' = %d", SHOWN(user), interrupted);
     const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
     const ko_stream_mutex_guard stream_lock;
     return set_peer_interrupted(ko_call_engine().ctx, user, interrupted, interruption_type);

@@ -8,8 +8,6 @@
 #include <pj/string.h>
 #include <pjlib-util/wipe.h>
 
-#include "stanzas/outgoing_stanza.h"
-#include "state/call_outcome.h"
 #include "state/engine_state.h"
 
 namespace {
@@ -311,27 +309,4 @@ pj_status_t copy_call_id_and_creator_jid_to_ctx(ko_call_ctx* ctx, const call_mes
         PJ_LOG(1, SENDER, "copy_call_id_and_creator_jid_to_ctx: failed to take over the call creator, error: %d",
                status);
     return status;
-}
-
-// ---- the way out ----
-
-pj_status_t ko_call_send_signaling_message(ko_call_ctx* ctx, const call_message_header* message, size_t length)
-{
-    if (!ctx || !message || length == 0)
-        return pj_invalid_arg(PJ_EBUG);
-    uint32_t nack_code = 0;
-    {
-        // Other calls are still answered.
-        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        if (std::string_view(message->call_id) == ctx->identities.call_id)
-            nack_code = ctx->outcome.offer_nack_code;
-    }
-    if (offer_nack_blocks_sending(nack_code) && message->type != kCallMessageTerminate) {
-        PJ_LOG(1, SENDER,
-               "do not send any call stanza (except terminate) after complete call offer nack is received with error "
-               "code %u",
-               nack_code);
-        return PJ_SUCCESS;
-    }
-    return send_signaling_message(ko_call_engine().callbacks, message, length);
 }

@@ -1,7 +1,6 @@
 #pragma once
 
-/// Records of messages: copies that outlive their stanza, the header of those that go out, and the gate through which
-/// they leave.
+/// Records of messages: copies that outlive their stanza, the header of those that go out, and what some of them say.
 
 #include <ko/call_ctx.h>
 #include <ko/call_events.h>
@@ -31,11 +30,3 @@ pj_status_t copy_call_id_and_creator_jid_to_ctx(ko_call_ctx* ctx, const call_mes
 pj_status_t group_info_to_participant_list(pj_pool_t* pool, ko_participant_list* list, const call_group_info& group);
 /// The group information of a message; none for kinds without it.
 const call_group_info* message_group_info(const call_message_header* message);
-
-/// Every message leaves here. After the service refused the call for good, only its end does; the others count as sent.
-pj_status_t ko_call_send_signaling_message(ko_call_ctx* ctx, const call_message_header* message, size_t length);
-template <class Message>
-pj_status_t ko_call_send_signaling_message(ko_call_ctx* ctx, const Message& message)
-{
-    return ko_call_send_signaling_message(ctx, &message, sizeof message);
-}

@@ -8,13 +8,11 @@
 
 #include "records/message_records.h"
 #include "records/video_codecs.h"
-#include "signaling/app_events.h"
-#include "signaling/call_end.h"
 #include "signaling/message_fields.h"
 #include "signaling/message_makers.h"
+#include "stanzas/outgoing_stanza.h"
 #include "state/call_log.h"
-#include "state/call_outcome.h"
-#include "state/call_times.h"
+#include "state/call_summary.h"
 #include "state/group_call.h"
 
 namespace {
@@ -121,60 +119,6 @@ pj_status_t make_and_send_link_join(ko_call_ctx* ctx, uint8_t retry)
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "make_and_send_link_join failed: %d", status);
     return status;
-}
-
-// ---- reject ----
-
-reject_target reject_target_of(const offer_message& offer)
-{
-    return {.jid_text = offer.target_jid_text,
-            .call_creator = offer.call_creator,
-            .call_id = offer.call_id,
-            .is_group = offer.group_info.participant_count > 0,
-            .offer = &offer};
-}
-
-reject_target reject_target_of_current_call(const ko_call_ctx* ctx)
-{
-    return {.jid_text = ctx->identities.peer_jid_text,
-            .call_creator = ctx->identities.creator_device,
-            .call_id = ctx->identities.call_id,
-            .is_group = ctx->group.is_created_on_server,
-            .offer = ctx->signaling.received_offer};
-}
-
-pj_status_t make_and_send_reject_msg(ko_call_ctx* ctx, const char* reason, const reject_target& target)
-{
-    const bool is_current_call = std::string_view(target.call_id) == ctx->identities.call_id;
-    const ko_jid* group = target.offer ? target.offer->group_jid : nullptr;
-    const bool is_same_group = group && ctx->identities.group && ko_jid_equal(group, ctx->identities.group);
-
-    reject_message reject;
-    reject.type = kCallMessageReject;
-    pj_strncpy_status(reject.call_id, sizeof reject.call_id, target.call_id);
-    if (target.is_group)
-        call_id_make(target.call_id, reject.target_jid_text);
-    else
-        pj_strncpy_status(reject.target_jid_text, sizeof reject.target_jid_text, target.jid_text);
-    reject.call_creator = target.call_creator;
-    pj_strncpy_status(reject.reason, sizeof reject.reason, reason);
-
-    const pj_status_t status = ko_call_send_signaling_message(ctx, reject);
-    if (is_current_call)
-        call_result_from_reject_reason(ctx, reason);
-    // Last: when the application ends its call now, the target may be gone.
-    if (!is_current_call && !is_same_group && target.offer) {
-        PJ_LOG(4, SENDER, "make_and_send_reject_msg: Sending call missed event. call_id: %s, ctx->call_id: %s",
-               target.call_id, ctx->identities.call_id);
-        send_call_missed_event(ctx, *target.offer);
-    }
-    return status;
-}
-
-void reject_and_end_current_call(ko_call_ctx* ctx, const char* reason)
-{
-    make_and_send_reject_msg(ctx, reason, reject_target_of_current_call(ctx));
-    end_current_call(ctx);
 }
 
 // ---- terminate ----

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <span>
 
-#include <ko/engine.h>
+#include <ko/pool_holder.h>
 #include <pj/log.h>
-#include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/string.h>
 
 #include "records/message_records.h"
+#include "state/call_terms.h"
 #include "state/engine_state.h"
 #include "state/message_buffer.h"
 
@@ -27,14 +27,14 @@ void send_call_missed_event(ko_call_ctx* ctx, const offer_message& offer)
     if (!message_buffer_settle_call(ko_call_engine().message_buffer, offer.call_id))
         return;
     PJ_LOG(4, SENDER, "send_call_missed_event begin");
-    pj_pool_t* pool = nullptr;
-    if (ko_call_create_pool(&pool, "call_missed_event", 128, 128) != PJ_SUCCESS) {
+    const ko_pool_holder pool(ko_call_engine().pool_factory, "call_missed_event", 128, 128);
+    if (!pool.get()) {
         PJ_LOG(4, SENDER, "send_call_missed_event failed to create pool");
         return;
     }
 
     ko_call_missed_event event;
-    const pj_status_t status = group_info_to_participant_list(pool, &event.participants, offer.group_info);
+    const pj_status_t status = group_info_to_participant_list(pool.get(), &event.participants, offer.group_info);
     if (status == PJ_SUCCESS) {
         pj_strncpy_status(event.call_id, sizeof event.call_id, offer.call_id);
         event.caller = offer.target_user_jid;
@@ -53,7 +53,6 @@ void send_call_missed_event(ko_call_ctx* ctx, const offer_message& offer)
     } else {
         PJ_LOG(1, SENDER, "send_call_missed_event failed to convert group info %d", status);
     }
-    pj_pool_release(pool);
 }
 
 void send_call_reject_received_event(ko_call_ctx* ctx, const ko_jid* sender, const char* call_id, const char* reason)
@@ -121,6 +120,36 @@ void send_update_joinable_call_log_event(ko_call_ctx* ctx, ko_joinable_log_event
     ko_call_send_event(ctx, KO_EVENT_UPDATE_JOINABLE_CALL_LOG, event);
 }
 
+void set_call_joinable(ko_call_ctx* ctx, bool joinable, bool force, const call_group_info* group)
+{
+    if (joinable == ctx->group.is_joinable && !force)
+        return;
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        ctx->group.is_joinable = joinable;
+        ctx->group.was_joinable |= joinable;
+    }
+    if (ctx->app_settings.joinable_log_option == 0 || (!call_is_group(ctx) && !force))
+        return;
+
+    const ko_call_identities& who = ctx->identities;
+    ko_joinable_log_event event;
+    event.kind = joinable ? 1 : 3;
+    event.subkind = joinable ? 2 : 1;
+    std::ranges::copy(who.call_id, event.call_id);
+    event.creator = who.creator_device;
+    event.is_caller = ctx->is_caller;
+    event.transaction_id = ctx->group_call ? ctx->group_call->transaction_id : -1;
+    event.is_video = ctx->video.is_enabled;
+    if (joinable) {
+        event.sender = who.peer_user;
+        event.group = who.group;
+        std::ranges::copy(ctx->link.token, event.link_token);
+        std::ranges::copy(who.scheduled_call_id, event.scheduled_id);
+    }
+    send_update_joinable_call_log_event(ctx, &event, joinable ? group : nullptr);
+}
+
 void send_joinable_call_log_update_for_message(ko_call_ctx* ctx, const call_message_header* message)
 {
     ko_joinable_log_event event;
@@ -155,12 +184,4 @@ void send_joinable_call_log_update_for_message(ko_call_ctx* ctx, const call_mess
     pj_strncpy_status(event.call_id, sizeof event.call_id, message->call_id);
     event.creator = message->call_creator;
     send_update_joinable_call_log_event(ctx, &event, group);
-}
-
-bool is_low_battery(const ko_call_ctx* ctx)
-{
-    const float threshold = ctx->voip_params.media.video.low_battery_notify_threshold_pct;
-    const ko_device_state& device = ctx->media.device;
-    return ctx->state == kCallStateCallActive && !device.is_charging && threshold > 0 && device.battery_level >= 0 &&
-           threshold >= device.battery_level;
 }

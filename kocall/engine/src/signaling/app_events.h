@@ -18,7 +18,7 @@ void send_sync_devices_event(ko_call_ctx* ctx, const offer_ack_message& message)
 
 /// Fills the participants from the group information, which may be none.
 void send_update_joinable_call_log_event(ko_call_ctx* ctx, ko_joinable_log_event* event, const call_group_info* group);
+/// Others can join this call, or no longer. With `force` the list of calls is told again; `group` may be none.
+void set_call_joinable(ko_call_ctx* ctx, bool joinable, bool force, const call_group_info* group);
 /// What a Terminate, a GroupUpdate, a LobbyAck or a HeartbeatAck tells about such a call. Others tell nothing.
 void send_joinable_call_log_update_for_message(ko_call_ctx* ctx, const call_message_header* message);
-
-bool is_low_battery(const ko_call_ctx* ctx);

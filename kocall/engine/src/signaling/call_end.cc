@@ -26,6 +26,7 @@
 
 #include "reports/call_reports.h"
 #include "signaling/history_hints.h"
+#include "signaling/reject_maker.h"
 #include "state/call_log.h"
 #include "state/call_media.h"
 #include "state/call_state.h"
@@ -37,6 +38,7 @@
 #include "state/group_housekeeping.h"
 #include "state/media_workers.h"
 #include "state/message_buffer.h"
+#include "state/own_side.h"
 #include "state/participant_life.h"
 #include "state/pending_call.h"
 #include "state/tone_playback.h"
@@ -142,7 +144,7 @@ void end_call_joinable_stats_and_pip(ko_call_ctx* ctx)
     const offer_message* offer = ctx->signaling.received_offer;
     if ((is_query || ctx->state == kCallStateRejoining) && !(offer && offer->group_info.link_token[0]))
         return;
-    ko_call_process_pip_mode_change(false);
+    set_pip_mode(ctx, false);
 }
 
 void log_end(const ko_call_ctx* ctx)
@@ -300,4 +302,10 @@ pj_status_t end_current_call(ko_call_ctx* ctx)
     // This call is over, whatever becomes of the one that waited.
     maybe_process_pending_call_messages(ctx);
     return PJ_SUCCESS;
+}
+
+void reject_and_end_current_call(ko_call_ctx* ctx, const char* reason)
+{
+    make_and_send_reject_msg(ctx, reason, reject_target_of_current_call(ctx));
+    end_current_call(ctx);
 }

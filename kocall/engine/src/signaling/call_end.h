@@ -17,3 +17,5 @@ enum ko_end_action : int32_t {
 pj_status_t end_current_call(ko_call_ctx* ctx);
 /// The same without the waiting call.
 void end_call_no_msg(ko_call_ctx* ctx, ko_end_action action);
+/// The call can't go on: its peer is told, and it ends.
+void reject_and_end_current_call(ko_call_ctx* ctx, const char* reason);

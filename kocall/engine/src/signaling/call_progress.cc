@@ -4,7 +4,6 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
-#include <pjlib-util/wipe.h>
 #include <pjmedia/transport_p2p.h>
 
 #include "signaling/message_handlers.h"
@@ -127,26 +126,6 @@ pj_status_t follow_participants(ko_call_ctx* ctx)
         default:
             return PJ_SUCCESS;
     }
-}
-
-/// A key that came before the update that it belongs to.
-pj_status_t process_early_rekey(ko_call_ctx* ctx)
-{
-    rekey_message* rekey = ctx->signaling.early_rekey;
-    if (!rekey || rekey->e2e_key_length == 0 || ctx->group_call->transaction_id < rekey->transaction_id)
-        return PJ_SUCCESS;
-
-    PJ_LOG(
-        3, SENDER,
-        "post_process_group_info: process cached enc_rekey after new group_update, current transaction id=%d, cached "
-        "rekey transaction id=%d.",
-        ctx->group_call->transaction_id, rekey->transaction_id);
-    const pj_status_t status = handle_enc_rekey(ctx, *rekey);
-    pj_wipe(rekey, sizeof *rekey);
-    if (status == PJ_SUCCESS || status == PJ_EIGNORED)
-        return PJ_SUCCESS;
-    PJ_LOG(2, SENDER, "post_process_group_info: handle cached rekey failed, error=%d", status);
-    return status;
 }
 
 }  // namespace

@@ -3,15 +3,10 @@
 #include <algorithm>
 #include <span>
 
-#include <ko/call_api.h>
 #include <pj/log.h>
-#include <pj/pool.h>
 #include <pj/status.h>
-#include <pj/time.h>
-#include <pjmedia/transport_srtp.h>
 
 #include "records/message_records.h"
-#include "records/participant_devices.h"
 #include "reports/call_reports.h"
 #include "signaling/app_events.h"
 #include "signaling/call_end.h"
@@ -22,6 +17,7 @@
 #include "state/group_call.h"
 #include "state/group_housekeeping.h"
 #include "state/group_info.h"
+#include "state/own_side.h"
 
 namespace {
 
@@ -122,10 +118,8 @@ pj_status_t apply_update(ko_call_ctx* ctx, const group_update_message& message)
         return KO_ECALL_NOT_ACTIVE;
     if (is_critical(message))
         create_or_update_ts_logger(ctx, message.relay_info.ts_log, true, true);
-    if (changes.is_leaving_tone_played && !ctx->group.is_group_call && ctx->pip.is_on) {
-        if (const pj_status_t pip_status = ko_call_process_pip_mode_change(true); pip_status != PJ_SUCCESS)
-            return pip_status;
-    }
+    if (changes.is_leaving_tone_played && !ctx->group.is_group_call && ctx->pip.is_on)
+        set_pip_mode(ctx, true);
     return post_process_group_info(ctx);
 }
 
@@ -148,52 +142,6 @@ void apply_obsolete_update(ko_call_ctx* ctx, const group_update_message& message
         ctx->signaling.dropped_critical_updates++;
     }
     PJ_LOG(2, SENDER, "handle_group_update: dropping obsolete %s group update message", kind);
-}
-
-// ---- keys ----
-
-/// Only the newest is kept, in one record for the whole call: peers can send as many as they like.
-pj_status_t keep_early_rekey(ko_call_ctx* ctx, const rekey_message& message)
-{
-    const ko_call_participant* sender = call_find_participant(ctx, message.target_user_jid);
-    if (!sender)
-        return pj_invalid_arg(PJ_EBUG);
-    rekey_message*& kept = ctx->signaling.early_rekey;
-    if (kept && kept->transaction_id >= message.transaction_id) {
-        PJ_LOG(4, SENDER, "handle_enc_rekey: ignore early enc_rekey with transaction id=%d", message.transaction_id);
-        return PJ_SUCCESS;
-    }
-    if (!kept)
-        kept = pj_pool_new<rekey_message>(ctx->pool);
-    if (!kept)
-        return PJ_ENOMEM;
-
-    // The message's own JIDs go with it.
-    *kept = {};
-    kept->type = message.type;
-    std::ranges::copy(message.call_id, kept->call_id);
-    kept->target_user_jid = sender->user_jid;
-    std::ranges::copy(message.e2e_key, kept->e2e_key);
-    kept->e2e_key_length = message.e2e_key_length;
-    kept->e2e_key_version = message.e2e_key_version;
-    kept->transaction_id = message.transaction_id;
-    PJ_LOG(3, SENDER,
-           "handle_enc_rekey: received early enc_rekey with transaction id=%d, cached and will be processed later!",
-           message.transaction_id);
-    return PJ_SUCCESS;
-}
-
-void log_rekey_delay(ko_call_ctx* ctx)
-{
-    ko_stopwatch& request = ctx->key.rekey_request;
-    if (!ko_stopwatch_is_running(request))
-        return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    if (ctx->media.transport_srtp)
-        pjmedia_transport_srtp_log_event(ctx->media.transport_srtp, TRANSPORT_SRTP_REKEY_TIME, now,
-                                         static_cast<int32_t>(ko_stopwatch_elapsed_ms(request)), false);
-    request = {};
 }
 
 }  // namespace
@@ -224,37 +172,4 @@ pj_status_t handle_group_update(ko_call_ctx* ctx, const group_update_message& me
     }
     const pj_status_t status = apply_update(ctx, message);
     return status == KO_ECALL_NOT_ACTIVE ? PJ_SUCCESS : status;
-}
-
-pj_status_t handle_enc_rekey(ko_call_ctx* ctx, const rekey_message& message)
-{
-    PJ_LOG(3, SENDER, "Handle MESSAGE EncRekey call_id: %s (transaction_id: %d)", message.call_id,
-           message.transaction_id);
-    if (ctx->state == kCallStateReceivedCall || ctx->state == kCallStateRejoining) {
-        PJ_LOG(2, SENDER, "handle_enc_rekey: ignore rekey msg before call is accepted");
-        return PJ_EIGNORED;
-    }
-    if (message.transaction_id > ctx->group_call->transaction_id)
-        return keep_early_rekey(ctx, message);
-    if (message.transaction_id <= ctx->key.transaction_id) {
-        PJ_LOG(3, SENDER,
-               "handle_enc_rekey: ignore old rekey msg with transaction id %d, current e2e rekey transaction id %d",
-               message.transaction_id, ctx->key.transaction_id);
-        return PJ_EIGNORED;
-    }
-    if (!ctx->group.is_created_on_server) {
-        PJ_LOG(2, SENDER, "handle_enc_rekey: ignore rekey msg in one to one call");
-        return PJ_EIGNORED;
-    }
-    const ko_call_participant* sender = call_find_participant(ctx, message.target_user_jid);
-    if (!sender)
-        return pj_invalid_arg(PJ_EBUG);
-    if (!participant_is_connected(sender)) {
-        PJ_LOG(2, SENDER, "handle_enc_rekey: ignore rekey msg from unconnected participant");
-        return PJ_EIGNORED;
-    }
-    ctx->key.is_rekey_pending = false;
-    ctx->key.transaction_id = message.transaction_id;
-    log_rekey_delay(ctx);
-    return call_update_participant_keys(ctx, message.e2e_key, message.e2e_key_length, message.e2e_key_version);
 }

@@ -11,6 +11,7 @@
 #include "records/video_codecs.h"
 #include "signaling/message_fields.h"
 #include "signaling/message_makers.h"
+#include "stanzas/outgoing_stanza.h"
 #include "state/group_call.h"
 
 namespace {

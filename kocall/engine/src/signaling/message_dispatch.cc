@@ -15,10 +15,12 @@
 #include "signaling/app_events.h"
 #include "signaling/call_progress.h"
 #include "signaling/message_handlers.h"
+#include "signaling/reject_maker.h"
 #include "state/call_outcome.h"
 #include "state/call_terms.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
+#include "state/group_info.h"
 #include "state/message_buffer.h"
 #include "state/pending_call.h"
 
@@ -63,6 +65,7 @@ size_t expected_message_length(call_message_type type)
     case constant:                                                            \
         return record_length<record>(arrival);
 #include <ko/call_messages.def>
+
 #undef KO_CALL_MESSAGE
     }
     return 0;
@@ -146,11 +149,26 @@ void update_call_log(ko_call_ctx* ctx, const call_message_header* message)
         ko_call_send_event(ctx, KO_EVENT_JOINABLE_POLL_CRITICAL, &error_code);
 }
 
+/// What the service said last of a group call that ends.
+void take_last_update(ko_call_ctx* ctx, const group_update_message& update)
+{
+    if (update.group_info.participant_count == 0 || update.group_info.transaction_id <= ctx->group_call->transaction_id)
+        return;
+    const ko_voip_params* params = update.relay_info.transaction_id >= 1 ? &update.voip_params : nullptr;
+    const pj_status_t status =
+        call_update_participants(ctx, update.group_info, kCallMessageGroupUpdate, params, &update.relay_info);
+    if (status != PJ_SUCCESS && status != KO_ECALL_NOT_ACTIVE)
+        PJ_LOG(1, SENDER, "group_message_buffer: error when process last group update before terminate, status=%d",
+               status);
+}
+
 /// False when nothing more is to be done with the message now.
 bool passes_message_buffer(ko_call_ctx* ctx, const call_message_header* message, size_t length)
 {
-    const message_buffer_verdict verdict =
-        message_buffer_preprocess_message(ko_call_engine().message_buffer, ctx, message, length);
+    ko_message_buffer* buffer = ko_call_engine().message_buffer;
+    if (message->type == kCallMessageTerminate)
+        message_buffer_flush_before_terminate(buffer, ctx, as<terminate_message>(message), take_last_update);
+    const message_buffer_verdict verdict = message_buffer_preprocess_message(buffer, ctx, message, length);
     switch (verdict) {
         case kMessageProcess:
             return true;
@@ -185,8 +203,8 @@ bool is_offer_to_be_handled(ko_call_ctx* ctx, const offer_message& offer)
         send_call_missed_event(ctx, offer);
     }
     if (extra.is_rejected)
-        ko_call_reject_without_call_ctx(offer.call_id, offer.group_info.participant_count > 0, offer.target_device_jid,
-                                        offer.call_creator, extra.reject_reason, {});
+        reject_unknown_call(ctx, offer.call_id, offer.group_info.participant_count > 0, offer.target_device_jid,
+                            offer.call_creator, extra.reject_reason, {});
     return false;
 }
 

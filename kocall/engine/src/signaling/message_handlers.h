@@ -61,8 +61,8 @@ pj_status_t caller_determine_callee_device_jid(ko_call_ctx* ctx, const ko_jid* d
 void caller_determine_accepted_callee_id_by_ssrc(ko_call_ctx* ctx, uint32_t ssrc);
 /// Puts the parameters that the service sent for the peer's device into use.
 pj_status_t handle_peer_voip_settings(ko_call_ctx* ctx);
-/// Others can join this call, or no longer. With `force` the list of calls is told again; `group` may be none.
-void set_call_joinable(ko_call_ctx* ctx, bool joinable, bool force, const call_group_info* group);
+/// After an update: takes the key that came before it, if there is one.
+pj_status_t process_early_rekey(ko_call_ctx* ctx);
 /// The time-series log that the service asks for.
 void create_or_update_ts_logger(ko_call_ctx* ctx, const ts_log_identity& identity, bool is_new_segment,
                                 bool take_identity);

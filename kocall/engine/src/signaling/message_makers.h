@@ -20,23 +20,6 @@ void on_offer_sent(ko_call_ctx* ctx, ko_call_participant* invitee);
 pj_status_t make_and_send_preaccept_msg(ko_call_ctx* ctx);
 pj_status_t make_and_send_accept_msg(ko_call_ctx* ctx);
 
-/// Whom a Reject goes to. `offer` is the one that is turned away, or none.
-struct reject_target {
-    const char* jid_text = "";
-    const ko_jid* call_creator = nullptr;
-    const char* call_id = "";
-    bool is_group = false;  ///< it goes to the call itself
-    const offer_message* offer = nullptr;
-};
-/// A call that never was the current one is reported as missed.
-pj_status_t make_and_send_reject_msg(ko_call_ctx* ctx, const char* reason, const reject_target& target);
-/// The target that the sender of an offer is.
-reject_target reject_target_of(const offer_message& offer);
-/// The peer of the call that there is.
-reject_target reject_target_of_current_call(const ko_call_ctx* ctx);
-/// The call can't go on: its peer is told, and it ends.
-void reject_and_end_current_call(ko_call_ctx* ctx, const char* reason);
-
 // ---- the end ----
 
 /// With the reason that the call's set-up gives.

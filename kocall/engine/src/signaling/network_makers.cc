@@ -6,6 +6,7 @@
 #include "records/message_records.h"
 #include "signaling/message_fields.h"
 #include "signaling/message_makers.h"
+#include "stanzas/outgoing_stanza.h"
 #include "state/group_call.h"
 
 namespace {

@@ -17,7 +17,6 @@
 #include "signaling/app_events.h"
 #include "signaling/call_setup.h"
 #include "signaling/history_hints.h"
-#include "signaling/message_dispatch.h"
 #include "signaling/message_handlers.h"
 #include "signaling/relays.h"
 #include "state/call_media.h"
@@ -259,7 +258,7 @@ pj_status_t take_acknowledgement(ko_call_ctx* ctx, const offer_ack_message& ack)
     if (const pj_status_t status = start_calling(ctx, ack); status != PJ_SUCCESS)
         return call.is_over() ? KO_ECALL_NOT_ACTIVE : status;
     message_buffer_process_buffered_messages(ko_call_engine().message_buffer, ctx, ack.call_id,
-                                             dispatch_incoming_message);
+                                             ko_call_engine().message_handler);
     return PJ_SUCCESS;
 }
 

@@ -2,14 +2,12 @@
 
 #include <algorithm>
 
-#include <ko/call_api.h>
 #include <ko/call_events.h>
 #include <ko/pool_holder.h>
 #include <ko/voip_settings.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
-#include <pj/string.h>
 #include <pj/time.h>
 #include <pjlib-util/wipe.h>
 #include <pjmedia/media_api.h>
@@ -17,29 +15,30 @@
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/transport_p2p.h>
 
-#include "api/call_controls.h"
 #include "records/message_records.h"
 #include "records/participant_devices.h"
 #include "records/video_codecs.h"
 #include "signaling/app_events.h"
+#include "signaling/call_accept.h"
 #include "signaling/call_end.h"
 #include "signaling/call_setup.h"
 #include "signaling/history_hints.h"
-#include "signaling/message_dispatch.h"
 #include "signaling/message_handlers.h"
 #include "signaling/message_makers.h"
+#include "signaling/reject_maker.h"
 #include "signaling/relays.h"
 #include "signaling/transport_events.h"
 #include "state/audio_video_switch.h"
 #include "state/call_media.h"
 #include "state/call_state.h"
 #include "state/call_terms.h"
-#include "state/timer_entries.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "state/group_info.h"
 #include "state/message_buffer.h"
+#include "state/own_side.h"
 #include "state/pending_call.h"
+#include "state/timer_entries.h"
 
 namespace {
 
@@ -332,7 +331,7 @@ pj_status_t handle_offer(ko_call_ctx* ctx, const offer_message& offer)
     finish_offer(ctx);
     if (!call.is_over() && message_buffer_is_enabled(ko_call_engine().message_buffer))
         message_buffer_process_buffered_messages(ko_call_engine().message_buffer, ctx, offer.call_id,
-                                                 dispatch_incoming_message);
+                                                 ko_call_engine().message_handler);
     return PJ_SUCCESS;
 }
 
@@ -393,7 +392,7 @@ pj_status_t switch_to_call_of_peer(ko_call_ctx* ctx, const offer_message& offer)
     std::ranges::copy(offer.call_id, switched_call_id);
     pj_status_t status = handle_offer(ctx, offer);
     if (status == PJ_SUCCESS && ctx->state == kCallStateReceivedCall) {
-        status = ko_call_accept();
+        status = accept_call(ctx, kVideoStateEnabled);
         if (status == PJ_SUCCESS)
             ko_call_send_event(ctx, KO_EVENT_AUTO_SWITCHED_TO_NEW_CALL, &event);
     }
@@ -462,36 +461,4 @@ pj_status_t handle_call_offer_in_lobby(ko_call_ctx* ctx, const offer_message& of
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "handle_call_offer_in_lobby: failed to make_and_send_preaccept, error %d", status);
     return status;
-}
-
-// ---- calls that can be joined ----
-
-void set_call_joinable(ko_call_ctx* ctx, bool joinable, bool force, const call_group_info* group)
-{
-    if (joinable == ctx->group.is_joinable && !force)
-        return;
-    {
-        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        ctx->group.is_joinable = joinable;
-        ctx->group.was_joinable |= joinable;
-    }
-    if (ctx->app_settings.joinable_log_option == 0 || (!call_is_group(ctx) && !force))
-        return;
-
-    const ko_call_identities& who = ctx->identities;
-    ko_joinable_log_event event;
-    event.kind = joinable ? 1 : 3;
-    event.subkind = joinable ? 2 : 1;
-    std::ranges::copy(who.call_id, event.call_id);
-    event.creator = who.creator_device;
-    event.is_caller = ctx->is_caller;
-    event.transaction_id = ctx->group_call ? ctx->group_call->transaction_id : -1;
-    event.is_video = ctx->video.is_enabled;
-    if (joinable) {
-        event.sender = who.peer_user;
-        event.group = who.group;
-        std::ranges::copy(ctx->link.token, event.link_token);
-        std::ranges::copy(who.scheduled_call_id, event.scheduled_id);
-    }
-    send_update_joinable_call_log_event(ctx, &event, joinable ? group : nullptr);
 }

@@ -15,6 +15,7 @@
 #include "records/video_codecs.h"
 #include "signaling/message_fields.h"
 #include "signaling/message_makers.h"
+#include "stanzas/outgoing_stanza.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "state/group_info.h"

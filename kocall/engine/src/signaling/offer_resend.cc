@@ -3,17 +3,17 @@
 #include <algorithm>
 #include <span>
 
-#include <ko/engine.h>
+#include <ko/pool_holder.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pjlib-util/wipe.h>
 
-#include "records/message_records.h"
 #include "records/shown_jid.h"
 #include "signaling/call_end.h"
 #include "signaling/message_makers.h"
+#include "stanzas/outgoing_stanza.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
 
@@ -63,20 +63,20 @@ pj_status_t rebuild_and_send_retry_offer(ko_call_ctx* ctx, offer_message* stored
         return PJ_ENOTFOUND;
     }
 
-    pj_pool_t* pool = nullptr;
-    if (ko_call_create_pool(&pool, "rebuild_and_send_retry_offer", sizeof(offer_message) + 256, 256) != PJ_SUCCESS) {
+    const ko_pool_holder pool(ko_call_engine().pool_factory, "rebuild_and_send_retry_offer",
+                              sizeof(offer_message) + 256, 256);
+    if (!pool.get()) {
         PJ_LOG(1, SENDER, "rebuild_and_send_retry_offer: cannot allocate pool for offer");
         return PJ_ENOMEM;
     }
     pj_status_t status = PJ_ENOMEM;
-    if (auto* offer = pj_pool_new<offer_message>(pool, *stored)) {
+    if (auto* offer = pj_pool_new<offer_message>(pool.get(), *stored)) {
         offer->destinations[0] = *target;
         offer->destination_count = 0;
         pj_strncpy_status(offer->target_jid_text, sizeof offer->target_jid_text, ko_jid_get_user_jid_text(device)->ptr);
         status = ko_call_send_signaling_message(ctx, *offer);
         pj_wipe(offer, sizeof *offer);
     }
-    pj_pool_release(pool);
     return status;
 }
 

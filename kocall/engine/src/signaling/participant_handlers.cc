@@ -7,7 +7,6 @@
 #include <pj/time.h>
 #include <pjmedia/participant_media.h>
 
-#include "api/call_controls.h"
 #include "records/shown_jid.h"
 #include "signaling/message_handlers.h"
 #include "signaling/message_makers.h"
@@ -16,6 +15,8 @@
 #include "state/call_outcome.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
+#include "state/own_side.h"
+#include "state/peer_interruption.h"
 #include "state/pending_call.h"
 #include "state/screen_share.h"
 
@@ -148,10 +149,10 @@ pj_status_t handle_notify(ko_call_ctx* ctx, const notify_message& message)
     return PJ_SUCCESS;
 }
 
-pj_status_t handle_interruption(ko_call_ctx*, const interruption_message& message)
+pj_status_t handle_interruption(ko_call_ctx* ctx, const interruption_message& message)
 {
     PJ_LOG(3, SENDER, "Handle MESSAGE Interruption call_id: %s (interrupted: %d)", message.call_id, message.has_begun);
-    return ko_call_peer_call_interrupted(message.target_jid_text, message.has_begun, message.interruption_type);
+    return set_peer_interrupted(ctx, message.target_user_jid, message.has_begun, message.interruption_type);
 }
 
 // ---- video ----

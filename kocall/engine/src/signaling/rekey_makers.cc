@@ -8,6 +8,7 @@
 #include "records/participant_devices.h"
 #include "signaling/message_fields.h"
 #include "signaling/message_makers.h"
+#include "stanzas/outgoing_stanza.h"
 #include "state/group_call.h"
 
 namespace {

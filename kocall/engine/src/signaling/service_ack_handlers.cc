@@ -9,7 +9,6 @@
 #include "records/participant_devices.h"
 #include "reports/call_reports.h"
 #include "signaling/app_events.h"
-#include "signaling/message_dispatch.h"
 #include "signaling/message_handlers.h"
 #include "signaling/message_makers.h"
 #include "state/call_media.h"
@@ -172,7 +171,7 @@ pj_status_t join_call(ko_call_ctx* ctx, const link_join_ack_message& message)
         return KO_ECALL_NOT_ACTIVE;
     if (message_buffer_is_enabled(ko_call_engine().message_buffer))
         message_buffer_process_buffered_messages(ko_call_engine().message_buffer, ctx, message.call_id,
-                                                 dispatch_incoming_message);
+                                                 ko_call_engine().message_handler);
     return PJ_SUCCESS;
 }
 

@@ -8,6 +8,8 @@
 
 #include "element_readers.h"
 #include "message_header.h"
+#include "state/call_outcome.h"
+#include "state/engine_state.h"
 
 namespace {
 
@@ -17,7 +19,7 @@ struct outgoing_stanza {
     pj_pool_t* pool = nullptr;
     ko_xmpp_element* root = nullptr;
 
-    outgoing_stanza() { ko_call_create_pool(&pool, "voip_signaling_outgoing_xml", 512, 512); }
+    outgoing_stanza() { pool = pj_pool_create(ko_call_engine().pool_factory, "voip_signaling_outgoing_xml", 512, 512); }
     ~outgoing_stanza()
     {
         if (pool && root)
@@ -60,4 +62,25 @@ pj_status_t send_signaling_message(const ko_call_callbacks& callbacks, const cal
     }
     log_message("[VOIP STACK] SEND", *message, "to");
     return PJ_SUCCESS;
+}
+
+pj_status_t ko_call_send_signaling_message(ko_call_ctx* ctx, const call_message_header* message, size_t length)
+{
+    if (!ctx || !message || length == 0)
+        return pj_invalid_arg(PJ_EBUG);
+    uint32_t nack_code = 0;
+    {
+        // Other calls are still answered.
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        if (std::string_view(message->call_id) == ctx->identities.call_id)
+            nack_code = ctx->outcome.offer_nack_code;
+    }
+    if (offer_nack_blocks_sending(nack_code) && message->type != kCallMessageTerminate) {
+        PJ_LOG(1, SENDER,
+               "do not send any call stanza (except terminate) after complete call offer nack is received with error "
+               "code %u",
+               nack_code);
+        return PJ_SUCCESS;
+    }
+    return send_signaling_message(ko_call_engine().callbacks, message, length);
 }

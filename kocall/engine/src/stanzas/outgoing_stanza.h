@@ -2,6 +2,7 @@
 
 /// Messages that go out: each is written as a stanza, which the application sends.
 
+#include <ko/call_ctx.h>
 #include <ko/call_message.h>
 #include <ko/engine.h>
 
@@ -15,3 +16,11 @@ pj_status_t build_message_stanza(pj_pool_t* pool, const call_message_header* mes
 /// callback fails.
 pj_status_t send_signaling_message(const ko_call_callbacks& callbacks, const call_message_header* message,
                                    size_t length);
+
+/// Every message leaves here. After the service refused the call for good, only its end does; the others count as sent.
+pj_status_t ko_call_send_signaling_message(ko_call_ctx* ctx, const call_message_header* message, size_t length);
+template <class Message>
+pj_status_t ko_call_send_signaling_message(ko_call_ctx* ctx, const Message& message)
+{
+    return ko_call_send_signaling_message(ctx, &message, sizeof message);
+}

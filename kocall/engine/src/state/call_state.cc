@@ -8,6 +8,7 @@
 #include <pj/time.h>
 
 #include "state/call_log.h"
+#include "state/call_summary.h"
 #include "state/call_terms.h"
 #include "state/call_times.h"
 #include "state/engine_state.h"

@@ -29,6 +29,14 @@ bool link_is_self_creator(const ko_call_ctx* ctx)
     return ctx->link.creator == self;
 }
 
+bool is_low_battery(const ko_call_ctx* ctx)
+{
+    const float threshold = ctx->voip_params.media.video.low_battery_notify_threshold_pct;
+    const ko_device_state& device = ctx->media.device;
+    return ctx->state == kCallStateCallActive && !device.is_charging && threshold > 0 && device.battery_level >= 0 &&
+           threshold >= device.battery_level;
+}
+
 // ---- the network ----
 
 ko_network_medium get_network_medium_of_interface(const ko_call_ctx* ctx)

@@ -70,6 +70,9 @@ const char* network_medium_name(int32_t medium);
 /// No direct path to the peers is allowed.
 bool is_p2p_disabled(const ko_call_ctx* ctx);
 
+/// The peers are to know that the battery is low.
+bool is_low_battery(const ko_call_ctx* ctx);
+
 /// A silent or empty group call waits for others to come.
 inline bool app_settings_group_lonely_wait_enabled(const ko_app_settings& settings)
 {

@@ -10,7 +10,6 @@
 #include <pj/thread.h>
 
 #include "records/participant_devices.h"
-#include "signaling/message_dispatch.h"
 #include "signaling/message_makers.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
@@ -63,7 +62,7 @@ void on_group_call_buffer(ko_call_ctx* ctx)
     if (settings.is_group_call_buffer_handled_by_app)
         ko_call_send_event(ctx, KO_EVENT_HANDLE_GROUP_CALL_BUFFER, nullptr);
     else
-        group_message_buffer_on_timer(ko_call_engine().message_buffer, ctx, dispatch_incoming_message);
+        group_message_buffer_on_timer(ko_call_engine().message_buffer, ctx, ko_call_engine().message_handler);
 }
 
 void on_caller_lonely(ko_call_ctx* ctx)

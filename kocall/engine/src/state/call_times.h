@@ -17,6 +17,3 @@ uint32_t get_call_duration_ms(const ko_call_ctx* ctx);
 
 /// A new segment of statistics begins.
 void reset_call_timestamps(ko_call_ctx* ctx);
-
-/// The call as it is. With `full_query` a call must exist: else KO_ECALL_NOT_ACTIVE. Takes the stream mutex first.
-pj_status_t ko_call_get_call_info_internal(ko_call_info* info, bool full_query);

@@ -11,6 +11,9 @@
 
 struct ko_message_buffer;
 
+/// Handles a message that came in. Its length is that of its record, which stays the caller's.
+using ko_message_handler = pj_status_t (*)(ko_call_ctx* ctx, const call_message_header* message, size_t length);
+
 struct ko_engine {
     ko_call_callbacks callbacks;
     std::atomic<bool> is_initialised{false};
@@ -30,6 +33,8 @@ struct ko_engine {
     pj_pool_factory* pool_factory = nullptr;  ///< of the pools of calls, messages and the application
     pj_timer_heap_t* call_timer_heap = nullptr;
     ko_message_buffer* message_buffer = nullptr;
+    /// dispatch_incoming_message(), for messages that were held back: its own handlers let them go on.
+    ko_message_handler message_handler = nullptr;
 
     // Outlive the calls. Under the API mutex.
 
@@ -42,8 +47,6 @@ ko_engine& ko_call_engine();
 
 /// What every public operation does first: registers the calling thread. KO_ECALL_NOT_INITIALIZED before voip_init().
 pj_status_t ko_call_enter_api();
-/// The same for operations that start the engine when need be.
-pj_status_t ko_call_start_and_enter_api();
 
 /// A call that is not being torn down.
 bool is_call_ongoing(const ko_call_ctx* ctx);

@@ -9,7 +9,6 @@
 #include <pjmedia/conference.h>
 #include <pjmedia/participant_media.h>
 
-#include "signaling/app_events.h"
 #include "signaling/message_makers.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"

@@ -14,11 +14,10 @@
 #include <pjlib-util/wipe.h>
 
 #include "records/message_records.h"
-#include "state/timer_entries.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
-#include "state/group_info.h"
 #include "state/pending_call.h"
+#include "state/timer_entries.h"
 
 namespace {
 
@@ -255,28 +254,6 @@ bool open_group_window(ko_message_buffer* buffer, ko_call_ctx* ctx)
     return true;
 }
 
-/// The end of the call makes all but the newest update worthless.
-void flush_group_before_terminate(ko_message_buffer* buffer, ko_call_ctx* ctx)
-{
-    PJ_LOG(3, SENDER, "group_message_buffer: received terminate, flushing buffer");
-    const message_list messages = std::exchange(buffer->group, {});
-    const held_message* latest = find_latest(messages, group_transaction_id);
-    if (!latest) {
-        PJ_LOG(4, SENDER, "group_message_buffer: nothing to process before terminate");
-        return;
-    }
-    PJ_LOG(3, SENDER, "group_message_buffer: processing last group info before terminate");
-    const group_update_message& update = *as_group_update(*latest);
-    if (update.group_info.participant_count == 0 || update.group_info.transaction_id <= ctx->group_call->transaction_id)
-        return;
-    const ko_voip_params* params = update.relay_info.transaction_id >= 1 ? &update.voip_params : nullptr;
-    const pj_status_t status =
-        call_update_participants(ctx, update.group_info, kCallMessageGroupUpdate, params, &update.relay_info);
-    if (status != PJ_SUCCESS && status != KO_ECALL_NOT_ACTIVE)
-        PJ_LOG(1, SENDER, "group_message_buffer: error when process last group update before terminate, status=%d",
-               status);
-}
-
 /// True when the message waits for the end of the window.
 bool hold_for_group(ko_message_buffer* buffer, ko_call_ctx* ctx, const call_message_header* message, size_t length)
 {
@@ -457,12 +434,8 @@ message_buffer_verdict message_buffer_preprocess_message(ko_message_buffer* buff
     if (!buffer->has_settings || begins_call(message))
         load_settings(buffer, message->call_id);
 
-    if (gathers_group_messages(buffer, ctx, message)) {
-        if (message->type == kCallMessageTerminate)
-            flush_group_before_terminate(buffer, ctx);
-        else
-            return hold_for_group(buffer, ctx, message, length) ? kMessageConsumed : kMessageProcess;
-    }
+    if (message->type != kCallMessageTerminate && gathers_group_messages(buffer, ctx, message))
+        return hold_for_group(buffer, ctx, message, length) ? kMessageConsumed : kMessageProcess;
 
     const call_entry* end = buffer->ended.find(message->call_id);
     if (!end)
@@ -488,6 +461,21 @@ message_buffer_verdict message_buffer_preprocess_message(ko_message_buffer* buff
         return kMessageForCallLog;
     }
     return verdict;
+}
+
+void message_buffer_flush_before_terminate(ko_message_buffer* buffer, ko_call_ctx* ctx,
+                                           const terminate_message& message, ko_group_update_taker take)
+{
+    if (!gathers_group_messages(buffer, ctx, &message))
+        return;
+    PJ_LOG(3, SENDER, "group_message_buffer: received terminate, flushing buffer");
+    const message_list messages = std::exchange(buffer->group, {});
+    if (const held_message* latest = find_latest(messages, group_transaction_id)) {
+        PJ_LOG(3, SENDER, "group_message_buffer: processing last group info before terminate");
+        take(ctx, *as_group_update(*latest));
+    } else {
+        PJ_LOG(4, SENDER, "group_message_buffer: nothing to process before terminate");
+    }
 }
 
 void message_buffer_process_buffered_messages(ko_message_buffer* buffer, ko_call_ctx* ctx, const char* call_id,

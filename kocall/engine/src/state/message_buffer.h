@@ -6,10 +6,7 @@
 
 #include <ko/call_ctx.h>
 
-struct ko_message_buffer;
-
-/// Handles a message that was held back.
-using ko_message_handler = pj_status_t (*)(ko_call_ctx* ctx, const call_message_header* message, size_t length);
+#include "state/engine_state.h"
 
 enum message_buffer_verdict : int32_t {
     kMessageConsumed = 0,  ///< held back, or nothing more to do
@@ -29,6 +26,11 @@ bool message_buffer_is_enabled(const ko_message_buffer* buffer);
 
 message_buffer_verdict message_buffer_preprocess_message(ko_message_buffer* buffer, ko_call_ctx* ctx,
                                                          const call_message_header* message, size_t length);
+/// A group call ends, which makes all but the newest of the updates that were gathered worthless: `take` gets that one.
+/// Before the Terminate is judged itself.
+using ko_group_update_taker = void (*)(ko_call_ctx* ctx, const group_update_message& update);
+void message_buffer_flush_before_terminate(ko_message_buffer* buffer, ko_call_ctx* ctx,
+                                           const terminate_message& message, ko_group_update_taker take);
 /// The call is known now: hands over what was held back for it, in order.
 void message_buffer_process_buffered_messages(ko_message_buffer* buffer, ko_call_ctx* ctx, const char* call_id,
                                               ko_message_handler handler);

@@ -16,6 +16,7 @@
 #include "state/call_media.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
+#include "state/media_checks.h"
 #include "state/tone_playback.h"
 
 namespace {

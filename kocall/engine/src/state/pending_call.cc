@@ -15,8 +15,7 @@
 
 #include "records/message_records.h"
 #include "signaling/app_events.h"
-#include "signaling/message_dispatch.h"
-#include "signaling/message_makers.h"
+#include "signaling/reject_maker.h"
 #include "state/call_terms.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
@@ -312,7 +311,7 @@ pj_status_t maybe_process_pending_call_messages(ko_call_ctx* ctx)
         const char* caller = ko_jid_short_for_log(message.target_jid_text);
         PJ_LOG(4, SENDER, "Handle buffered message for pending call type:%s caller:%s id:%s", type, caller,
                message.call_id);
-        status = dispatch_incoming_message(ctx, &message, entry->length);
+        status = ko_call_engine().message_handler(ctx, &message, entry->length);
         if (status == PJ_EIGNORED) {
             PJ_LOG(3, SENDER, "Handle buffered message for pending call type:%s caller:%s id:%s is IGNORED", type,
                    caller, message.call_id);

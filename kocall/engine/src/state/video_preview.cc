@@ -7,11 +7,11 @@
 #include <pjmedia/stream.h>
 #include <pjmedia/vid_port.h>
 
-#include "state/audio_video_switch.h"
 #include "state/call_media.h"
 #include "state/call_terms.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
+#include "state/media_checks.h"
 #include "state/pending_call.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #pragma once
 
-/// What the user changes during a call, for those who hold the engine's mutexes already.
+/// What changes on this side during a call: its microphone, its network, the size of its window.
 
 #include <ko/call_ctx.h>
 
@@ -10,3 +10,6 @@ pj_status_t ko_call_mute_self(ko_call_ctx* ctx, bool muted, const ko_call_partic
 /// The call goes over another network now. With `is_change` the time of it is noted. Takes the call-info and then the
 /// stream mutex.
 pj_status_t set_network_medium(ko_call_ctx* ctx, ko_network_medium medium, int32_t mtu, bool is_change);
+
+/// The call is shown in a small window, or no longer; counts how long. Takes the call-info mutex.
+void set_pip_mode(ko_call_ctx* ctx, bool is_on);

@@ -1,0 +1,160 @@
+#include "signaling/call_accept.h"
+
+#include <ko/call_events.h>
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pj/time.h>
+#include <pjmedia/media_api.h>
+#include <pjmedia/transport_p2p.h>
+
+#include "signaling/message_makers.h"
+#include "state/call_media.h"
+#include "state/call_outcome.h"
+#include "state/call_state.h"
+#include "state/engine_state.h"
+#include "state/group_call.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_call";
+
+int32_t elapsed_ms(const pj_timestamp& start)
+{
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    return static_cast<int32_t>(pj_elapsed_msec(&start, &now));
+}
+
+/// PJ_SUCCESS: the call can be accepted. PJ_EIGNORED: that was done before.
+pj_status_t check_accept(const ko_call_ctx* ctx)
+{
+    const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+    if (ctx->state == kCallStateReceivedCall || ctx->state == kCallStateRejoining) {
+        if (!ctx->is_ending)
+            return PJ_SUCCESS;
+        PJ_LOG(1, SENDER, "Failed accept (call ending)");
+        return KO_ECALL_NOT_ACTIVE;
+    }
+    PJ_LOG(4, SENDER, "Accepting on call state: %d", ctx->state);
+    if (ctx->state == kCallStateAcceptSent || is_call_connected_state(ctx->state) ||
+        ctx->outcome.result == kCallResultAcceptedElsewhere || ctx->outcome.result == kCallResultRejectedElsewhere)
+        return PJ_EIGNORED;
+    if (ctx->state != kCallStateNone)
+        return PJ_EBUG;
+    PJ_LOG(1, SENDER, "Failed accept (call not active)");
+    return KO_ECALL_NOT_ACTIVE;
+}
+
+pj_status_t prepare_devices(ko_call_ctx* ctx)
+{
+    const auto logged = [](pj_status_t status, const char* what) {
+        if (status != PJ_SUCCESS)
+            PJ_LOG(1, SENDER, "failed to %s", what);
+        return status;
+    };
+    const auto rate = static_cast<int32_t>(ctx->voip_params.audio_sampling_rate);
+    if (const pj_status_t status =
+            logged(init_audio_device_sampling_rates(ctx, rate), "init_audio_device_sampling_rates"))
+        return status;
+    if (const pj_status_t status =
+            logged(configure_audio_pipeline_sampling_rates(ctx), "configure_audio_pipeline_sampling_rates"))
+        return status;
+    return ctx->video.is_enabled ? logged(init_video_devices(), "init_video_devices") : PJ_SUCCESS;
+}
+
+void stop_bandwidth_probing(ko_call_ctx* ctx)
+{
+    const ko_init_bwe_params& params = ctx->voip_params.media.init_bwe;
+    transport_p2p* transport = ctx->media.transport;
+    if (!params.stop_probing_before_accept_send || !transport)
+        return;
+    if (params.enable_one_side_mode)
+        ko_one_side_bwe_stop_probing(ko_transport_get_one_side_bwe(transport), transport);
+    else
+        pj_initial_bwe_stop(ko_transport_get_initial_bwe(transport));
+}
+
+/// Under the stream mutex.
+pj_status_t send_accept(ko_call_ctx* ctx, ko_video_state video_state)
+{
+    if (ctx->video.is_enabled) {
+        ko_call_participant* self = call_get_self(ctx);
+        if (!self) {
+            PJ_LOG(3, SENDER, "Cannot access self participant");
+            return PJ_EBUG;
+        }
+        self->info.video_state = video_state;
+    }
+    ctx->signaling.is_accept_sent = true;
+    if (!ctx->group.is_lobby_ack_received)
+        ctx->group.was_accepted_before_lobby_ack = true;
+    if (ctx->is_switched)
+        change_call_state_no_event(ctx, kCallStateAcceptSent);
+    else
+        change_call_state(ctx, kCallStateAcceptSent);
+
+    if (!is_call_ongoing(ctx))
+        return KO_ECALL_NOT_ACTIVE;  // the application ended it when it was told
+    if (const pj_status_t status = start_transport_media_and_stream(ctx)) {
+        PJ_LOG(1, SENDER, "Failed to start transport media or streams before sending Accept.");
+        return status;
+    }
+    if (!is_call_ongoing(ctx))
+        return KO_ECALL_NOT_ACTIVE;
+    pj_get_timestamp(&ctx->times.accept_sent);
+    const pj_status_t status = make_and_send_accept_msg(ctx);
+    if (status == PJ_SUCCESS) {
+        set_call_result(ctx, kCallResultAcceptedButNotConnected);
+    } else {
+        PJ_LOG(1, SENDER, "make_and_send_accept failed: %d", status);
+        ko_call_send_event(ctx, KO_EVENT_CALL_ACCEPT_SEND_FAILED, nullptr);
+    }
+    return status;
+}
+
+/// Under the API mutex. The devices are asked without the stream mutex: that takes long.
+pj_status_t try_accept(ko_call_ctx* ctx, ko_video_state video_state, const pj_timestamp& start)
+{
+    if (const pj_status_t status = check_accept(ctx))
+        return status;
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        pj_get_timestamp(&ctx->times.accept_requested);
+    }
+    if (const pj_status_t status = prepare_devices(ctx))
+        return status;
+
+    const ko_stream_mutex_guard stream_lock;
+    if (const pj_status_t status = check_accept(ctx))
+        return status;
+    stop_bandwidth_probing(ctx);
+    const pj_status_t status = send_accept(ctx, video_state);
+    const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+    if (is_call_ongoing(ctx)) {
+        ctx->times.accept_ms = elapsed_ms(start);
+        ctx->identities.device_class = ko_call_engine().device_class;
+    }
+    return status;
+}
+
+void report_accept_failure(ko_call_ctx* ctx)
+{
+    const ko_stream_mutex_guard lock;
+    report_setup_failure(ctx, KO_SETUP_ERROR_CALL_ACCEPT_FAILED, KO_EVENT_CALL_ACCEPT_FAILED);
+}
+
+}  // namespace
+
+pj_status_t accept_call(ko_call_ctx* ctx, ko_video_state video_state)
+{
+    pj_timestamp start;
+    pj_get_timestamp(&start);
+    PJ_LOG(3, SENDER, "ko_call_accept begin");
+    const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
+    const pj_status_t status = try_accept(ctx, video_state, start);
+    PJ_LOG(4, SENDER, "ko_call_accept end, elapsed %d ms, status %d", elapsed_ms(start), status);
+    if (status == PJ_SUCCESS || status == PJ_EIGNORED)
+        return PJ_SUCCESS;
+    report_accept_failure(ctx);
+    return status;
+}
