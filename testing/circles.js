@@ -1,68 +1,78 @@
 'use strict';
 
-// Tells which sources of a room need each other in a circle: each calls something of the next, and the last something
-// of the first. Reads the object files, whose symbols know it best.
+// Tells which source files call each other in a circle, from what their objects define and use. Media ask the call
+// engine through the doors of kocall/context/, behind which tests put a simulated call: those calls don't count.
 //
-//     node testing/circles.js FOLDER [MOST]      fails when a circle has more than MOST files
+//     node testing/circles.js BUILD_FOLDER      fails when a circle has more than ten files
 
 const { execFileSync } = require('node:child_process');
-const { readdirSync } = require('node:fs');
+const { readFileSync } = require('node:fs');
 const path = require('node:path');
 
-const [folder, most = Infinity] = process.argv.slice(2);
+const ENGINE = 'kocall/engine/';
+const MOST_FILES = 10;
+const folder = process.argv[2];
 
-/** By object file: the symbols that it has, and those that it needs. */
-function readSymbols(object) {
-  const symbols = { has: [], needs: [] };
-  for (const line of execFileSync('nm', ['-P', object], { encoding: 'utf8', maxBuffer: 1 << 28 }).split('\n')) {
-    const [name, type] = line.split(' ');
-    if (type === 'U')
-      symbols.needs.push(name);
-    else if (/^[TDBR]$/.test(type))
-      symbols.has.push(name);
+const sourceOf = (object) => object.replace(/CMakeFiles\/[^/]+\.dir\/|\.o$/g, '');
+
+/** For each file the others that it calls, each with the names that it uses. */
+function readCalls() {
+  const objects = JSON.parse(readFileSync(path.join(folder, 'compile_commands.json')))
+    .map(({ command }) => / -o (\S+)/.exec(command)[1]).filter((object) => object.includes('.dir/src/')).sort();
+  const listing = execFileSync('nm', ['-A', '-P', '-C', ...objects],
+    { cwd: folder, encoding: 'utf8', maxBuffer: 2 ** 30 });
+  // What inline functions and templates use, their callers use.
+  const symbols = Array.from(listing.matchAll(/^(.*\.o): (.*) ([TDBRU])(?: [0-9a-f]+)*\s*$/gm),
+    ([, object, name, kind]) => ({ file: sourceOf(object), name, isUse: kind === 'U' }));
+
+  const owners = new Map(symbols.filter(({ isUse }) => !isUse).map(({ file, name }) => [name, file]));
+  const calls = new Map(objects.map((object) => [sourceOf(object), new Map()]));
+  for (const { file, name, isUse } of symbols) {
+    const owner = owners.get(name);
+    const isThroughDoor = owner?.startsWith(ENGINE) && !file.startsWith(ENGINE);
+    if (!isUse || !owner || isThroughDoor)
+      continue;
+    const names = calls.get(file).get(owner) ?? [];
+    calls.get(file).set(owner, [...names, name.replace(/\(.*/, '')]);
   }
-  return symbols;
+  return calls;
 }
 
-/** Sets of files of which each can be reached from each other. */
-function findCircles(graph) {
-  const order = new Map();
-  const lowest = new Map();
-  const trail = [];
+/** Tarjan's algorithm: files that reach each other lie side by side on its stack. */
+function findCircles(calls) {
   const circles = [];
+  const order = new Map();
+  const stack = [];
   const visit = (file) => {
-    order.set(file, order.size);
-    lowest.set(file, order.get(file));
-    trail.push(file);
-    for (const next of graph.get(file)) {
-      if (!order.has(next))
-        visit(next);
-      if (trail.includes(next))
-        lowest.set(file, Math.min(lowest.get(file), lowest.get(next)));
+    const own = order.size;
+    order.set(file, own);
+    stack.push(file);
+    let first = own;
+    for (const other of calls.get(file).keys()) {
+      if (!order.has(other))
+        first = Math.min(first, visit(other));
+      else if (stack.includes(other))
+        first = Math.min(first, order.get(other));
     }
-    if (lowest.get(file) === order.get(file))
-      circles.push(trail.splice(trail.indexOf(file)));
+    if (first === own)
+      circles.push(stack.splice(stack.indexOf(file)));
+    return first;
   };
-  for (const file of graph.keys())
+  for (const file of calls.keys())
     if (!order.has(file))
       visit(file);
-  return circles.filter((circle) => circle.length > 1).sort((a, b) => b.length - a.length);
+  return circles.filter(({ length }) => length > 1).sort((a, b) => a.length - b.length);
 }
 
-const objects = readdirSync(folder, { recursive: true }).filter((name) => name.endsWith('.o'));
-const symbols = new Map(objects.map((name) => [name, readSymbols(path.join(folder, name))]));
-const homes = new Map([...symbols].flatMap(([file, { has }]) => has.map((symbol) => [symbol, file])));
-const graph = new Map([...symbols].map(([file, { needs }]) => (
-  [file, new Set(needs.map((symbol) => homes.get(symbol)).filter((home) => home && home !== file))])));
-
-const circles = findCircles(graph);
-const shown = (file) => file.replace(/^.*\.dir\/src\//, '').replace(/\.cc\.o$/, '');
+const calls = readCalls();
+const circles = findCircles(calls);
 for (const circle of circles) {
   console.log(`${circle.length} files call each other in a circle:`);
   for (const file of circle.sort()) {
-    const inside = [...graph.get(file)].filter((next) => circle.includes(next));
-    console.log(`  ${shown(file)} -> ${inside.map(shown).sort().join(', ')}`);
+    console.log(`  ${file}`);
+    for (const [other, names] of calls.get(file))
+      if (circle.includes(other))
+        console.log(`    ${path.basename(other)}: ${names.join(', ')}`);
   }
 }
-console.log(`${objects.length} files, ${circles.length} circles, the greatest of ${circles[0]?.length ?? 0}`);
-process.exitCode = circles.some((circle) => circle.length > most) ? 1 : 0;
+process.exitCode = circles.some(({ length }) => length > MOST_FILES) ? 1 : 0;
