@@ -10,6 +10,7 @@
 #include "records/video_codecs.h"
 #include "state/call_log.h"
 #include "state/group_housekeeping.h"
+#include "state/participant_keys.h"
 #include "state/participant_life.h"
 
 /// A call record with participants, without the messages that would lead there.

@@ -331,6 +331,7 @@ TEST(SendSignalingMessage, HandsStanzaAndPoolToTheApplication)
         std::string text;  ///< call, target and stanza
         int result = 0;
     };
+    ASSERT_EQ(voip_init(), PJ_SUCCESS);
     ko_call_callbacks callbacks;
     callbacks.signaling = [](pj_pool_t* pool, const char* call_id, const ko_jid* target, ko_xmpp_element* stanza,
                              void* user_data) {

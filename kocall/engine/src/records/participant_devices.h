@@ -1,6 +1,6 @@
 #pragma once
 
-/// What is known of a participant's devices: their streams' identifiers, abilities and keys. Under the stream mutex.
+/// What is known of a participant's devices: their streams' identifiers and abilities. Under the stream mutex.
 
 #include <ko/call_ctx.h>
 
@@ -25,13 +25,6 @@ void call_fill_group_device_codec_info(const ko_call_participant& participant, b
 
 /// Takes the codecs that a device can decode; an empty text means VP8.
 void set_vid_dec_capability_str(device_info* device, std::string_view text);
-
-/// Derives every participant's keys from the call's new one.
-pj_status_t call_update_participant_keys(ko_call_ctx* ctx, const uint8_t* key, size_t length, int32_t version);
-/// Derives the keys of one participant, who came when the call had its key already.
-pj_status_t call_generate_keys(ko_call_ctx* ctx, ko_call_participant* participant);
-/// The own packets are protected with the new key from now on.
-void call_apply_delayed_self_srtp_tx_update(ko_call_ctx* ctx);
 
 /// Whose device sends streams with that SSRC.
 device_info* find_device_by_ssrc(const ko_call_ctx* ctx, uint32_t ssrc);

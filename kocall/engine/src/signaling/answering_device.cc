@@ -18,6 +18,7 @@
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "state/network_restart.h"
+#include "state/participant_keys.h"
 
 namespace {
 

@@ -37,6 +37,7 @@
 #include "state/group_info.h"
 #include "state/message_buffer.h"
 #include "state/own_side.h"
+#include "state/participant_keys.h"
 #include "state/pending_call.h"
 #include "state/timer_entries.h"
 

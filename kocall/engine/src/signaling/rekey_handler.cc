@@ -9,9 +9,9 @@
 #include <pjlib-util/wipe.h>
 #include <pjmedia/transport_srtp.h>
 
-#include "records/participant_devices.h"
 #include "signaling/message_handlers.h"
 #include "state/group_call.h"
+#include "state/participant_keys.h"
 
 namespace {
 

@@ -5,11 +5,11 @@
 #include <pjlib-util/wipe.h>
 
 #include "records/message_records.h"
-#include "records/participant_devices.h"
 #include "signaling/message_fields.h"
 #include "signaling/message_makers.h"
 #include "stanzas/outgoing_stanza.h"
 #include "state/group_call.h"
+#include "state/participant_keys.h"
 
 namespace {
 

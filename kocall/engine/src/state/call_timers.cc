@@ -9,12 +9,12 @@
 #include <pj/status.h>
 #include <pj/thread.h>
 
-#include "records/participant_devices.h"
 #include "signaling/message_makers.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "state/group_housekeeping.h"
 #include "state/message_buffer.h"
+#include "state/participant_keys.h"
 #include "state/timer_entries.h"
 
 namespace {
