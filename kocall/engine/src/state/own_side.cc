@@ -100,17 +100,17 @@ pj_status_t set_network_medium(ko_call_ctx* ctx, ko_network_medium medium, int32
 
 void set_pip_mode(ko_call_ctx* ctx, bool is_on)
 {
-    PJ_LOG(3, SENDER, "%s: pip_mode: %d", "ko_call_process_pip_mode_change", is_on);
+    PJ_LOG(3, SENDER, "ko_call_process_pip_mode_change: pip_mode: %d", is_on);
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
     ko_call_pip_state& pip = ctx->pip;
     if (is_on) {
-        PJ_LOG(3, SENDER, "%s: pip_mode: enter pip mode", "ko_call_process_pip_mode_change");
+        PJ_LOG(3, SENDER, "ko_call_process_pip_mode_change: pip_mode: enter pip mode");
         pip.is_on = true;
         pip.since = present();
         pip.count++;
     } else if (pip.is_on) {
         const auto spent_ms = static_cast<int32_t>(ko_stopwatch_elapsed_ms(pip.since));
-        PJ_LOG(3, SENDER, "%s: pip_mode: time spent in pip instance %d", "ko_call_process_pip_mode_change", spent_ms);
+        PJ_LOG(3, SENDER, "ko_call_process_pip_mode_change: pip_mode: time spent in pip instance %d", spent_ms);
         pip.total_ms += spent_ms;
         pip.is_on = false;
     }
