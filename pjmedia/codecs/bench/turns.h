@@ -20,12 +20,15 @@ std::pair<double, double> bench_turns(int rounds, int pictures, Begin&& begin, O
     for (int round = 0; round < rounds; ++round) {
         begin();
         for (int picture = 0; picture < pictures; ++picture) {
+            // Whoever comes second finds the way paved.
+            const bool theirs_first = round % 2;
             const auto start = clock::now();
-            ours(picture);
+            theirs_first ? theirs(picture) : ours(picture);
             const auto middle = clock::now();
-            theirs(picture);
-            best[0][picture] = std::min<microseconds>(best[0][picture], middle - start);
-            best[1][picture] = std::min<microseconds>(best[1][picture], clock::now() - middle);
+            theirs_first ? ours(picture) : theirs(picture);
+            const auto end = clock::now();
+            best[theirs_first][picture] = std::min<microseconds>(best[theirs_first][picture], middle - start);
+            best[!theirs_first][picture] = std::min<microseconds>(best[!theirs_first][picture], end - middle);
         }
     }
     const auto mean = [&](const std::vector<microseconds>& times) {

@@ -1,12 +1,9 @@
 // Functions whose turn has not come: they let their callers go on as if there were nothing to do.
 
-#include <pjmedia/audio_codecs.h>
 #include <pjmedia/vid_codecs.h>
 
 // clang-format off
 
-// audio_codecs.h
-pj_status_t pjmedia_codec_opus_init(pjmedia_endpt*) { return PJ_SUCCESS; }
 
 // vid_codecs.h
 pj_status_t ko_vpx_factory_init(pjmedia_vid_codec_mgr*, pj_pool_factory*) { return PJ_SUCCESS; }
