@@ -1,3 +1,5 @@
+/// Runs the engine's operations on the host's pool threads, in the order of their calls.
+
 #include "api_task.h"
 
 #include <chrono>

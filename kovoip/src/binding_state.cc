@@ -1,3 +1,5 @@
+/// The one record of what the binding keeps.
+
 #include "binding_state.h"
 
 kovoip_binding_state& binding_state()

@@ -1,3 +1,5 @@
+/// Copies the engine's events, and makes JavaScript values of them.
+
 #include "call_event.h"
 
 #include <cmath>

@@ -1,3 +1,5 @@
+/// Answers the engine on its own threads, and passes on what it tells.
+
 #include "engine_callbacks.h"
 
 #include <algorithm>

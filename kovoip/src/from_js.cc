@@ -1,3 +1,5 @@
+/// Makes the engine's records from JavaScript values.
+
 #include "from_js.h"
 #include "trace.h"
 

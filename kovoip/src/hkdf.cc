@@ -1,3 +1,5 @@
+/// HKDF (RFC 5869) with SHA-256, also while the process ends.
+
 #include "hkdf.h"
 #include "trace.h"
 

@@ -1,3 +1,5 @@
+/// Carries records from any thread to a callback in script.
+
 #include "js_channel.h"
 
 void call_script(v8::Local<v8::Function> function, int argc, v8::Local<v8::Value> argv[])

@@ -1,3 +1,5 @@
+/// Writes log lines to the file, and passes them on to script.
+
 #include "log_writer.h"
 
 #include "binding_state.h"

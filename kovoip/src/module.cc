@@ -1,3 +1,5 @@
+/// The functions that script sees, and the start of the add-on.
+
 #include <node.h>
 
 #include "api_task.h"

@@ -1,3 +1,5 @@
+/// Gives the engine random bytes and derived keys.
+
 #include "platform_crypto.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Writes pictures into the buffers that script registered.
+
 #include "shared_buffers.h"
 
 #include <atomic>

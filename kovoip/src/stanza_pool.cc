@@ -1,3 +1,5 @@
+/// The pool in which a stanza lives on its way into the engine.
+
 #include "stanza_pool.h"
 
 #include <ko/engine.h>

@@ -1,3 +1,5 @@
+/// Makes JavaScript values from the engine's records.
+
 #include "to_js.h"
 
 #include "binding_state.h"

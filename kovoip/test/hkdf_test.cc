@@ -1,3 +1,5 @@
+/// Derived keys.
+
 #include <chrono>
 #include <cstdlib>
 #include <string>

@@ -1,3 +1,5 @@
+/// Base64.
+
 #include <pjlib-util/base64.h>
 
 #include <string>

@@ -1,3 +1,5 @@
+/// Digests and checksums, against published values.
+
 #include <cstdio>
 #include <string>
 

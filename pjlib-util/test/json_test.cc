@@ -1,3 +1,5 @@
+/// JSON texts, good and broken.
+
 #include <pjlib-util/json.h>
 
 #include <cmath>

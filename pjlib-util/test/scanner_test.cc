@@ -1,3 +1,5 @@
+/// Texts that are taken apart.
+
 #include <pjlib-util/scanner.h>
 
 #include <string>

@@ -1,3 +1,5 @@
+/// What a log line costs.
+
 #include <pj/log.h>
 
 #include "testing/bench/bench.h"

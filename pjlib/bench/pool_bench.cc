@@ -1,3 +1,5 @@
+/// What memory from a pool costs.
+
 #include <pj/pool.h>
 
 #include <cstdio>

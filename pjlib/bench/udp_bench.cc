@@ -1,3 +1,5 @@
+/// What a datagram costs on its way through the I/O queue.
+
 #include <netinet/in.h>
 #include <sys/socket.h>
 

@@ -1,3 +1,5 @@
+/// Sockets that read by themselves.
+
 #include <pj/activesock.h>
 
 #include <gmock/gmock.h>

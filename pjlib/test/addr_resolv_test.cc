@@ -1,3 +1,5 @@
+/// Names, interfaces and their addresses.
+
 #include <pj/addr_resolv.h>
 #include <pj/status.h>
 

@@ -1,3 +1,5 @@
+/// Ways out of nested readers.
+
 #include <pj/exception.h>
 
 #include <cstdio>

@@ -1,3 +1,5 @@
+/// Files.
+
 #include <pj/file.h>
 
 #include <unistd.h>

@@ -1,3 +1,5 @@
+/// Hash tables.
+
 #include <pj/hash.h>
 
 #include <set>

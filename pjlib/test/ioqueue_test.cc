@@ -1,3 +1,5 @@
+/// Sockets that several threads poll.
+
 #include <pj/ioqueue.h>
 
 #include <gmock/gmock.h>

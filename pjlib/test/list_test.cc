@@ -1,3 +1,5 @@
+/// Lists.
+
 #include <pj/list.h>
 
 #include <csignal>

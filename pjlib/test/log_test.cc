@@ -1,3 +1,5 @@
+/// Log lines, whatever is in them.
+
 #include <pj/log.h>
 
 #include <cerrno>

@@ -1,3 +1,5 @@
+/// Averages and peaks.
+
 #include <pj/math.h>
 
 #include <gtest/gtest.h>

@@ -1,3 +1,5 @@
+/// Memory pools.
+
 #include <pj/pool.h>
 
 #include <cstring>

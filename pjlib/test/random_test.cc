@@ -1,3 +1,5 @@
+/// Random numbers.
+
 #include <pj/random.h>
 
 #include <sys/wait.h>

@@ -1,3 +1,5 @@
+/// Statistics of samples.
+
 #include <pj/running_stat.h>
 
 #include <gtest/gtest.h>

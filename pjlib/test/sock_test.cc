@@ -1,3 +1,5 @@
+/// Sockets.
+
 #include <pj/sock.h>
 #include <pj/status.h>
 

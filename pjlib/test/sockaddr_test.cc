@@ -1,3 +1,5 @@
+/// Socket addresses and their texts.
+
 #include <pj/sockaddr.h>
 #include <pj/status.h>
 

@@ -1,3 +1,5 @@
+/// Status codes and their texts.
+
 #include <pj/status.h>
 
 #include <cerrno>

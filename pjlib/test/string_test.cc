@@ -1,3 +1,5 @@
+/// Texts in bounded buffers.
+
 #include <pj/string.h>
 
 #include <string>

@@ -1,3 +1,5 @@
+/// Events and semaphores.
+
 #include <pj/sync.h>
 
 #include <unistd.h>

@@ -1,3 +1,5 @@
+/// Threads.
+
 #include <pj/thread.h>
 
 #include <atomic>

@@ -1,3 +1,5 @@
+/// Times, and how tests let them pass.
+
 #include <pj/time.h>
 
 #include <atomic>

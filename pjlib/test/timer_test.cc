@@ -1,3 +1,5 @@
+/// Timer heaps, also with several threads.
+
 #include <pj/timer.h>
 
 #include <algorithm>

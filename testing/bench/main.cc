@@ -1,3 +1,5 @@
+/// Runs the speed figures of all rooms.
+
 #include "testing/bench/bench.h"
 
 #include <cstdio>

@@ -1,3 +1,5 @@
+/// Base64 from anywhere.
+
 #include <vector>
 
 #include <pjlib-util/base64.h>

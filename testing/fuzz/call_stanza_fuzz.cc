@@ -1,3 +1,5 @@
+/// Stanzas from other devices.
+
 #include <algorithm>
 #include <iterator>
 #include <memory>

@@ -1,3 +1,5 @@
+/// H.264 pictures from peers.
+
 #include <cstdlib>
 
 #include <pj/log.h>

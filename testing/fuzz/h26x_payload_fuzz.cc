@@ -1,3 +1,5 @@
+/// RTP payloads with pictures.
+
 #include <algorithm>
 #include <vector>
 

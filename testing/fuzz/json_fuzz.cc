@@ -1,3 +1,5 @@
+/// JSON texts.
+
 #include <cstdlib>
 #include <string>
 #include <vector>

@@ -1,3 +1,5 @@
+/// RTCP from peers and relays.
+
 #include <vector>
 
 #include <pj/log.h>

@@ -1,3 +1,5 @@
+/// Messages inside RTCP.
+
 #include <algorithm>
 #include <vector>
 

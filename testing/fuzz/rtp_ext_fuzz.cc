@@ -1,3 +1,5 @@
+/// Header extensions.
+
 #include <vector>
 
 #include <pj/log.h>

@@ -1,3 +1,5 @@
+/// Parity packets.
+
 #include <pjmedia/rtp_fec.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// RTP packets.
+
 #include <vector>
 
 #include <pj/log.h>

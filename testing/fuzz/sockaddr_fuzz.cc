@@ -1,3 +1,5 @@
+/// Texts of socket addresses.
+
 #include <cstdlib>
 
 #include <pj/sockaddr.h>

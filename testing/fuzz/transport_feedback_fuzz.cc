@@ -1,3 +1,5 @@
+/// Transport-wide feedback.
+
 #include <pj/log.h>
 #include <pjmedia/transport_feedback_util.h>
 

@@ -1,3 +1,5 @@
+/// Media-control messages.
+
 #include <vector>
 
 #include <pj/log.h>

@@ -1,3 +1,5 @@
+/// Parameter sets of the service.
+
 #include <memory>
 #include <span>
 #include <string>

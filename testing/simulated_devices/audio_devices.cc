@@ -1,3 +1,5 @@
+/// Audio devices that exist in memory only.
+
 #include "testing/simulated_devices/audio_devices.h"
 
 #include <chrono>

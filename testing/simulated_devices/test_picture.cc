@@ -1,3 +1,5 @@
+/// Pictures with known colours.
+
 #include "testing/simulated_devices/test_picture.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Cameras and renderers that exist in memory only.
+
 #include "testing/simulated_devices/video_devices.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Offers that are answered, and by which device.
+
 #include <gmock/gmock.h>
 
 #include "engine_fixture.h"

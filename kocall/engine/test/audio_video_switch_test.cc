@@ -1,3 +1,5 @@
+/// A call between two becomes a video call, or does not.
+
 #include "state/audio_video_switch.h"
 
 #include <memory>

@@ -1,3 +1,5 @@
+/// What the application may ask for in each state.
+
 #include <ko/call_api.h>
 
 #include <gmock/gmock.h>

@@ -1,3 +1,4 @@
+/// What the user changes during a call.
 
 #include <gmock/gmock.h>
 #include <pj/time.h>

@@ -1,3 +1,5 @@
+/// Calls end from any thread, at any moment.
+
 #include <thread>
 
 #include <gmock/gmock.h>

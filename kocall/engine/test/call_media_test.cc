@@ -1,3 +1,5 @@
+/// Sampling rates, the beginning of media, and the preview.
+
 #include "state/call_media.h"
 
 #include <memory>

@@ -1,3 +1,5 @@
+/// States of a call, their times and its result.
+
 #include <ko/system_context.h>
 #include <pj/pool.h>
 #include <pj/time.h>

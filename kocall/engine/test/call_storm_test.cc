@@ -1,3 +1,5 @@
+/// Random messages and wishes, in thousands.
+
 #include <random>
 #include <thread>
 

@@ -1,3 +1,5 @@
+/// The timers of a call.
+
 #include "state/timer_entries.h"
 
 #include <gmock/gmock.h>

@@ -1,3 +1,5 @@
+/// What devices tell about their abilities.
+
 #include <ko/capability.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// The engine's start, and its mutexes.
+
 #include <ko/engine.h>
 #include <ko/system_context.h>
 #include <pj/pool.h>

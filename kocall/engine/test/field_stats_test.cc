@@ -1,3 +1,5 @@
+/// Rows of statistics.
+
 #include <ko/field_stats.h>
 
 #include <cmath>

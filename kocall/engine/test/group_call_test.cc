@@ -1,3 +1,5 @@
+/// The participants of a call.
+
 #include "state/group_call.h"
 
 #include <cstring>

@@ -1,3 +1,5 @@
+/// People come to a group call and leave it.
+
 #include "state/group_info.h"
 
 #include <memory>

@@ -1,3 +1,5 @@
+/// Stanzas become records, or are refused.
+
 #include <gtest/gtest.h>
 
 #include <functional>

@@ -1,3 +1,5 @@
+/// Identifiers.
+
 #include <gtest/gtest.h>
 
 #include <string>

@@ -1,3 +1,5 @@
+/// Messages that come early, late or in bursts.
+
 #include "state/message_buffer.h"
 
 #include <memory>

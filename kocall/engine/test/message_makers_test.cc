@@ -1,3 +1,5 @@
+/// What the engine writes to others.
+
 #include "signaling/message_makers.h"
 
 #include <gmock/gmock.h>

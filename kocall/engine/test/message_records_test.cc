@@ -1,3 +1,5 @@
+/// Copies of messages, and where they go.
+
 #include "records/message_records.h"
 
 #include <ko/call_events.h>

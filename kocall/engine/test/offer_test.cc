@@ -1,3 +1,5 @@
+/// Calls that come in.
+
 #include <gmock/gmock.h>
 
 #include "engine_fixture.h"

@@ -1,3 +1,5 @@
+/// Records become stanzas.
+
 #include <gtest/gtest.h>
 
 #include <functional>

@@ -1,3 +1,5 @@
+/// A second call that waits.
+
 #include "state/pending_call.h"
 
 #include <gmock/gmock.h>

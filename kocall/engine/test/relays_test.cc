@@ -1,3 +1,5 @@
+/// Relays and their keys.
+
 #include "signaling/relays.h"
 
 #include <memory>

@@ -1,3 +1,5 @@
+/// Stanza trees.
+
 #include <gtest/gtest.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Two engines call each other.
+
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/wait.h>

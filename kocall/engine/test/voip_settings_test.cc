@@ -1,3 +1,5 @@
+/// Which parameters hold for a call.
+
 #include <ko/voip_settings.h>
 
 #include <climits>

@@ -1,3 +1,5 @@
+/// Cuts and compares views of bytes.
+
 #include <ko/buffer.h>
 
 #include <cstring>

@@ -1,3 +1,5 @@
+/// Keeps the host's cryptographic services, and calls them.
+
 #include <ko/callbacks.h>
 
 #include <pj/status.h>

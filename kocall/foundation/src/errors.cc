@@ -1,3 +1,5 @@
+/// Registers the texts of the foundation's status codes.
+
 #include <ko/errors.h>
 
 #include <algorithm>

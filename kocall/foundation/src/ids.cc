@@ -1,3 +1,5 @@
+/// Identifiers that were never set, and short forms for logs.
+
 #include <ko/ids.h>
 
 #include <algorithm>

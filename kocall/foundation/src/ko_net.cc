@@ -1,3 +1,5 @@
+/// Classes of addresses, and how relay addresses are packed.
+
 #include <ko/net.h>
 
 #include <algorithm>

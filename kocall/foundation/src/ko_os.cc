@@ -1,3 +1,5 @@
+/// Mutexes that know their order and their holder.
+
 #include <algorithm>
 #include <array>
 #include <atomic>

@@ -1,3 +1,5 @@
+/// Threads and semaphores as the call engine uses them.
+
 #include <atomic>
 
 #include <ko/errors.h>

@@ -1,3 +1,5 @@
+/// The names of states in log lines.
+
 #include <ko/names.h>
 
 #include <cstdint>

@@ -1,3 +1,5 @@
+/// Reads numbers, whatever the process's locale.
+
 #include <ko/parse.h>
 
 #include <clocale>

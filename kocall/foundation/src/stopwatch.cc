@@ -1,3 +1,5 @@
+/// Starts, reads and stops stopwatches.
+
 #include <ko/stopwatch.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Small helpers: numbers in texts, identifiers, status texts.
+
 #include <gtest/gtest.h>
 
 #include <limits>

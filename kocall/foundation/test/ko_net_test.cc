@@ -1,3 +1,5 @@
+/// Classes and families of addresses.
+
 #include <ko/net.h>
 #include <pj/status.h>
 

@@ -1,3 +1,5 @@
+/// Mutexes in and out of their order.
+
 #include <ko/mutex.h>
 
 #include <gmock/gmock.h>

@@ -1,3 +1,5 @@
+/// Threads of the host.
+
 #include <ko/thread.h>
 
 #include <string>

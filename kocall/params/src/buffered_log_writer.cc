@@ -1,3 +1,5 @@
+/// Cuts a long text into numbered log lines.
+
 #include "buffered_log_writer.h"
 
 #include <cstdarg>

@@ -1,3 +1,5 @@
+/// Makes values of parameters from their texts.
+
 #include <algorithm>
 #include <ranges>
 

@@ -1,3 +1,5 @@
+/// Fills the parameter record from a set.
+
 #include "voip_param_fill.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Walks through a parameter set.
+
 #include "voip_param_reader.h"
 
 #include <algorithm>

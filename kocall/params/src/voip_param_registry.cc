@@ -1,3 +1,5 @@
+/// Describes the fields of the parameter record, from the tables in ko/params.
+
 #include <ko/voip_param_registry.h>
 
 #include <algorithm>

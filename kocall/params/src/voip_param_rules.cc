@@ -1,3 +1,5 @@
+/// Finds the dynamic rules that hold, and applies what they change.
+
 #include <ko/voip_param_rules.h>
 
 #include <cstring>

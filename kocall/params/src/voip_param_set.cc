@@ -1,3 +1,5 @@
+/// Reads the parameter sets of the service, plain and compressed.
+
 #include <ko/voip_param_set.h>
 
 #include <string>

@@ -1,3 +1,5 @@
+/// Writes parameters as text.
+
 #include "voip_param_writer.h"
 
 #include <charconv>

@@ -1,3 +1,5 @@
+/// The parameter record: its life and its defaults.
+
 #include <ko/voip_params.h>
 
 namespace {

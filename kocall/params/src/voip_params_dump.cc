@@ -1,3 +1,5 @@
+/// Logs the parameters of a call, without its secrets.
+
 #include <string>
 #include <string_view>
 

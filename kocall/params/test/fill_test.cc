@@ -1,3 +1,5 @@
+/// From a parameter set to the record.
+
 #include "voip_param_fill.h"
 
 #include <cstring>

@@ -1,3 +1,5 @@
+/// Descriptions of the record's fields.
+
 #include <ko/voip_param_registry.h>
 
 #include <algorithm>

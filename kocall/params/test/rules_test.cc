@@ -1,3 +1,5 @@
+/// Dynamic rules, and the log of what holds.
+
 #include <ko/voip_param_rules.h>
 
 #include <memory>

@@ -1,3 +1,5 @@
+/// Parameter sets, plain and compressed.
+
 #include <ko/voip_param_set.h>
 
 #include <memory>

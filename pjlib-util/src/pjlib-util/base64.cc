@@ -1,3 +1,5 @@
+/// Encodes and decodes Base64.
+
 #include <pjlib-util/base64.h>
 
 #include <pj/status.h>

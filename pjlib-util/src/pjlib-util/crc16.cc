@@ -1,3 +1,5 @@
+/// CRC-16/XMODEM, by a table.
+
 #include <pjlib-util/crc16.h>
 
 #include <array>

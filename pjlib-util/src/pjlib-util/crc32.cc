@@ -1,3 +1,5 @@
+/// The CRC-32 of IEEE 802.3, by a table.
+
 #include <pjlib-util/crc32.h>
 
 #include <array>

@@ -1,3 +1,5 @@
+/// Registers the texts of this room's status codes.
+
 #include <pjlib-util/errors.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// HMAC-SHA1 (RFC 2104), which leaves no key behind.
+
 #include <pjlib-util/hmac_sha1.h>
 
 #include <cstring>

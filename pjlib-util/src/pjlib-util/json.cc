@@ -1,3 +1,5 @@
+/// Makes JSON trees, and finds things in them.
+
 #include <pjlib-util/json.h>
 
 // Building of trees. Reader and writer have files of their own.

@@ -1,3 +1,5 @@
+/// Reads JSON texts, leniently and with bounds.
+
 #include <algorithm>
 #include <charconv>
 #include <cstring>

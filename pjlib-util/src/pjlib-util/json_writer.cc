@@ -1,3 +1,5 @@
+/// Writes JSON trees in the layout that stored files have.
+
 #include <algorithm>
 #include <charconv>
 #include <cmath>

@@ -1,3 +1,5 @@
+/// Takes a text apart by character sets and quotes.
+
 #include <pjlib-util/scanner.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// SHA-1 (FIPS 180-4).
+
 #include <pjlib-util/sha1.h>
 
 #include <algorithm>

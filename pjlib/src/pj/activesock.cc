@@ -1,3 +1,5 @@
+/// Keeps a socket reading, and hands its data over.
+
 #include <pj/activesock.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Asks the system for addresses of names and of this machine.
+
 #include <pj/addr_resolv.h>
 
 #include <netdb.h>

@@ -1,3 +1,5 @@
+/// The factory that makes pools and keeps used ones for later.
+
 #include <pj/lock.h>
 #include <pj/log.h>
 #include <pj/pool.h>

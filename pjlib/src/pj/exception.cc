@@ -1,3 +1,5 @@
+/// The stack of frames to which a reader returns when it fails.
+
 #include <pj/exception.h>
 
 #include <algorithm>

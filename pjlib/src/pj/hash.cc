@@ -1,3 +1,5 @@
+/// A hash table in a pool.
+
 #include <pj/hash.h>
 #include <pj/pool.h>
 #include <pj/status.h>

@@ -1,3 +1,5 @@
+/// Completes the operations of many sockets on the threads that poll.
+
 #include <pj/ioqueue.h>
 
 #include <algorithm>

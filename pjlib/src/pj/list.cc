@@ -1,3 +1,5 @@
+/// Links and unlinks the nodes of lists, and notices broken ones.
+
 #include <pj/list.h>
 
 #include <cstdlib>

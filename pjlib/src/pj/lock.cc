@@ -1,3 +1,5 @@
+/// Locks of several kinds behind one face.
+
 #include <pj/lock.h>
 #include <pj/pool.h>
 #include <pj/status.h>

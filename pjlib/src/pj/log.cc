@@ -1,3 +1,5 @@
+/// Puts log lines together and hands them to the writer.
+
 #include <pj/log.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Averages of round-trip times, and a counter of local peaks.
+
 #include <pj/math.h>
 
 #include <pj/log.h>

@@ -1,3 +1,5 @@
+/// Makes the names of pools, threads and locks.
+
 #include "pj/object_name.h"
 
 #include <cstdio>

@@ -1,3 +1,5 @@
+/// Files.
+
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>

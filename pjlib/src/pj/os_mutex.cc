@@ -1,3 +1,5 @@
+/// Mutexes, plain and recursive.
+
 #include <pthread.h>
 
 #include <cerrno>

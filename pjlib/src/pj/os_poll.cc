@@ -1,3 +1,5 @@
+/// The kernel's list of watched sockets.
+
 #include "pj/os_poll.h"
 
 #include <sys/epoll.h>

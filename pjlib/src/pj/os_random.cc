@@ -1,3 +1,5 @@
+/// Random numbers and unique texts.
+
 #include <cstdlib>
 
 #include <pj/pool.h>

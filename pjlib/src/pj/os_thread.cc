@@ -1,3 +1,5 @@
+/// Threads: their life, names, priorities and own slots.
+
 #include <pthread.h>
 #include <sys/resource.h>
 #include <unistd.h>

@@ -1,3 +1,5 @@
+/// Takes memory from blocks that are freed together.
+
 #include <pj/pool.h>
 #include <pj/status.h>
 

@@ -1,3 +1,5 @@
+/// Mean, deviation and extremes of samples that are not kept.
+
 #include <pj/running_stat.h>
 
 #include <algorithm>

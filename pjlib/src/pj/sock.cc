@@ -1,3 +1,5 @@
+/// Sockets of the system.
+
 #include <pj/sock.h>
 
 #include <fcntl.h>

@@ -1,3 +1,5 @@
+/// The options of sockets.
+
 #include <fcntl.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>

@@ -1,3 +1,5 @@
+/// Waits for a few sockets at once.
+
 #include <poll.h>
 
 #include <algorithm>

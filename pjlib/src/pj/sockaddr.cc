@@ -1,3 +1,5 @@
+/// Reads, prints and compares socket addresses.
+
 #include <pj/sockaddr.h>
 
 #include <arpa/inet.h>

@@ -1,3 +1,5 @@
+/// Finds the texts of status codes, and counts failed checks.
+
 #include <pj/status.h>
 
 #include <algorithm>

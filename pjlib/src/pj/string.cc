@@ -1,3 +1,5 @@
+/// Copies, compares and formats texts within their buffers.
+
 #include <pj/string.h>
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// Narrow texts are UTF-8 whatever the process's locale, so the C library's locale-bound conversions won't do.
+/// Narrow texts are UTF-8 whatever the process's locale, so the C library's locale-bound conversions won't do.
 
 #include <algorithm>
 #include <bit>

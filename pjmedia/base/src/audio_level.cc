@@ -1,3 +1,5 @@
+/// Measures how loud a frame is.
+
 #include <pjmedia/utils/audio_level.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// The registry of audio devices.
+
 #include <pjmedia/audiodev.h>
 
 #include <algorithm>

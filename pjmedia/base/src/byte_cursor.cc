@@ -1,3 +1,5 @@
+/// Reads and writes that never leave their buffer.
+
 #include <pjmedia/utils/byte_cursor.h>
 
 #include <cstring>

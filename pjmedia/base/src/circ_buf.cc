@@ -1,3 +1,5 @@
+/// A circular buffer of samples.
+
 #include <pjmedia/circ_buf.h>
 
 #include <algorithm>

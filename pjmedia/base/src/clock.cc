@@ -1,3 +1,5 @@
+/// The thread that ticks for media, and the times that ports tell each other.
+
 #include <pjmedia/clock.h>
 
 #include <atomic>

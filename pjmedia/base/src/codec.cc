@@ -1,3 +1,5 @@
+/// The manager of audio codecs.
+
 #include <pjmedia/codec.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Asks the system for its processors.
+
 #include <pjmedia/utils/cpu_info.h>
 
 #include <algorithm>

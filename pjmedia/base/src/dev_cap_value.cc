@@ -1,3 +1,5 @@
+/// Reads and writes capabilities of devices as values of a declared kind.
+
 #include <pjmedia/dev_cap_value.h>
 
 #include <pj/status.h>

@@ -1,3 +1,5 @@
+/// Exponential moving averages.
+
 #include <pjmedia/utils/ema_filter.h>
 
 #include <pj/status.h>

@@ -1,3 +1,5 @@
+/// The workers that poll the sockets of a call.
+
 #include <pjmedia/endpoint.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// The texts of the status codes of media.
+
 #include <pjmedia/errors.h>
 
 #include <pjmedia/utils/srtp_error.h>

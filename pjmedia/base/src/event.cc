@@ -1,3 +1,5 @@
+/// Brings events from those who publish to those who subscribed.
+
 #include <pjmedia/event.h>
 
 #include <algorithm>

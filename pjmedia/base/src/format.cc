@@ -1,3 +1,5 @@
+/// How the pictures of each format lie in memory.
+
 #include <pjmedia/format.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Copies frames.
+
 #include <pjmedia/frame.h>
 
 #include <algorithm>

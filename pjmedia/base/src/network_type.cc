@@ -1,3 +1,5 @@
+/// Finds the bit of a network type in the masks of rules.
+
 #include <pjmedia/utils/network_type.h>
 
 #include <iterator>

@@ -1,3 +1,5 @@
+/// Checks and calls the operations of media ports.
+
 #include <pjmedia/port.h>
 
 #include <pj/status.h>

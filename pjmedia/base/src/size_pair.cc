@@ -1,3 +1,5 @@
+/// Puts the two sides of a picture in order, and checks them.
+
 #include <pjmedia/utils/size_pair.h>
 
 #include <utility>

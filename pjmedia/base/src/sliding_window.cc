@@ -1,3 +1,5 @@
+/// Rates and ratios of the last moments.
+
 #include <pjmedia/utils/sliding_window.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Finds texts in the table of a room.
+
 #include "status_text.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Names and combines the ways that packets travel.
+
 #include <pjmedia/utils/transport_type.h>
 
 #include <pj/status.h>

@@ -1,3 +1,5 @@
+/// Leads from one name of a video codec to the others.
+
 #include <pjmedia/vid_codec_ids.h>
 
 #include <iterator>

@@ -1,3 +1,5 @@
+/// The texts of the status codes of video devices.
+
 #include <pjmedia/videodev.h>
 
 #include "status_text.h"

@@ -1,3 +1,5 @@
+/// The registry of audio devices.
+
 #include <gtest/gtest.h>
 
 #include <pj/status.h>

@@ -1,3 +1,5 @@
+/// Bounded reads and writes.
+
 #include <cstring>
 
 #include <gtest/gtest.h>

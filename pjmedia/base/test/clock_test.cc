@@ -1,3 +1,5 @@
+/// The media clock.
+
 #include <pjmedia/clock.h>
 
 #include <atomic>

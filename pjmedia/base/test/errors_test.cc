@@ -1,3 +1,5 @@
+/// Status texts of media.
+
 #include <pjmedia/errors.h>
 
 #include <gtest/gtest.h>

@@ -1,3 +1,5 @@
+/// Events between media objects.
+
 #include <pjmedia/event.h>
 
 #include <memory>

@@ -1,3 +1,5 @@
+/// Formats of sound and pictures.
+
 #include <pjmedia/format.h>
 
 #include <string>

@@ -1,3 +1,5 @@
+/// Media ports and their buffers.
+
 #include <pjmedia/port.h>
 
 #include <numeric>

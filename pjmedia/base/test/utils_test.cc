@@ -1,3 +1,5 @@
+/// Small helpers: rates, levels, kinds of transport, clocks.
+
 #include <vector>
 
 #include <gtest/gtest.h>

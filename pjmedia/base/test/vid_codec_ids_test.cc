@@ -1,3 +1,5 @@
+/// The names of video codecs.
+
 #include <pjmedia/vid_codec_ids.h>
 
 #include <gtest/gtest.h>

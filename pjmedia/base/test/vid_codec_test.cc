@@ -1,3 +1,5 @@
+/// The manager of video codecs.
+
 #include <pjmedia/vid_codec.h>
 
 #include <pj/pool.h>

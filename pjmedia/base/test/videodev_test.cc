@@ -1,3 +1,5 @@
+/// The registry of video devices.
+
 #include <pjmedia/videodev.h>
 
 #include <gmock/gmock.h>

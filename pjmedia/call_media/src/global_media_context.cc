@@ -1,3 +1,5 @@
+/// What the media of all participants share.
+
 #include <pjmedia/media_context.h>
 
 #include <algorithm>

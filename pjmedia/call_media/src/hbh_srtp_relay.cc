@@ -1,3 +1,5 @@
+/// RTCP with the relay server, under keys of its own.
+
 #include <pjmedia/hbh_srtp_relay.h>
 
 #include <algorithm>

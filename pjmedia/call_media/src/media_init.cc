@@ -1,3 +1,5 @@
+/// Makes the managers of codecs and devices that calls need.
+
 #include <ko/call_status.h>
 #include <pj/log.h>
 #include <pj/status.h>

@@ -1,3 +1,5 @@
+/// The workers that poll a call's sockets.
+
 #include <pjmedia/endpoint.h>
 
 #include <sys/socket.h>

@@ -1,3 +1,5 @@
+/// RTCP with the relay server.
+
 #include <pjmedia/hbh_srtp_relay.h>
 
 #include <atomic>

@@ -1,3 +1,5 @@
+/// The managers that calls need.
+
 #include <pj/status.h>
 #include <pjmedia/converter.h>
 #include <pjmedia/errors.h>

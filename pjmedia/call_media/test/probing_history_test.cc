@@ -1,3 +1,5 @@
+/// What earlier probing told.
+
 #include "probing_history.h"
 
 #include <pj/string.h>

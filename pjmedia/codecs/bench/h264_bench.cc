@@ -1,3 +1,5 @@
+/// What coding a picture costs, beside the bare library.
+
 #include <cstdlib>
 #include <vector>
 

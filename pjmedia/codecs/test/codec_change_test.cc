@@ -1,3 +1,5 @@
+/// A stream changes its codec while it runs.
+
 #include <gtest/gtest.h>
 #include <pj/status.h>
 #include <pjmedia/event.h>

@@ -1,3 +1,5 @@
+/// What streams ask of their encoders.
+
 #include "encode_session_controller.h"
 
 #include <pj/status.h>

@@ -1,3 +1,5 @@
+/// H.264, with and without losses.
+
 #include <gmock/gmock.h>
 #include <pj/status.h>
 #include <pjmedia/errors.h>

@@ -1,3 +1,5 @@
+/// Pictures in RTP payloads.
+
 #include "h26x/packetizer.h"
 
 #include <random>

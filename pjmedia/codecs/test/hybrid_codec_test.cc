@@ -1,3 +1,5 @@
+/// One codec in front of several.
+
 #include "hybrid/implementations.h"
 
 #include <atomic>

@@ -1,3 +1,5 @@
+/// Reference pictures that are kept.
+
 #include "ltr_frame_pool.h"
 
 #include <vector>

@@ -1,3 +1,5 @@
+/// Reads and writes the media-control messages of group calls.
+
 #include "ko_trov_msg.h"
 
 #include <pj/big_endian.h>

@@ -1,3 +1,5 @@
+/// Media-control messages of group calls.
+
 #include <vector>
 
 #include <gmock/gmock.h>

@@ -1,3 +1,5 @@
+/// Raises the bitrate quickly at the beginning of a call.
+
 #include <pjmedia/fast_ramp.h>
 
 #include <pj/status.h>

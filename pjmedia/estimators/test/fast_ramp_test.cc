@@ -1,3 +1,5 @@
+/// The quick rise of the bitrate.
+
 #include <pjmedia/fast_ramp.h>
 
 #include <gtest/gtest.h>

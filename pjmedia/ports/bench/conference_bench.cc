@@ -1,3 +1,5 @@
+/// What mixing costs.
+
 #include <vector>
 
 #include <pj/log.h>

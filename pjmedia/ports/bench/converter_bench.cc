@@ -1,3 +1,5 @@
+/// What converting a picture costs.
+
 #include <vector>
 
 #include <libyuv.h>

@@ -1,3 +1,5 @@
+/// Decides when a picture is shown, by the sound of its peer.
+
 #include "av_sync.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Fits the frames of one port to those of the bridge.
+
 #include "conf_port.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Mixes what the ports of a call say, for each of them.
+
 #include <pjmedia/conference.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Finds a converter for two formats of pictures.
+
 #include <pjmedia/converter.h>
 
 #include <pj/log.h>

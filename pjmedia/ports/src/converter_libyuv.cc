@@ -1,3 +1,5 @@
+/// Converts, crops and scales pictures with libyuv.
+
 #include "converter_libyuv.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Keeps as much sound as two uneven clocks need.
+
 #include <pjmedia/delay_buf.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// The echo canceller of a sound port, whichever algorithm does the work.
+
 #include <pjmedia/echo.h>
 
 #include <pj/log.h>

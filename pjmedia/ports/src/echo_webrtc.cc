@@ -1,3 +1,5 @@
+/// The echo canceller that uses webrtc-audio-processing.
+
 #include "echo_backend.h"
 
 #include <algorithm>

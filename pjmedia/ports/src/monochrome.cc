@@ -1,3 +1,5 @@
+/// Takes colour out of pictures.
+
 #include <pjmedia/converter.h>
 
 #include <bit>

@@ -1,3 +1,5 @@
+/// Counts how often and how long pictures stood still.
+
 #include "render_freezes.h"
 
 #include <algorithm>

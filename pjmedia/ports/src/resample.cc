@@ -1,3 +1,5 @@
+/// Resamplers, which use libsamplerate.
+
 #include <pjmedia/resample.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// The sound port: its life, its media port and its settings.
+
 #include <pjmedia/snd_port.h>
 
 #include <algorithm>

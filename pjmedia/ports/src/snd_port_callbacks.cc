@@ -1,3 +1,5 @@
+/// The sound port: frames on their way from and to the device.
+
 #include <cstring>
 
 #include <ko/thread.h>

@@ -1,3 +1,5 @@
+/// The sound port: its devices, and how they are opened.
+
 #include <algorithm>
 #include <utility>
 

@@ -1,3 +1,5 @@
+/// The sound port: how regularly the device calls.
+
 #include <algorithm>
 
 #include <pj/status.h>

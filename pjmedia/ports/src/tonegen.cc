@@ -1,3 +1,5 @@
+/// Plays a queue of tones.
+
 #include <pjmedia/tonegen.h>
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// Video ports: their life, their connection to a stream, and their settings.
+/// Video ports: their life, their connection to a stream, and their settings.
 
 #include "vid_port_state.h"
 

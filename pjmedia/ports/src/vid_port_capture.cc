@@ -1,4 +1,4 @@
-// Video ports: pictures on their way from the camera to the stream.
+/// Video ports: pictures on their way from the camera to the stream.
 
 #include "vid_port_state.h"
 

@@ -1,4 +1,4 @@
-// Video ports: the formats of both sides, and the way from one to the other.
+/// Video ports: the formats of both sides, and the way from one to the other.
 
 #include "vid_port_state.h"
 

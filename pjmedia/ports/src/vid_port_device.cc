@@ -1,4 +1,4 @@
-// Video ports: their devices, and which of a device's formats they use.
+/// Video ports: their devices, and which of a device's formats they use.
 
 #include "vid_port_state.h"
 

@@ -1,4 +1,4 @@
-// Video ports: events from the device and from the stream.
+/// Video ports: events from the device and from the stream.
 
 #include "vid_port_state.h"
 

@@ -1,4 +1,4 @@
-// Video ports: pictures on their way from the stream to the renderer, in step with the peer's sound.
+/// Video ports: pictures on their way from the stream to the renderer, in step with the peer's sound.
 
 #include "vid_port_state.h"
 

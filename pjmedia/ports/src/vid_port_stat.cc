@@ -1,4 +1,4 @@
-// Video ports: statistics, pauses, and how long the pictures stood still.
+/// Video ports: statistics, pauses, and how long the pictures stood still.
 
 #include "vid_port_state.h"
 

@@ -1,3 +1,5 @@
+/// Makes sound longer or shorter without a change of pitch.
+
 #include "wsola.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Pictures in step with their sound.
+
 #include "av_sync.h"
 
 #include <string>

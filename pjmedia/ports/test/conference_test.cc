@@ -1,3 +1,5 @@
+/// The conference bridge.
+
 #include <pjmedia/conference.h>
 
 #include <atomic>

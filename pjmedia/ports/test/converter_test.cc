@@ -1,3 +1,5 @@
+/// Pictures of one format in another.
+
 #include <pjmedia/converter.h>
 
 #include <algorithm>

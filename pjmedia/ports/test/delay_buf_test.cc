@@ -1,3 +1,5 @@
+/// Sound between two clocks.
+
 #include <pjmedia/delay_buf.h>
 
 #include <gtest/gtest.h>

@@ -1,3 +1,5 @@
+/// Echo, and how far it falls.
+
 #include <gtest/gtest.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Pictures that stood still.
+
 #include "render_freezes.h"
 
 #include <vector>

@@ -1,3 +1,5 @@
+/// Sound at another rate.
+
 #include <pjmedia/resample.h>
 
 #include <gtest/gtest.h>

@@ -1,3 +1,5 @@
+/// The sound port, between devices and the bridge.
+
 #include <gtest/gtest.h>
 
 #include <memory>

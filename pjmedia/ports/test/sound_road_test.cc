@@ -1,3 +1,5 @@
+/// Sound from microphone to speaker, through everything between them.
+
 #include <gtest/gtest.h>
 
 #include <thread>

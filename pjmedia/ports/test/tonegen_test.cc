@@ -1,3 +1,5 @@
+/// Tones.
+
 #include <gtest/gtest.h>
 #include <pj/status.h>
 #include <pjmedia/port.h>

@@ -1,3 +1,5 @@
+/// Video ports, between devices and streams.
+
 #include "vid_port_state.h"
 
 #include <future>

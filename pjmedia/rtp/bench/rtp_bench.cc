@@ -1,3 +1,5 @@
+/// What RTP headers and RTCP reports cost.
+
 #include <cstring>
 
 #include <pj/pool.h>

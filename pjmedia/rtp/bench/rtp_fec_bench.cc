@@ -1,3 +1,5 @@
+/// What parity packets cost.
+
 #include <pjmedia/rtp_fec.h>
 
 #include <vector>

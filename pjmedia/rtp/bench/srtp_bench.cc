@@ -1,3 +1,5 @@
+/// What protecting a packet costs.
+
 #include <cstring>
 
 #include <pj/big_endian.h>

@@ -1,3 +1,5 @@
+/// Rebuilds lost packets from parity packets.
+
 #include "fec_decoder.h"
 
 #include <bit>

@@ -1,3 +1,5 @@
+/// Makes parity packets over a block of media packets.
+
 #include "fec_encoder.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Which packets of a block each parity packet protects.
+
 #include "fec_masks.h"
 
 #include <algorithm>

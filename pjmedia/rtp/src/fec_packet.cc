@@ -1,3 +1,5 @@
+/// Reads and writes the headers of parity packets.
+
 #include "fec_packet.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Derives the keys of group media.
+
 #include <pjmedia/sfu_kdf.h>
 
 #include <string_view>

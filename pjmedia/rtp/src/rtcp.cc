@@ -1,3 +1,5 @@
+/// RTCP sessions: their life and settings.
+
 #include <pjmedia/rtcp.h>
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// What is counted for each RTP packet that comes or goes.
+/// What is counted for each RTP packet that comes or goes.
 
 #include <algorithm>
 #include <cstdlib>

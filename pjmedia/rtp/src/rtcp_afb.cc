@@ -1,4 +1,4 @@
-// Feedback of the application, and the packet types of the system's own.
+/// Feedback of the application, and the packet types of the system's own.
 
 #include <pjmedia/rtcp_feedback.h>
 
@@ -12,9 +12,9 @@
 #include <pj/sync.h>
 
 #include "peer.pb-c.h"
+#include "relay.pb-c.h"
 #include "rtcp_packets.h"
 #include "rtcp_seq_list.h"
-#include "relay.pb-c.h"
 
 namespace {
 

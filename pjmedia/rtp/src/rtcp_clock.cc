@@ -1,3 +1,5 @@
+/// The times of RTCP: NTP, round trips, and packets that came earlier.
+
 #include <algorithm>
 #include <cstdlib>
 #include <limits>

@@ -1,4 +1,4 @@
-// The walk through a compound: each packet goes to the reader of its kind.
+/// The walk through a compound: each packet goes to the reader of its kind.
 
 #include <iterator>
 

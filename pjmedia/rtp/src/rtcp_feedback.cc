@@ -1,4 +1,4 @@
-// Feedback about the transport and about pictures.
+/// Feedback about the transport and about pictures.
 
 #include <pjmedia/rtcp_feedback.h>
 

@@ -1,3 +1,5 @@
+/// The beginnings of RTCP packets, and what their readers share.
+
 #include "rtcp_packets.h"
 
 #include <cstring>

@@ -1,3 +1,5 @@
+/// Tables of all RTCP sessions of a call.
+
 #include <pjmedia/rtcp_registrar.h>
 
 #include <algorithm>

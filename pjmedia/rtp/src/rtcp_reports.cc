@@ -1,4 +1,4 @@
-// Sender and receiver reports, what a source tells about itself, and its farewell.
+/// Sender and receiver reports, what a source tells about itself, and its farewell.
 
 #include <algorithm>
 #include <cstring>

@@ -1,3 +1,5 @@
+/// Reads and writes lists of sequence numbers.
+
 #include "rtcp_seq_list.h"
 
 namespace {

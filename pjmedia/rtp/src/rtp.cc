@@ -1,3 +1,5 @@
+/// RTP sessions: headers of packets that go, and the order of those that come.
+
 #include <pjmedia/rtp.h>
 
 #include <algorithm>

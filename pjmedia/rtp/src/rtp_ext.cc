@@ -1,4 +1,4 @@
-// How extensions are read, and the container that holds several.
+/// How extensions are read, and the container that holds several.
 
 #include <pjmedia/rtp_ext.h>
 

@@ -1,4 +1,4 @@
-// Extensions with facts about their packet.
+/// Extensions with facts about their packet.
 
 #include <pjmedia/rtp_extenders.h>
 

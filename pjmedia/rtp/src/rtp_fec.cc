@@ -1,3 +1,5 @@
+/// Forward error correction as streams use it.
+
 #include <pjmedia/rtp_fec.h>
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// Extensions with feedback for the peer. Each has its own schedule.
+/// Extensions with feedback for the peer. Each has its own schedule.
 
 #include <algorithm>
 

@@ -1,3 +1,5 @@
+/// Describes a received packet for the bandwidth estimators.
+
 #include <pjmedia/bwe.h>
 #include <pjmedia/rtp.h>
 

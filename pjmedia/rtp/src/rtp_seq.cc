@@ -1,4 +1,4 @@
-// The order of received packets, after the scheme of RFC 3550, appendix A.1.
+/// The order of received packets, after the scheme of RFC 3550, appendix A.1.
 
 #include <algorithm>
 

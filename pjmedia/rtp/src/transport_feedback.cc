@@ -1,3 +1,5 @@
+/// Reads and writes the bodies of transport-wide feedback.
+
 #include "transport_feedback.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Keeps what transport-wide feedback is made from, on both sides.
+
 #include <pjmedia/transport_feedback_util.h>
 
 #include <algorithm>

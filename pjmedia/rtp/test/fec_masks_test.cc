@@ -1,3 +1,5 @@
+/// Which packets are protected.
+
 #include "fec_masks.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,5 @@
+/// Losses, jitter and counts.
+
 #include <memory>
 #include <numeric>
 

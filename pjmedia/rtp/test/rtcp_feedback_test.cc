@@ -1,3 +1,5 @@
+/// RTCP feedback between two peers.
+
 #include <functional>
 #include <vector>
 

@@ -1,3 +1,5 @@
+/// The tables of RTCP sessions.
+
 #include <pjmedia/rtcp_registrar.h>
 
 #include <string>

@@ -1,3 +1,5 @@
+/// RTCP reports between peers.
+
 #include <algorithm>
 #include <memory>
 #include <string>

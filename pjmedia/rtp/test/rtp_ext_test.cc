@@ -1,3 +1,5 @@
+/// Header extensions.
+
 #include <pjmedia/rtp_ext.h>
 
 #include <functional>

@@ -1,3 +1,5 @@
+/// Packets that are lost and rebuilt.
+
 #include <pjmedia/rtp_fec.h>
 
 #include <map>

@@ -1,3 +1,5 @@
+/// The order of received packets.
+
 #include <ostream>
 
 #include <gmock/gmock.h>

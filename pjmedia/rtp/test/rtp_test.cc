@@ -1,3 +1,5 @@
+/// RTP headers and sessions.
+
 #include <pjmedia/rtp.h>
 
 #include <gmock/gmock.h>

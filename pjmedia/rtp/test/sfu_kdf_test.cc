@@ -1,3 +1,5 @@
+/// Keys of group media.
+
 #include <string>
 
 #include <gtest/gtest.h>

@@ -1,3 +1,5 @@
+/// The bodies of transport-wide feedback.
+
 #include <gmock/gmock.h>
 
 #include "transport_feedback.h"

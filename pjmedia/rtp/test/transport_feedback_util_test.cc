@@ -1,3 +1,5 @@
+/// Transport-wide feedback from receiver to sender.
+
 #include <gmock/gmock.h>
 
 #include <pj/status.h>

@@ -1,3 +1,5 @@
+/// The SRTP transport, against peers, strangers and changes of keys.
+
 #include <pjmedia/transport_srtp.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// The video jitter buffer.
+
 #include "video/vid_jbuf.h"
 
 #include <vector>

@@ -1,3 +1,5 @@
+/// Chooses between the address families of the network.
+
 #include <pj/addr_resolv.h>
 #include <pj/status.h>
 #include <pjmedia/transport_p2p.h>

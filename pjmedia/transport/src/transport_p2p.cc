@@ -1,3 +1,5 @@
+/// The network transport: its life and its settings.
+
 #include <pjmedia/transport_p2p.h>
 
 #include <algorithm>

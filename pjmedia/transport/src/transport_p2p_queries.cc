@@ -1,3 +1,5 @@
+/// The network transport: what others ask it.
+
 #include <algorithm>
 #include <span>
 #include <utility>

@@ -1,3 +1,5 @@
+/// Lists of relays.
+
 #include <pjmedia/relay_list.h>
 
 #include <utility>

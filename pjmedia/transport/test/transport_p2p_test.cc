@@ -1,3 +1,5 @@
+/// The network transport.
+
 #include <gtest/gtest.h>
 
 #include <ko/callbacks.h>

@@ -1,3 +1,5 @@
+/// The names of the states of calls and participants.
+
 #include <ko/call_states.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// The texts of the engine's status codes.
+
 #include <ko/call_status.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Capability masks: reading, writing and comparing them.
+
 #include <ko/capability.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Identifiers: made from texts, compared, and put into texts.
+
 #include <ko/jid.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Copies of messages, their headers, and the gate through which they leave.
+
 #include "records/message_records.h"
 
 #include <span>

@@ -1,3 +1,5 @@
+/// The devices of participants: their streams' identifiers, abilities and keys.
+
 #include "records/participant_devices.h"
 
 #include <algorithm>

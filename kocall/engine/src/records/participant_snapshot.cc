@@ -1,3 +1,5 @@
+/// What media code may know of a participant.
+
 #include <ko/participant_snapshot.h>
 
 #include <algorithm>

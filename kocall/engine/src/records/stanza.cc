@@ -1,3 +1,5 @@
+/// Stanza trees: made, searched, and wiped when they held keys.
+
 #include <ko/stanza.h>
 
 #include <pj/pool.h>

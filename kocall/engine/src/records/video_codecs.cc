@@ -1,3 +1,5 @@
+/// Which video codecs all sides of the call have.
+
 #include "records/video_codecs.h"
 
 #include <algorithm>

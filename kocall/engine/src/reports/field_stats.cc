@@ -1,3 +1,5 @@
+/// Rows of statistics: their columns, and how values get there.
+
 #include <ko/field_stats.h>
 
 #include <pj/hash.h>

@@ -1,3 +1,5 @@
+/// Chooses the rows and columns of statistics that are reported.
+
 #include <ko/field_stats_manager.h>
 
 #include <algorithm>

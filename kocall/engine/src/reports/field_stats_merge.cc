@@ -1,3 +1,5 @@
+/// Makes one row of statistics from those of several intervals.
+
 #include <cmath>
 
 #include <ko/field_stats.h>

@@ -1,3 +1,5 @@
+/// Makes the messages that answer an offer or end a call.
+
 #include <memory>
 
 #include <pj/log.h>

@@ -1,3 +1,5 @@
+/// Finds the device that answered, and takes over what its messages tell of it.
+
 #include "signaling/answering_device.h"
 
 #include <ko/ids.h>

@@ -1,3 +1,5 @@
+/// Tells the application what messages brought.
+
 #include "signaling/app_events.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Accepts a call on this device.
+
 #include "signaling/call_accept.h"
 
 #include <ko/call_events.h>

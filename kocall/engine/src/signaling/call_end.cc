@@ -1,3 +1,5 @@
+/// Tears a call down, step by step.
+
 #include "signaling/call_end.h"
 
 #include <new>

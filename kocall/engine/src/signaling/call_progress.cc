@@ -1,3 +1,5 @@
+/// Takes the call further after an answer or new group information.
+
 #include "signaling/call_progress.h"
 
 #include <ko/voip_settings.h>

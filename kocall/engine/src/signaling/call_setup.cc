@@ -1,3 +1,5 @@
+/// Sets a call up, for either side.
+
 #include "signaling/call_setup.h"
 
 #include <new>

@@ -1,3 +1,5 @@
+/// Makes the messages about sound and pictures: changes between audio and video, the camera, the shared screen.
+
 #include <memory>
 
 #include <ko/voip_settings.h>

@@ -1,3 +1,5 @@
+/// Hands each message that came in to its handler.
+
 #include "signaling/message_dispatch.h"
 
 #include <cstring>

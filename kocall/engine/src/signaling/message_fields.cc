@@ -1,3 +1,5 @@
+/// Fills in what several messages tell about this side.
+
 #include "signaling/message_fields.h"
 
 #include <algorithm>

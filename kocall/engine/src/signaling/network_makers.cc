@@ -1,3 +1,5 @@
+/// Makes the messages about relays, transports and the network.
+
 #include <span>
 
 #include <pj/log.h>

@@ -1,3 +1,5 @@
+/// Makes offers, with a key for each device.
+
 #include <algorithm>
 #include <cstring>
 #include <span>

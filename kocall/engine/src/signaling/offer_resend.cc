@@ -1,3 +1,5 @@
+/// Sends offers again to devices that could not read them, and follows changes of devices.
+
 #include "signaling/offer_resend.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Makes the message that turns a call down.
+
 #include "signaling/reject_maker.h"
 
 #include <pj/log.h>

@@ -1,3 +1,5 @@
+/// Makes the messages that bring new keys.
+
 #include <algorithm>
 
 #include <pj/log.h>

@@ -1,3 +1,5 @@
+/// Takes over the relays that the service names.
+
 #include "signaling/relays.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Makes the messages about the user's state: muted, in the lobby, interrupted, still there.
+
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>

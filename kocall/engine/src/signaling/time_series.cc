@@ -1,3 +1,5 @@
+/// Makes the time-series logger of a call, and hands it out.
+
 #include <algorithm>
 
 #include <pj/log.h>

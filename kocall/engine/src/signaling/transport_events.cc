@@ -1,3 +1,5 @@
+/// Starts the network transport, and answers what it reports.
+
 #include "signaling/transport_events.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Reads the service's answers to stanzas.
+
 #include <algorithm>
 
 #include <pj/log.h>

@@ -1,3 +1,5 @@
+/// Reads the elements that several messages have.
+
 #include "element_readers.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Reads what messages tell about a group call.
+
 #include <algorithm>
 
 #include <pj/log.h>

@@ -1,3 +1,5 @@
+/// The way of a stanza that comes in, from the application to its record.
+
 #include "incoming_stanza.h"
 
 #include <ko/call_ctx.h>

@@ -1,3 +1,5 @@
+/// Reads the attributes with which every message begins.
+
 #include "message_header.h"
 
 #include <ko/ids.h>

@@ -1,3 +1,5 @@
+/// Reads the messages of a call, but for offers.
+
 #include <algorithm>
 
 #include <pj/log.h>

@@ -1,3 +1,5 @@
+/// Writes the messages of a call as stanzas.
+
 #include <algorithm>
 #include <concepts>
 #include <ranges>

@@ -1,3 +1,5 @@
+/// Reads offers.
+
 #include <algorithm>
 
 #include <pj/log.h>

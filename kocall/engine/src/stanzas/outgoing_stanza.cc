@@ -1,3 +1,5 @@
+/// The way of a message that goes out, from its record to the application.
+
 #include "outgoing_stanza.h"
 
 #include <utility>

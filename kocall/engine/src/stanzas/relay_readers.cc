@@ -1,3 +1,5 @@
+/// Reads the relays in a message, and what belongs to them.
+
 #include <algorithm>
 #include <cstring>
 

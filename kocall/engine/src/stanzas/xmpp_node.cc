@@ -1,3 +1,5 @@
+/// Reads and writes the elements of stanza trees.
+
 #include "xmpp_node.h"
 
 #include <charconv>

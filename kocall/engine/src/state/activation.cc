@@ -1,3 +1,5 @@
+/// Fits parameters, transport and streams to the call that becomes active.
+
 #include <ko/voip_settings.h>
 
 #include <algorithm>
@@ -12,8 +14,8 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
-#include <pjmedia/delay_based_bwe.h>
 #include <pjmedia/conference.h>
+#include <pjmedia/delay_based_bwe.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control.h>

@@ -1,3 +1,5 @@
+/// Chooses the sampling rates of the devices and the bridge.
+
 #include <algorithm>
 #include <iterator>
 #include <span>

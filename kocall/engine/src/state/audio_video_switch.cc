@@ -1,3 +1,5 @@
+/// Changes between an audio and a video call.
+
 #include "state/audio_video_switch.h"
 
 #include <ko/call_api.h>

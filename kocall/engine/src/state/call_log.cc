@@ -1,3 +1,5 @@
+/// Keeps the entries that a group call leaves in the list of calls.
+
 #include "state/call_log.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Starts and stops the media of a call.
+
 #include "state/call_media.h"
 
 #include <ko/call_events.h>

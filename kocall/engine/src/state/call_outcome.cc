@@ -1,3 +1,5 @@
+/// Notes how a call went, and tells the application of events.
+
 #include "state/call_outcome.h"
 
 #include <ko/call_events.h>

@@ -1,3 +1,5 @@
+/// Changes the state of a call and of its link.
+
 #include "state/call_state.h"
 
 #include <optional>

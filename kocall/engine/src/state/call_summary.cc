@@ -1,3 +1,5 @@
+/// Puts the call into one record for the application.
+
 #include "state/call_summary.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Answers small questions about a call.
+
 #include "state/call_terms.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// What each timer of a call does when it is due, and the thread that waits for them.
+
 #include "state/call_timers.h"
 
 #include <utility>

@@ -1,3 +1,5 @@
+/// Measures how long a call and its parts took.
+
 #include "state/call_times.h"
 
 #include <pj/status.h>

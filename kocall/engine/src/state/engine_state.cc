@@ -1,3 +1,5 @@
+/// The record that the engine keeps for the life of the process.
+
 #include "state/engine_state.h"
 
 #include <mutex>

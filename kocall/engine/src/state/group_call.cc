@@ -1,3 +1,5 @@
+/// Finds participants, and answers questions about them.
+
 #include "state/group_call.h"
 
 #include <algorithm>

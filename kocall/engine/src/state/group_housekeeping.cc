@@ -1,3 +1,5 @@
+/// Looks after invitations and requests that nobody answers.
+
 #include "state/group_housekeeping.h"
 
 #include <algorithm>

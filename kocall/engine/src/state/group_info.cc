@@ -1,3 +1,5 @@
+/// Makes the participants of a call follow the service's group information.
+
 #include "state/group_info.h"
 
 #include <algorithm>

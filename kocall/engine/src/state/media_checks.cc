@@ -1,3 +1,5 @@
+/// Tells whether the media of the call can be changed now.
+
 #include "state/media_checks.h"
 
 #include <pj/log.h>

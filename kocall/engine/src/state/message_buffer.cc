@@ -1,3 +1,5 @@
+/// Holds messages back that came early, and drops those that came late.
+
 #include "state/message_buffer.h"
 
 #include <algorithm>

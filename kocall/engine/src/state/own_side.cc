@@ -1,3 +1,5 @@
+/// Applies what changes on this side during a call.
+
 #include "state/own_side.h"
 
 #include <ko/call_events.h>

@@ -1,3 +1,5 @@
+/// Derives the SRTP keys of participants, and gives them to the transport.
+
 #include "state/participant_keys.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Makes and destroys participants.
+
 #include "state/participant_life.h"
 
 #include <algorithm>

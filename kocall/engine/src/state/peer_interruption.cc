@@ -1,3 +1,5 @@
+/// Silences peers who talk elsewhere, and lets them in again.
+
 #include "state/peer_interruption.h"
 
 #include <ko/call_api.h>

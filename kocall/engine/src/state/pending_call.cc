@@ -1,3 +1,5 @@
+/// A second call, while it waits for the end of the first.
+
 #include "state/pending_call.h"
 
 #include <algorithm>

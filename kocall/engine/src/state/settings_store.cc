@@ -1,3 +1,5 @@
+/// Keeps the parameter sets that came with a call, and chooses the one that holds.
+
 #include <ko/voip_settings.h>
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// What media code may ask the call engine.
+
 #include <ko/system_context.h>
 
 #include <ko/call_ctx.h>

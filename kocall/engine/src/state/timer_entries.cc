@@ -1,3 +1,5 @@
+/// Sets the call's timers and takes them back.
+
 #include "state/timer_entries.h"
 
 #include <ko/thread.h>

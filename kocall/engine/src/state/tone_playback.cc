@@ -1,3 +1,5 @@
+/// Chooses and plays the tones of a call.
+
 #include "state/tone_playback.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Shows the own camera before and during a call.
+
 #include <ko/call_events.h>
 #include <pj/log.h>
 #include <pj/status.h>

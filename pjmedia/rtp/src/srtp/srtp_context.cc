@@ -1,3 +1,5 @@
+/// Opens, finds and closes the slots of the SRTP transport.
+
 #include "srtp/srtp_context.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Starts the SRTP library, and makes its sessions.
+
 #include "srtp/srtp_lib.h"
 
 #include <algorithm>

@@ -1,3 +1,5 @@
+/// Gathers and compares the relays of a call.
+
 #include <pjmedia/relay_list.h>
 
 #include <algorithm>
