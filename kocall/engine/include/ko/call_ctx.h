@@ -12,6 +12,7 @@
 #include <ko/app_settings.h>
 #include <ko/participants.h>
 #include <pj/timer.h>
+#include <pjmedia/call_media_state.h>
 
 struct field_stats_manager;
 struct ko_call_timer_worker;

@@ -14,7 +14,6 @@
 #include <ko/stopwatch.h>
 #include <pj/list.h>
 #include <pj/running_stat.h>
-#include <pjmedia/call_media_state.h>
 
 struct ko_call_ctx;
 struct participant_field_stats;
