@@ -13,7 +13,7 @@
 
 namespace {
 
-constexpr int WIDTH = 640, HEIGHT = 360, PICTURES = 90, ROUNDS = 5;
+constexpr int WIDTH = 640, HEIGHT = 360, PICTURES = 90, ROUNDS = 12;
 
 /// The bare library, with the settings that the plug-in has for the default parameters.
 ISVCEncoder* open_library_encoder()
@@ -107,7 +107,7 @@ BENCH(h264_codec)
             openh264_decoder_destroy(&library_decoder);
             openh264_decoder_create(&library_decoder);
         },
-        [&](int number) { decoder.decode(coded[number]); },
+        [&](int number) { decoder.take(coded[number]); },
         [&](int number) {
             uint8_t* planes[3] = {};
             SBufferInfo info = {};

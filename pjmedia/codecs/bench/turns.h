@@ -1,41 +1,47 @@
 #pragma once
 
-/// Compares two ways to work through the same pictures. They take turns at each picture, so that both meet the same
-/// state of the machine, and the best of several rounds counts for each picture.
+/// Speed figures of a codec beside the bare library.
 
 #include <algorithm>
-#include <chrono>
+#include <ctime>
+#include <limits>
+#include <numeric>
 #include <utility>
 #include <vector>
 
-/// Microseconds per picture of each. `begin` makes both start the film anew; the others get the number of the picture.
+/// Microseconds that the calling thread has worked: others on the machine don't count.
+inline double thread_microseconds()
+{
+    timespec now;
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
+    return static_cast<double>(now.tv_sec) * 1e6 + static_cast<double>(now.tv_nsec) / 1e3;
+}
+
+/// Compares two ways to work through the same pictures. They take turns at each picture, so that both meet the same
+/// state of the machine, and the best of several rounds counts for each picture. `begin` makes both start the film
+/// anew, the others get the number of the picture. Gives the microseconds per picture of each.
 template <class Begin, class Ours, class Theirs>
 std::pair<double, double> bench_turns(int rounds, int pictures, Begin&& begin, Ours&& ours, Theirs&& theirs)
 {
-    using clock = std::chrono::steady_clock;
-    using microseconds = std::chrono::duration<double, std::micro>;
-    std::vector<microseconds> best[2];
-    for (auto& each : best)
-        each.assign(pictures, microseconds::max());
+    std::vector<double> our_best(pictures, std::numeric_limits<double>::max()), their_best = our_best;
+    const auto measure = [](double& best, auto&& work, int picture) {
+        const double start = thread_microseconds();
+        work(picture);
+        best = std::min(best, thread_microseconds() - start);
+    };
     for (int round = 0; round < rounds; ++round) {
         begin();
         for (int picture = 0; picture < pictures; ++picture) {
             // Whoever comes second finds the way paved.
-            const bool theirs_first = round % 2;
-            const auto start = clock::now();
-            theirs_first ? theirs(picture) : ours(picture);
-            const auto middle = clock::now();
-            theirs_first ? ours(picture) : theirs(picture);
-            const auto end = clock::now();
-            best[theirs_first][picture] = std::min<microseconds>(best[theirs_first][picture], middle - start);
-            best[!theirs_first][picture] = std::min<microseconds>(best[!theirs_first][picture], end - middle);
+            if (round % 2 == 0)
+                measure(our_best[picture], ours, picture);
+            measure(their_best[picture], theirs, picture);
+            if (round % 2 == 1)
+                measure(our_best[picture], ours, picture);
         }
     }
-    const auto mean = [&](const std::vector<microseconds>& times) {
-        double sum = 0;
-        for (const microseconds& each : times)
-            sum += each.count();
-        return sum / pictures;
+    const auto mean = [&](const std::vector<double>& times) {
+        return std::accumulate(times.begin(), times.end(), 0.0) / pictures;
     };
-    return {mean(best[0]), mean(best[1])};
+    return {mean(our_best), mean(their_best)};
 }

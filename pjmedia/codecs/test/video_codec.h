@@ -121,8 +121,8 @@ public:
     {
     }
 
-    /// Empty when there is a status.
-    i420_picture decode(const coded_picture& coded)
+    /// Leaves the picture in `picture`, whose buffer belongs to the codec.
+    void take(const coded_picture& coded)
     {
         std::vector<pjmedia_frame> packets;
         for (const video_packet& each : coded) {
@@ -131,6 +131,11 @@ public:
         }
         picture = {};
         status = (*this)->decode(**this, packets.size(), packets.data(), 0, &picture);
+    }
+    /// Empty when there is a status.
+    i420_picture decode(const coded_picture& coded)
+    {
+        take(coded);
         const auto* const data = static_cast<const uint8_t*>(picture.buf);
         return status ? i420_picture{} : i420_picture(data, data + picture.size);
     }
