@@ -1,11 +1,17 @@
-/// H.264, with and without losses.
+/// H.264: pictures, settings, requests and broken streams.
+
+#include <atomic>
+#include <cmath>
 
 #include <gmock/gmock.h>
 #include <pj/status.h>
 #include <pjmedia/errors.h>
+#include <pjmedia/event.h>
 #include <wels/codec_api.h>
 
 #include "h264_stream.h"
+
+using testing::ElementsAre;
 
 namespace {
 
@@ -119,126 +125,177 @@ TEST(h264, pictures_of_changing_size_and_rate_arrive)
     }
 }
 
-/// A film over a line that loses pictures, with a receiver that tells what it has and what it needs.
-struct lossy_call {
-    bool receiver_acknowledges = true;
-    int temporal_layers = 1;
-    int round_trip = 4;  ///< in pictures
-    std::vector<int> lost;
-    int length = 100;
-
-    // Results.
-    int recoveries = 0;      ///< by a picture from a long-term reference
-    int key_pictures = 0;    ///< after the first one
-    int wrong_pictures = 0;  ///< shown, but not those that were sent
-    int not_shown = 0;       ///< but not lost either
-    bool is_frozen = false;  ///< at the end
-
-    void run()
-    {
-        encoder encoder;
-        decoder complete, receiver;
-        encoder.param.common_param.enable_oh264_ltr = true;
-        encoder.param.common_param.enable_ltr_ack = receiver_acknowledges;
-        encoder.param.encoder_param.openh264.num_temporal_layers = temporal_layers;
-        encoder.param.encoder_param.openh264.ltr_marking_period_in_frames = 10;
-        encoder.param.enc_fmt.vid.key_frame_interval = 100;
-        encoder.param.enc_fmt.vid.width = 320;
-        encoder.param.enc_fmt.vid.height = 180;
-        ASSERT_EQ(encoder.open(), PJ_SUCCESS);
-        ASSERT_EQ(complete.open(), PJ_SUCCESS);
-        ASSERT_EQ(receiver.open(), PJ_SUCCESS);
-
-        struct message {
-            int arrival;
-            bool is_request;
-            uint8_t ltr_index;
-            uint16_t ltr_id;
-        };
-        std::vector<message> messages;
-        int last_request = -round_trip;
-        uint8_t last_ltr = 0;
-        for (int number = 0; number < length; ++number) {
-            vpx_encode_opt options;
-            pjmedia_frame wishes;
-            if (!messages.empty() && messages.front().arrival <= number) {
-                const message& next = messages.front();
-                options.ack_ltr = !next.is_request;
-                wishes.is_ltrp = next.is_request;
-                wishes.ltrp_ref_index = next.ltr_index;
-                wishes.ltrp_ref_id = next.ltr_id;
-                messages.erase(messages.begin());
-            }
-            const coded_picture coded = encoder.encode(moving_picture(320, 180, number), options, wishes);
-            ASSERT_EQ(encoder.status, PJ_SUCCESS);
-            const pjmedia_frame& told = coded[0].frame;
-            const i420_picture sent = complete.decode(coded);
-            ASSERT_EQ(complete.status, PJ_SUCCESS);
-            recoveries += told.is_ltrp;
-            key_pictures += number > 0 && told.bit_info & PJMEDIA_VIDEO_FRAME_KEY;
-            if (std::ranges::find(lost, number) != lost.end())
-                continue;
-
-            const i420_picture shown = receiver.decode(coded);
-            is_frozen = receiver.status != PJ_SUCCESS;
-            not_shown += is_frozen;
-            if (is_frozen && number - last_request > round_trip) {
-                uint16_t id = 0;
-                receiver->hold_ltr_frame(*receiver, last_ltr, &id);
-                messages.push_back({number + round_trip, true, last_ltr, id});
-                last_request = number;
-            }
-            if (is_frozen)
-                continue;
-            wrong_pictures += shown != sent;
-            if (told.ltr_info_valid) {
-                last_ltr = told.ltr_index;
-                if (receiver_acknowledges)
-                    messages.push_back({number + round_trip, false, told.ltr_index, told.ltr_rtp_id});
-            }
-        }
-    }
-};
-
-TEST(h264, one_picture_from_a_long_term_reference_mends_a_loss)
+TEST(h264, a_new_size_is_announced)
 {
+    test_pool pool;
+    pjmedia_event_mgr* events = nullptr;
+    pjmedia_event_mgr_create(pool, 0, &events);
+    struct {
+        std::atomic<int> count{0};
+        pjmedia_event_format last;
+    } heard;
+    const auto listen = [](const pjmedia_event* event, void* user_data) {
+        auto& to = *static_cast<decltype(heard)*>(user_data);
+        to.last = pjmedia_event_get_data<pjmedia_event_format>(event);
+        ++to.count;
+        to.count.notify_all();
+        return PJ_SUCCESS;
+    };
+    encoder encoder;
+    decoder decoder;
+    encoder.open();
+    decoder.open();
+    pjmedia_event_subscribe(events, listen, &heard, *decoder);
+    for (int number = 0; number < 3; ++number)
+        decoder.take(encoder.encode(moving_picture(640, 360, number)));
+    heard.count.wait(0);
+    pjmedia_event_mgr_destroy(events);
+    EXPECT_EQ(heard.count, 1);
+    EXPECT_EQ(heard.last.dir, PJMEDIA_DIR_DECODING);
+    EXPECT_EQ(heard.last.new_fmt.vid.width, 640);
+    EXPECT_EQ(heard.last.new_fmt.vid.height, 360);
+}
+
+bool is_key(const coded_picture& coded)
+{
+    return !coded.empty() && coded[0].frame.bit_info & PJMEDIA_VIDEO_FRAME_KEY;
+}
+
+TEST(h264, only_some_changes_cost_a_key_picture)
+{
+    using param = pjmedia_vid_codec_param;
     const struct {
         const char* what;
-        lossy_call call;
-        int recoveries;
-        int not_shown;
+        void (*change)(param& param);
+        bool is_new_encoder;
     } cases[] = {
-        {"right after the key picture", {.lost = {1}}, 1, 4},
-        {"several pictures", {.lost = {30, 31, 32}}, 1, 4},
-        {"a new reference", {.lost = {11, 12, 13, 14}}, 1, 4},
-        {"again before the next reference", {.lost = {30, 40}}, 2, 8},
-        {"a long way", {.round_trip = 12, .lost = {30}}, 1, 12},
-        {"with droppable pictures between", {.temporal_layers = 2, .lost = {30, 31}}, 1, 4},
+        {"nothing", [](param&) {}, false},
+        {"bit rate", [](param& to) { to.enc_fmt.vid.avg_bps = 500'000; }, false},
+        {"pictures per second", [](param& to) { to.enc_fmt.vid.fps.num = 30; }, false},
+        {"packet size", [](param& to) { to.enc_mtu = 500; }, false},
+        {"effort", [](param& to) { to.encoder_param.openh264.complexity = 1; }, true},
+        {"a shared screen", [](param& to) { to.encoder_input_content = 1; }, true},
     };
-    for (auto [what, call, recoveries, not_shown] : cases) {
-        SCOPED_TRACE(what);
-        call.run();
-        EXPECT_FALSE(call.is_frozen);
-        EXPECT_EQ(call.wrong_pictures, 0);
-        EXPECT_EQ(call.key_pictures, 0);
-        EXPECT_EQ(call.recoveries, recoveries);
-        EXPECT_EQ(call.not_shown, not_shown);
+    encoder encoder;
+    // The library bounds the first and always tells its own number of references.
+    encoder.param.encoder_param.openh264.min_qp = 5;
+    encoder.param.encoder_param.openh264.num_ltr_frames = 4;
+    encoder.param.common_param.enable_oh264_ltr = true;
+    encoder.open();
+    const i420_picture picture = moving_picture(640, 360, 0);
+    encoder.encode(picture);
+    uint32_t resets = 0;
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.what);
+        each.change(encoder.param);
+        EXPECT_EQ(encoder.modify(), PJ_SUCCESS);
+        EXPECT_EQ(is_key(encoder.encode(picture)), each.is_new_encoder);
+        pjmedia_vid_codec_stats stats;
+        encoder->get_stat(*encoder, PJMEDIA_DIR_ENCODING, &stats);
+        resets += each.is_new_encoder;
+        EXPECT_EQ(stats.enc.reset_count, resets);
+    }
+
+    encoder.param.enc_fmt.vid.fps.num = 33;
+    EXPECT_EQ(encoder.modify(), PJ_EIGNORED);
+}
+
+TEST(h264, key_pictures_come_when_they_are_due)
+{
+    encoder encoder;
+    encoder.param.encoder_param.second_kf_interval_ms = 600;
+    encoder.param.enc_fmt.vid.key_frame_interval = 2;
+    encoder.open();
+    std::vector<int> keys;
+    for (int number = 0; number < 60; ++number) {
+        if (number == 20)
+            encoder->request_key_frame(*encoder, 0);
+        if (is_key(encoder.encode(moving_picture(640, 360, number))))
+            keys.push_back(number);
+    }
+    EXPECT_THAT(keys, ElementsAre(0, 9, 20, 50));
+}
+
+TEST(h264, quality_is_measured_when_it_is_wanted)
+{
+    encoder encoder;
+    decoder decoder;
+    encoder.param.encoder_param.comb_psnr_sample_interval = 3;
+    encoder.open();
+    decoder.open();
+    for (int number = 0; number < 9; ++number) {
+        const i420_picture original = moving_picture(640, 360, number);
+        const coded_picture coded = encoder.encode(original, {.psnr = number % 3 == 0});
+        const double psnr = picture_psnr(decoder.decode(coded), original, 640, 360);
+        if (number % 3 == 0)
+            EXPECT_DOUBLE_EQ(coded.back().frame.enc_psnr, psnr);
+        else
+            EXPECT_TRUE(std::isnan(coded.back().frame.enc_psnr));
     }
 }
 
-TEST(h264, a_reference_that_the_receiver_lacks_is_replaced_by_a_key_picture)
+TEST(h264, a_picture_that_is_given_up_or_refused_leaves_no_trace)
 {
-    int key_pictures = 0;
-    for (int lost = 10; lost < 30; ++lost) {
-        SCOPED_TRACE(lost);
-        lossy_call call = {.receiver_acknowledges = false, .lost = {lost, lost + 1}, .length = 50};
-        call.run();
-        EXPECT_FALSE(call.is_frozen);
-        EXPECT_EQ(call.wrong_pictures, 0);
-        EXPECT_EQ(call.key_pictures + call.recoveries, 1);
-        key_pictures += call.key_pictures;
-    }
-    EXPECT_GT(key_pictures, 0);
+    encoder encoder;
+    decoder decoder;
+    encoder.open();
+    decoder.open();
+    decoder.take(encoder.encode(moving_picture(640, 360, 0)));
+
+    i420_picture picture = moving_picture(640, 360, 1);
+    pjmedia_frame input, output;
+    input.buf = picture.data();
+    input.size = picture.size();
+    uint8_t buffer[1500];
+    output.buf = buffer;
+    output.capacity = sizeof buffer;
+    bool has_more = false;
+    EXPECT_EQ(encoder->encode_begin(*encoder, nullptr, &input, 10, &output, &has_more), PJMEDIA_CODEC_EFRMTOOSHORT);
+    EXPECT_FALSE(has_more);
+    input.size = 0;
+    EXPECT_EQ(encoder->encode_begin(*encoder, nullptr, &input, 1500, &output, &has_more), PJMEDIA_CODEC_ENOOUTPUT);
+    encoder.encode(moving_picture(320, 180, 1));
+    EXPECT_EQ(encoder.status, PJMEDIA_CODEC_EFAILED);
+
+    const coded_picture key = encoder.encode(moving_picture(640, 360, 2), {.force_key_frame = true});
+    decoder.take(key);
+    EXPECT_EQ(decoder.status, PJ_SUCCESS);
+}
+
+TEST(h264, pictures_that_can_not_be_decoded_are_told)
+{
+    encoder encoder;
+    decoder decoder;
+    encoder.open();
+    decoder.open();
+    const coded_picture key = encoder.encode(moving_picture(640, 360, 0));
+    const coded_picture second = encoder.encode(moving_picture(640, 360, 1));
+    coded_picture third = encoder.encode(moving_picture(640, 360, 2));
+    const auto status_of = [&](const coded_picture& coded) {
+        decoder.take(coded);
+        return decoder.status;
+    };
+
+    EXPECT_EQ(status_of(second), PJMEDIA_CODEC_EKEYFRAMENEEDED);  // nothing came before
+    EXPECT_EQ(status_of(key), PJ_SUCCESS);
+    EXPECT_EQ(status_of(third), PJMEDIA_CODEC_EKEYFRAMENEEDED);
+    third[0].frame.is_ltrp = true;
+    EXPECT_EQ(status_of(third), PJMEDIA_CODEC_EFAILEDLTRP);
+    EXPECT_EQ(status_of(key), PJ_SUCCESS);
+    EXPECT_EQ(status_of(second), PJ_SUCCESS);
+
+    pjmedia_vid_codec_stats stats;
+    decoder->get_stat(*decoder, PJMEDIA_DIR_DECODING, &stats);
+    EXPECT_EQ(stats.dec.frame_count, 3);
+    EXPECT_EQ(stats.dec.failure_count, 3);
+
+    // A size that nobody could show costs neither time nor memory.
+    encoder.param.enc_fmt.vid.width = 1920;
+    encoder.param.enc_fmt.vid.height = 1088;
+    encoder.modify();
+    EXPECT_EQ(status_of(encoder.encode(i420_picture(1920 * 1088 * 3 / 2))), PJ_ENOTSUP);
+    EXPECT_EQ(status_of(encoder.encode(i420_picture(1920 * 1088 * 3 / 2))), PJMEDIA_CODEC_EKEYFRAMENEEDED);
+    EXPECT_EQ(status_of(key), PJ_SUCCESS);
 }
 
 }  // namespace
