@@ -54,6 +54,8 @@ pj_status_t register_at_controller(openh264_enc_data& state)
         PJ_LOG(1, SENDER, "encode_session_controller create failed");
         return status;
     }
+    // This one also knows an interval in pictures, below 0.
+    pjmedia_vid_encode_session_controller_update_key_frame_interval(controller, format.key_frame_interval);
     pj_mutex_guard guard(state.control_lock);
     state.controller = controller;
     state.stat = state.total_stat = {};
@@ -91,6 +93,8 @@ pj_status_t open_under_lock(openh264_enc_data& state, const pjmedia_vid_codec_pa
         return PJ_ENOMEM;
     state.param.enc_fmt.vid.fps = openh264_usual_fps(state.param);
     state.pictures_since_mark = 0;
+    state.first_picture = {};
+    state.has_second_key_picture = false;
     copy_control_settings(state);
     if (const pj_status_t status = register_at_controller(state))
         return status;
@@ -155,11 +159,14 @@ bool changes_encoder(const pjmedia_vid_codec_param& now, const pjmedia_vid_codec
            now.encoder_param.openh264.complexity != wanted.encoder_param.openh264.complexity;
 }
 
+/// Takes over the settings but for the texts, which belong to the caller.
 void keep_param(openh264_enc_data& state, const pjmedia_vid_codec_param& param)
 {
+    const pjmedia_codec_fmtp fmtp = state.param.enc_fmtp;
     const char* const options = state.param.encoder_param.openh264.openh264_param_configs;
     pjmedia_vid_codec_param_copy(&state.param, &param);
-    state.param.encoder_param.openh264.openh264_param_configs = options;  // the other text belongs to the caller
+    state.param.enc_fmtp = fmtp;
+    state.param.encoder_param.openh264.openh264_param_configs = options;
 }
 
 pj_status_t modify_encoder(pjmedia_vid_codec* codec, pjmedia_vid_codec_param* param)
@@ -178,7 +185,9 @@ pj_status_t modify_encoder(pjmedia_vid_codec* codec, pjmedia_vid_codec_param* pa
     if (wanted.enc_mtu != state.param.enc_mtu)
         pjmedia_h26x_packetizer_set_mtu(state.packetizer, wanted.enc_mtu);
     state.param.enc_mtu = wanted.enc_mtu;
-    const int16_t interval = wanted.enc_fmt.vid.key_frame_interval;
+    int16_t& interval = wanted.enc_fmt.vid.key_frame_interval;
+    if (interval == 0)  // a new format has none, and every picture would be a key picture
+        interval = state.param.enc_fmt.vid.key_frame_interval;
     if (interval != state.param.enc_fmt.vid.key_frame_interval)
         pjmedia_vid_encode_session_controller_update_key_frame_interval(state.controller, interval);
     state.param.enc_fmt.vid.key_frame_interval = interval;

@@ -46,10 +46,8 @@ struct ltr_id {
 };
 
 struct openh264_dec_stat {
-    uint32_t packets = 0;
     uint32_t received = 0;
     uint32_t decoded = 0;
-    uint32_t without_output = 0;
 };
 
 struct openh264_dec_data : openh264_codec_data {
@@ -179,6 +177,12 @@ pj_status_t join_packets(openh264_dec_data& state, std::span<const pjmedia_frame
     return PJ_SUCCESS;
 }
 
+/// What the sender has to do about it.
+pj_status_t status_of_lost_picture(const picture_label& label)
+{
+    return label.first_packet.is_ltrp ? PJMEDIA_CODEC_EFAILEDLTRP : PJMEDIA_CODEC_EKEYFRAMENEEDED;
+}
+
 size_t picture_bytes(uint32_t width, uint32_t height)
 {
     return size_t{width} * height + 2 * size_t{(width + 1) / 2} * ((height + 1) / 2);
@@ -278,7 +282,7 @@ pj_status_t decode_coded(openh264_dec_data& state, const picture_label& coded, p
         if (result == dsErrorFree || result == dsFramePending)
             return PJMEDIA_CODEC_ENOOUTPUT;
         PJ_LOG(4, SENDER, "openh264dec failed with error %d and no picture", result);
-        return coded.first_packet.is_ltrp ? PJMEDIA_CODEC_EFAILEDLTRP : PJMEDIA_CODEC_EKEYFRAMENEEDED;
+        return status_of_lost_picture(coded);
     }
     if (result != dsErrorFree || !planes[0]) {
         PJ_LOG(4, SENDER, "openh264dec failed with error %d or null frame pointer", result);
@@ -341,7 +345,7 @@ pj_status_t decode_under_lock(pjmedia_vid_codec* codec, std::span<const pjmedia_
     if (const pj_status_t status = join_packets(state, packets, &label))
         return status;
     if (state.coded_size == 0)
-        return PJMEDIA_CODEC_ENOOUTPUT;
+        return status_of_lost_picture(label);  // every packet was broken
     if (state.needs_key_picture && !(label.bit_info & PJMEDIA_VIDEO_FRAME_KEY)) {
         PJ_LOG(4, SENDER, "Key frame required, but non-key frame received");
         return PJMEDIA_CODEC_EKEYFRAMENEEDED;
@@ -368,10 +372,8 @@ pj_status_t decode(pjmedia_vid_codec* codec, size_t count, const pjmedia_frame* 
         PJ_LOG(1, SENDER, "codec_decode: failed, status=%d", status);
 
     pj_mutex_guard stat_guard(state.control_lock);
-    openh264_dec_stat& stat = state.stat;
-    stat.packets += static_cast<uint32_t>(count);
-    ++stat.received;
-    ++(status ? stat.without_output : stat.decoded);
+    ++state.stat.received;
+    state.stat.decoded += status == PJ_SUCCESS;
     return status;
 }
 

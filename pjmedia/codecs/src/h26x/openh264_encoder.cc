@@ -79,55 +79,59 @@ pj_status_t reset(openh264_enc_data& state, const pjmedia_vid_codec_param& param
     }
     PJ_LOG(4, SENDER,
            "ko_openh264_encoder_modify: reset openh264 with bitrate(kbps) %u->%u, fps %d->%d, resolution %ux%u->%ux%u, "
-           "complexity %d->%d, usage_type %d->%d, qp %d-%d->%d-%d, ltr %d-%d->%d-%d",
+           "complexity %d->%d, usage_type %d->%d, qp %d-%d->%d-%d, ltr %d-%u->%d-%u",
            old.bitrate / 1000, settings.bitrate / 1000, old.fps, settings.fps, old.width, old.height, settings.width,
            settings.height, old.complexity, settings.complexity, old.usage_type, settings.usage_type, old.min_qp,
-           old.max_qp, settings.min_qp, settings.max_qp, old.has_ltr, old.num_ltr_frames, settings.has_ltr,
-           settings.num_ltr_frames);
+           old.max_qp, settings.min_qp, settings.max_qp, old.num_ltr_frames, old.ltr_marking_period,
+           settings.num_ltr_frames, settings.ltr_marking_period);
     return PJ_SUCCESS;
 }
 
-/// Changes the encoder between two pictures.
-pj_status_t reconfigure(openh264_enc_data& state, const pjmedia_vid_codec_param& param, openh264_settings settings)
+/// Changes the encoder between two pictures. What it took before a failure is kept.
+pj_status_t reconfigure(openh264_enc_data& state, const pjmedia_vid_codec_param& param, openh264_settings wanted)
 {
     openh264_settings& now = state.settings;
-    SBitrateInfo bitrate = {SPATIAL_LAYER_ALL, static_cast<int>(settings.bitrate)};
+    const openh264_settings old = now;
+    SBitrateInfo bitrate = {SPATIAL_LAYER_ALL, static_cast<int>(wanted.bitrate)};
     if (const int error = state.encoder->SetOption(ENCODER_OPTION_BITRATE, &bitrate)) {
-        PJ_LOG(1, SENDER, "ko_openh264_encoder_modify error %d: ENCODER_OPTION_BITRATE %u -> %u", error, now.bitrate,
-               settings.bitrate);
+        PJ_LOG(1, SENDER, "ko_openh264_encoder_modify error %d: ENCODER_OPTION_BITRATE %u -> %u", error, old.bitrate,
+               wanted.bitrate);
         return PJ_ENOTREADY;
     }
-    now.bitrate = settings.bitrate;
+    now.bitrate = wanted.bitrate;
 
-    settings.fps = openh264_fps(openh264_usual_fps(param));
-    float fps = static_cast<float>(settings.fps);
+    wanted.fps = openh264_fps(openh264_usual_fps(param));
+    float fps = static_cast<float>(wanted.fps);
     if (const int error = state.encoder->SetOption(ENCODER_OPTION_FRAME_RATE, &fps)) {
-        PJ_LOG(1, SENDER, "ko_openh264_encoder_modify error %d: ENCODER_OPTION_FRAME_RATE %d -> %d", error, now.fps,
-               settings.fps);
+        PJ_LOG(1, SENDER, "ko_openh264_encoder_modify error %d: ENCODER_OPTION_FRAME_RATE %d -> %d", error, old.fps,
+               wanted.fps);
         return PJ_ENOTREADY;
     }
-    now.fps = settings.fps;
+    now.fps = wanted.fps;
 
-    if (now.has_ltr != settings.has_ltr || now.num_ltr_frames != settings.num_ltr_frames) {
-        SLTRConfig ltr = {settings.has_ltr, settings.num_ltr_frames};
-        if (const int error = state.encoder->SetOption(ENCODER_OPTION_LTR, &ltr)) {
-            PJ_LOG(1, SENDER, "ko_openh264_encoder_modify error %d: ENCODER_OPTION_LTR (%d -> %d, %d -> %d)", error,
-                   now.has_ltr, settings.has_ltr, now.num_ltr_frames, settings.num_ltr_frames);
-            return PJ_ENOTREADY;
-        }
+    SLTRConfig ltr = {wanted.has_ltr, wanted.num_ltr_frames};
+    const bool ltr_changes = old.has_ltr != wanted.has_ltr || old.num_ltr_frames != wanted.num_ltr_frames;
+    if (const int error = ltr_changes ? state.encoder->SetOption(ENCODER_OPTION_LTR, &ltr) : 0) {
+        PJ_LOG(1, SENDER, "ko_openh264_encoder_modify error %d: ENCODER_OPTION_LTR (%d -> %d, %d -> %d)", error,
+               old.has_ltr, wanted.has_ltr, old.num_ltr_frames, wanted.num_ltr_frames);
+        return PJ_ENOTREADY;
     }
-    if (now.ltr_marking_period != settings.ltr_marking_period) {
-        unsigned period = settings.ltr_marking_period;
-        if (const int error = state.encoder->SetOption(ENCODER_LTR_MARKING_PERIOD, &period)) {
-            PJ_LOG(1, SENDER, "ko_openh264_encoder_modify error %d: ENCODER_LTR_MARKING_PERIOD %u -> %u", error,
-                   now.ltr_marking_period, period);
-            return PJ_ENOTREADY;
-        }
+    now.has_ltr = wanted.has_ltr;
+    now.num_ltr_frames = wanted.num_ltr_frames;
+
+    unsigned period = wanted.ltr_marking_period;
+    const bool period_changes = old.ltr_marking_period != period;
+    if (const int error = period_changes ? state.encoder->SetOption(ENCODER_LTR_MARKING_PERIOD, &period) : 0) {
+        PJ_LOG(1, SENDER, "ko_openh264_encoder_modify error %d: ENCODER_LTR_MARKING_PERIOD %u -> %u", error,
+               old.ltr_marking_period, period);
+        return PJ_ENOTREADY;
     }
-    PJ_LOG(4, SENDER, "ko_openh264_encoder_modify: reconfig openh264 with bitrate(kbps) %u, fps %d, ltr (%d, %d, %u)",
-           settings.bitrate / 1000, settings.fps, settings.has_ltr, settings.num_ltr_frames,
-           settings.ltr_marking_period);
-    now = settings;
+    now = wanted;
+    PJ_LOG(4, SENDER,
+           "ko_openh264_encoder_modify: reconfig openh264 with bitrate(kbps) %u->%u, fps %d->%2.0f, ltr (%d->%d, "
+           "%d->%d, %u->%u)",
+           old.bitrate / 1000, now.bitrate / 1000, old.fps, static_cast<double>(fps), old.has_ltr, now.has_ltr,
+           old.num_ltr_frames, now.num_ltr_frames, old.ltr_marking_period, now.ltr_marking_period);
     return PJ_SUCCESS;
 }
 
