@@ -36,12 +36,16 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         payload[(data[1] << 8 | data[2]) % payload.size()] = data[3];
     }
 
-    video_decoder decoder(PJMEDIA_FORMAT_H264);
-    decoder.open();
+    // One decoder for all, since opening it takes longer than the film. An intact key picture must always put it right.
+    static video_decoder decoder(PJMEDIA_FORMAT_H264);
+    static const pj_status_t opened = decoder.open();
+    decoder.take(film[0]);
+    if (opened || decoder.status)
+        std::abort();
     for (const coded_picture& picture : bent) {
         pj_timestamp start, end;
         pj_get_timestamp(&start);
-        decoder.decode(picture);
+        decoder.take(picture);
         pj_get_timestamp(&end);
         if (pj_elapsed_msec(&start, &end) > 500)
             std::abort();

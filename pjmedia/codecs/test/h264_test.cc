@@ -289,6 +289,12 @@ TEST(h264, pictures_that_can_not_be_decoded_are_told)
     EXPECT_EQ(stats.dec.frame_count, 3);
     EXPECT_EQ(stats.dec.failure_count, 3);
 
+    // One call decodes one picture, however many there are in it.
+    coded_picture many = key;
+    many.insert(many.end(), second.begin(), second.end());
+    EXPECT_EQ(status_of(many), PJ_SUCCESS);
+    EXPECT_EQ(status_of(second), PJ_SUCCESS);
+
     // A size that nobody could show costs neither time nor memory.
     encoder.param.enc_fmt.vid.width = 1920;
     encoder.param.enc_fmt.vid.height = 1088;

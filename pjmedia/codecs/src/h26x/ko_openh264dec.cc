@@ -201,8 +201,8 @@ pj_status_t check_stream(openh264_dec_data& state)
         if (next - unit < 2)
             continue;
         const uint8_t type = H264_NAL_RULES.type(data[unit]);
-        if (type == H264_NAL_SUBSET_SPS || type == H264_NAL_SCALABLE_SLICE)
-            data[unit] = H264_NAL_FILLER;
+        if (type > H264_NAL_FILLER)
+            data[unit] = H264_NAL_FILLER;  // extensions; after one the library may give no picture ever again
 
         h264_sps sps;
         uint32_t id = 0;
@@ -214,13 +214,14 @@ pj_status_t check_stream(openh264_dec_data& state)
             return PJ_ENOTSUP;
         }
 
-        // A slice that begins with the first block says so in its first bit.
-        const bool begins_picture = (type == H264_NAL_SLICE || type == H264_NAL_IDR) && data[unit + 1] & 0x80;
-        if (begins_picture && has_picture) {
+        // A picture begins with its parameter sets, or with a slice whose first bit says that it holds the first block.
+        const bool is_slice = type == H264_NAL_SLICE || type == H264_NAL_IDR;
+        const bool begins_picture = is_slice ? data[unit + 1] >> 7 : H264_NAL_SEI <= type && type <= H264_NAL_DELIMITER;
+        if (has_picture && begins_picture) {
             state.coded_size = at;
             break;
         }
-        has_picture = has_picture || begins_picture;
+        has_picture = has_picture || is_slice;
     }
     return PJ_SUCCESS;
 }
@@ -284,7 +285,8 @@ pj_status_t decode_coded(openh264_dec_data& state, const picture_label& coded, p
         PJ_LOG(4, SENDER, "openh264dec failed with error %d and no picture", result);
         return status_of_lost_picture(coded);
     }
-    if (result != dsErrorFree || !planes[0]) {
+    // An error that comes with a picture belongs to a broken one before it.
+    if (!planes[0]) {
         PJ_LOG(4, SENDER, "openh264dec failed with error %d or null frame pointer", result);
         return PJMEDIA_CODEC_EFAILED;
     }

@@ -38,15 +38,14 @@ enum h264_nal_type : uint8_t {
     H264_NAL_SEI = 6,
     H264_NAL_SPS = 7,
     H264_NAL_PPS = 8,
+    H264_NAL_DELIMITER = 9,
     H264_NAL_FILLER = 12,
-    H264_NAL_SUBSET_SPS = 15,
-    H264_NAL_SCALABLE_SLICE = 20,
 };
 
 constexpr h26x_nal_rules H264_NAL_RULES = {
     .first_single = 1,
     .last_single = 23,
-    .delimiter = 9,
+    .delimiter = H264_NAL_DELIMITER,
     .aggregate = 24,
     .fragment = 28,
     .key = 1 << H264_NAL_IDR,
