@@ -16,9 +16,9 @@ if(CCACHE)
     set(CMAKE_CXX_COMPILER_LAUNCHER ${CCACHE})
 endif()
 
-# Links in half the time.
+# Links in half the time, but warns about the fuzz targets.
 find_program(GOLD ld.gold)
-if(GOLD)
+if(GOLD AND NOT FUZZ)
     add_link_options(-fuse-ld=gold)
 endif()
 

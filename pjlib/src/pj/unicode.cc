@@ -1,4 +1,5 @@
-/// Narrow texts are UTF-8 whatever the process's locale, so the C library's locale-bound conversions won't do.
+/// Wide texts from narrow ones, and back. The narrow ones are UTF-8 whatever the process's locale, which the C library's
+/// conversions would follow.
 
 #include <algorithm>
 #include <bit>
