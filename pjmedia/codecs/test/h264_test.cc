@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cmath>
+#include <thread>
 
 #include <gmock/gmock.h>
 #include <pj/status.h>
@@ -302,6 +303,34 @@ TEST(h264, pictures_that_can_not_be_decoded_are_told)
     EXPECT_EQ(status_of(encoder.encode(i420_picture(1920 * 1088 * 3 / 2))), PJ_ENOTSUP);
     EXPECT_EQ(status_of(encoder.encode(i420_picture(1920 * 1088 * 3 / 2))), PJMEDIA_CODEC_EKEYFRAMENEEDED);
     EXPECT_EQ(status_of(key), PJ_SUCCESS);
+}
+
+TEST(h264, others_ask_and_change_while_pictures_are_coded)
+{
+    encoder encoder;
+    decoder decoder;
+    encoder.param.common_param.enable_oh264_ltr = true;
+    encoder.open();
+    decoder.open();
+    std::jthread others([&](const std::stop_token& stop) {
+        pjmedia_vid_codec_param param = encoder.param;
+        pjmedia_vid_codec_stats stats;
+        while (!stop.stop_requested()) {
+            param.enc_fmt.vid.avg_bps = 200'000 + param.enc_fmt.vid.avg_bps % 7 * 10'000;
+            encoder->modify(*encoder, &param);
+            encoder->request_key_frame(*encoder, 1);
+            encoder->request_ltrp(*encoder, PJMEDIA_DIR_ENCODING, 0, 65'500);
+            encoder->get_stat(*encoder, PJMEDIA_DIR_ENCODING, &stats);
+            encoder->reset_stat(*encoder);
+            decoder->get_stat(*decoder, PJMEDIA_DIR_DECODING, &stats);
+        }
+    });
+    for (int number = 0; number < 20; ++number) {
+        decoder.take(encoder.encode(moving_picture(640, 360, number)));
+        EXPECT_EQ(decoder.status, PJ_SUCCESS);
+    }
+    encoder->close(*encoder);
+    decoder->close(*decoder);
 }
 
 }  // namespace

@@ -209,4 +209,39 @@ TEST(h26x_packetizer, broken_payloads_are_refused)
         EXPECT_EQ(packetizer().add(each.payload), each.status) << each.what;
 }
 
+TEST(h26x_packetizer, a_payload_tells_its_place_in_the_picture)
+{
+    const struct {
+        const char* what;
+        uint32_t pt;
+        bytes payload;
+        int key;
+        int flags;
+    } cases[] = {
+        {"key picture", PJMEDIA_PT_H264, {0x65, 1}, 1, 0},
+        {"other picture", PJMEDIA_PT_H264, {0x41, 1}, 0, PJMEDIA_H26X_FRAME_OTHER},
+        {"parameter sets", PJMEDIA_PT_H264, {0x78, 0, 2, 0x67, 1}, 1, PJMEDIA_H26X_FRAME_AGGREGATE},
+        {"beginning of a key picture",
+         PJMEDIA_PT_H264,
+         {0x7C, 0x85},
+         1,
+         PJMEDIA_H26X_FRAME_FRAGMENT | PJMEDIA_H26X_FRAME_FIRST_FRAGMENT},
+        {"end of parameter sets and all behind them",
+         PJMEDIA_PT_H264,
+         {0x7C, 0x47},
+         1,
+         PJMEDIA_H26X_FRAME_FRAGMENT | PJMEDIA_H26X_FRAME_LAST_FRAGMENT},
+        {"middle of another picture", PJMEDIA_PT_H265, {0x62, 1, 0x01}, 0, PJMEDIA_H26X_FRAME_FRAGMENT},
+        {"half a header", PJMEDIA_PT_H265, {0x62, 1}, 0, PJMEDIA_H26X_FRAME_FRAGMENT},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.what);
+        pjmedia_vid_codec_frame_info info;
+        EXPECT_EQ(pjmedia_vid_codec_get_frame_info(nullptr, each.pt, each.payload.data(), each.payload.size(), &info),
+                  PJ_SUCCESS);
+        EXPECT_EQ(info.key, each.key);
+        EXPECT_EQ(info.flags, each.flags);
+    }
+}
+
 }  // namespace
