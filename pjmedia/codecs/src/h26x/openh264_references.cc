@@ -81,4 +81,6 @@ void openh264_references::note_picture(const h264_slice& slice, uint16_t id)
                              .marked_by = slice.frame_num};
     if (slice.is_idr)
         acknowledged_ = newest_.index;  // whoever sees pictures at all has it
+    else if (acknowledged_ == newest_.index)
+        acknowledged_ = COUNT;  // that one is gone
 }

@@ -17,7 +17,6 @@ class ISVCEncoder;
 struct openh264_ltr_name {
     uint8_t index = 0;
     uint16_t id = 0;  ///< the index is given again, the id isn't
-    bool operator==(const openh264_ltr_name&) const = default;
 };
 
 struct openh264_ltr_slot {
