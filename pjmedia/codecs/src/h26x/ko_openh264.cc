@@ -29,9 +29,7 @@ openh264_enc_data& state_of(pjmedia_vid_codec* codec)
 
 pj_status_t apply_picture_size(openh264_enc_data& state)
 {
-    const pjmedia_video_format_info* const i420 = pjmedia_get_video_format_info(nullptr, PJMEDIA_FORMAT_I420);
-    state.layout = {.width = state.param.enc_fmt.vid.width, .height = state.param.enc_fmt.vid.height};
-    return i420 ? i420->apply_fmt(i420, &state.layout) : PJ_EINVAL;
+    return video_plugin_layout(state.param.enc_fmt.vid.width, state.param.enc_fmt.vid.height, &state.layout);
 }
 
 /// Copies the settings that are read without waiting for a picture.
@@ -75,7 +73,7 @@ pj_status_t create_packetizer(openh264_enc_data& state)
 
 pj_status_t open_under_lock(openh264_enc_data& state, const pjmedia_vid_codec_param& param)
 {
-    if (const pj_status_t status = openh264_codec_open(state, "h264 encoder buffer", param))
+    if (const pj_status_t status = video_plugin_open(state, "h264 encoder buffer", param))
         return status;
     if (param.enc_fmt.id != PJMEDIA_FORMAT_H264) {
         PJ_LOG(1, SENDER, "h264 encoder open unsupported format id: %X", param.enc_fmt.id);
@@ -417,11 +415,11 @@ pj_status_t set_roi(pjmedia_vid_codec*, const pjmedia_vid_codec_param*, const vp
 }
 
 constexpr pjmedia_vid_codec_op CODEC_OP = {
-    .init = openh264_init,
+    .init = video_plugin_init,
     .open = open_encoder,
     .close = close_encoder,
     .modify = modify_encoder,
-    .get_param = openh264_get_param,
+    .get_param = video_plugin_get_param,
     .encode_begin = encode_begin,
     .encode_more = encode_more,
     .get_stat = get_stat,
@@ -455,24 +453,32 @@ pj_status_t alloc_codec(pjmedia_vid_codec_factory* factory, const pjmedia_vid_co
 {
     if (!info || info->dir != PJMEDIA_DIR_ENCODING || !out)
         return pj_invalid_arg();
-    const openh264_codec_names names = {"OpenH264", "h264 encoder lock", "h264 encoder control lock"};
-    return openh264_alloc_codec<openh264_enc_data>(factory, names, &CODEC_OP, out);
+    const video_plugin_names names = {"OpenH264", "h264 encoder lock", "h264 encoder control lock"};
+    return video_plugin_alloc<openh264_enc_data>(factory, names, &CODEC_OP, out);
 }
 
 constexpr pjmedia_vid_codec_factory_op FACTORY_OP = {
-    .test_alloc = openh264_test_alloc,
+    .test_alloc = video_plugin_test_alloc,
     .default_attr = default_attr,
-    .enum_info = openh264_enum_info,
+    .enum_info = video_plugin_enum_info,
     .alloc_codec = alloc_codec,
-    .dealloc_codec = openh264_dealloc_codec,
+    .dealloc_codec = video_plugin_dealloc,
 };
 
 }  // namespace
 
 pj_status_t ko_openh264_encoder_init(pjmedia_vid_codec_mgr* mgr, pj_pool_factory* pool_factory)
 {
-    static openh264_factory factory(&FACTORY_OP, "OpenH264", PJMEDIA_DIR_ENCODING, VID_CODEC_IMPL_SW2);
-    const pj_status_t status = openh264_factory_register(&factory, mgr, pool_factory);
+    static const pjmedia_vid_codec_info info = {
+        .fmt_id = PJMEDIA_FORMAT_H264,
+        .pt = PJMEDIA_PT_H264,
+        .encoding_name = pj_str_of("H264"),
+        .encoding_desc = pj_str_of("OpenH264"),
+        .dir = PJMEDIA_DIR_ENCODING,
+        .codec_bits = VID_CODEC_IMPL_SW2,
+    };
+    static video_plugin_factory factory(&FACTORY_OP, {&info, 1});
+    const pj_status_t status = video_plugin_register(&factory, mgr, pool_factory);
     if (status == PJ_SUCCESS)
         PJ_LOG(4, SENDER, "%s encoder initialized", "OpenH264");
     return status;

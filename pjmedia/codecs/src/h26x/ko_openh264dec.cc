@@ -16,9 +16,9 @@
 
 #include "h26x/h264_headers.h"
 #include "h26x/nal.h"
-#include "h26x/openh264_codec.h"
 #include "h26x/openh264_decoder.h"
 #include "h26x/packetizer.h"
+#include "video_plugin.h"
 
 namespace {
 
@@ -50,7 +50,7 @@ struct openh264_dec_stat {
     uint32_t decoded = 0;
 };
 
-struct openh264_dec_data : openh264_codec_data {
+struct openh264_dec_data : video_plugin_data {
     ISVCDecoder* decoder = nullptr;
     pjmedia_h26x_packetizer* unpacketizer = nullptr;
     bool needs_key_picture = true;
@@ -99,7 +99,7 @@ pj_status_t create_unpacketizer(openh264_dec_data& state)
 
 pj_status_t open_under_lock(openh264_dec_data& state, const pjmedia_vid_codec_param& param)
 {
-    if (const pj_status_t status = openh264_codec_open(state, "ko_openh264dec_buffer", param))
+    if (const pj_status_t status = video_plugin_open(state, "ko_openh264dec_buffer", param))
         return status;
     if (param.codec_fmt_id != PJMEDIA_FORMAT_H264) {
         PJ_LOG(1, SENDER, "ko_openh264dec_open unsupported format id: %X", param.codec_fmt_id);
@@ -429,10 +429,10 @@ pj_status_t get_enc_param_stat(pjmedia_vid_codec*, pjmedia_dir dir, pjmedia_vid_
 }
 
 constexpr pjmedia_vid_codec_op CODEC_OP = {
-    .init = openh264_init,
+    .init = video_plugin_init,
     .open = open_decoder,
     .close = close_decoder,
-    .get_param = openh264_get_param,
+    .get_param = video_plugin_get_param,
     .decode = decode,
     .get_stat = get_stat,
     .get_enc_param_stat = get_enc_param_stat,
@@ -459,24 +459,34 @@ pj_status_t alloc_codec(pjmedia_vid_codec_factory* factory, const pjmedia_vid_co
 {
     if (!info || info->dir != PJMEDIA_DIR_DECODING || !out)
         return pj_invalid_arg();
-    const openh264_codec_names names = {"ko_openh264dec", "ko_openh264dec-decode-lock", "ko_openh264dec-control-lock"};
-    return openh264_alloc_codec<openh264_dec_data>(factory, names, &CODEC_OP, out);
+    const video_plugin_names names = {"ko_openh264dec", "ko_openh264dec-decode-lock", "ko_openh264dec-control-lock"};
+    return video_plugin_alloc<openh264_dec_data>(factory, names, &CODEC_OP, out);
 }
 
 constexpr pjmedia_vid_codec_factory_op FACTORY_OP = {
-    .test_alloc = openh264_test_alloc,
+    .test_alloc = video_plugin_test_alloc,
     .default_attr = default_attr,
-    .enum_info = openh264_enum_info,
+    .enum_info = video_plugin_enum_info,
     .alloc_codec = alloc_codec,
-    .dealloc_codec = openh264_dealloc_codec,
+    .dealloc_codec = video_plugin_dealloc,
 };
 
 }  // namespace
 
 pj_status_t ko_openh264_decoder_init(pjmedia_vid_codec_mgr* mgr, pj_pool_factory* pool_factory)
 {
-    static openh264_factory factory(&FACTORY_OP, "OpenH264 Decoder", PJMEDIA_DIR_DECODING, VID_CODEC_IMPL_SW);
-    const pj_status_t status = openh264_factory_register(&factory, mgr, pool_factory);
+    static const pjmedia_vid_codec_info info = {
+        .fmt_id = PJMEDIA_FORMAT_H264,
+        .pt = PJMEDIA_PT_H264,
+        .encoding_name = pj_str_of("H264"),
+        .encoding_desc = pj_str_of("OpenH264 Decoder"),
+        .dir = PJMEDIA_DIR_DECODING,
+        .codec_bits = VID_CODEC_IMPL_SW,
+        .dec_fmt_id_cnt = 1,
+        .dec_fmt_id = {PJMEDIA_FORMAT_I420},
+    };
+    static video_plugin_factory factory(&FACTORY_OP, {&info, 1});
+    const pj_status_t status = video_plugin_register(&factory, mgr, pool_factory);
     if (status == PJ_SUCCESS)
         PJ_LOG(4, SENDER, "H.264 SW decoder initialized");
     return status;

@@ -3,7 +3,7 @@
 /// The library's H.264 encoder, and what the plug-in around it (ko_openh264.cc) keeps.
 
 #include "encode_session_controller.h"
-#include "h26x/openh264_codec.h"
+#include "video_plugin.h"
 #include "h26x/openh264_decoder.h"
 #include "h26x/openh264_references.h"
 #include "h26x/packetizer.h"
@@ -56,7 +56,7 @@ struct openh264_coded_picture {
     pjmedia_frame frame;  ///< what every payload tells about the picture
 };
 
-struct openh264_enc_data : openh264_codec_data {
+struct openh264_enc_data : video_plugin_data {
     pjmedia_video_apply_fmt_param layout;  ///< of the raw pictures
     ISVCEncoder* encoder = nullptr;        ///< none after a reset that failed
     openh264_settings settings;

@@ -1,0 +1,70 @@
+#pragma once
+
+/// What the plug-ins of the video codecs do alike.
+
+#include <span>
+
+#include <pj/pool.h>
+#include <pj/status.h>
+#include <pjmedia/vid_codec.h>
+
+/// Lives as long as the process.
+struct video_plugin_factory : pjmedia_vid_codec_factory {
+    video_plugin_factory(const pjmedia_vid_codec_factory_op* operations, std::span<const pjmedia_vid_codec_info> codecs)
+        : infos(codecs)
+    {
+        op = operations;
+    }
+
+    std::span<const pjmedia_vid_codec_info> infos;  ///< of the codecs that it makes
+    pj_pool_factory* pool_factory = nullptr;        ///< set when the factory has joined a manager
+};
+
+/// Joins the manager once.
+pj_status_t video_plugin_register(video_plugin_factory* factory, pjmedia_vid_codec_mgr* mgr,
+                                  pj_pool_factory* pool_factory);
+
+/// The beginning of each codec's record.
+struct video_plugin_data {
+    pj_pool_t* pool = nullptr;
+    pj_mutex_t* lock = nullptr;  ///< held while a picture is worked on; guards what follows and names no other
+    bool is_open = false;
+    pjmedia_vid_codec_param param;
+    pj_pool_t* buffer_pool = nullptr;  ///< from open to close
+    /// Taken inside the other one, for short: who asks for something or wants a report doesn't wait for a picture.
+    pj_mutex_t* control_lock = nullptr;
+};
+
+struct video_plugin_names {
+    const char* pool;
+    const char* lock;
+    const char* control_lock;
+};
+/// Makes a codec around `data`, which lies in the pool, or releases the pool.
+pj_status_t video_plugin_create(pjmedia_vid_codec_factory* factory, pj_pool_t* pool, video_plugin_data* data,
+                                const video_plugin_names& names, const pjmedia_vid_codec_op* op,
+                                pjmedia_vid_codec** out);
+
+template <class Data>
+pj_status_t video_plugin_alloc(pjmedia_vid_codec_factory* factory, const video_plugin_names& names,
+                               const pjmedia_vid_codec_op* op, pjmedia_vid_codec** out)
+{
+    pj_pool_t* const pool =
+        pj_pool_create(static_cast<video_plugin_factory*>(factory)->pool_factory, names.pool, 512, 512);
+    return pool ? video_plugin_create(factory, pool, pj_pool_new<Data>(pool), names, op, out) : PJ_ENOMEM;
+}
+
+/// Makes `buffer_pool` and copies the settings into it.
+pj_status_t video_plugin_open(video_plugin_data& data, const char* pool_name, const pjmedia_vid_codec_param& param);
+
+/// The layout of raw pictures of this size, in I420.
+pj_status_t video_plugin_layout(uint32_t width, uint32_t height, pjmedia_video_apply_fmt_param* out);
+
+// Operations of all factories and codecs.
+
+pj_status_t video_plugin_test_alloc(pjmedia_vid_codec_factory* factory, const pjmedia_vid_codec_info* info);
+pj_status_t video_plugin_enum_info(pjmedia_vid_codec_factory* factory, uint32_t* count, pjmedia_vid_codec_info* infos);
+pj_status_t video_plugin_dealloc(pjmedia_vid_codec_factory* factory, pjmedia_vid_codec* codec);
+
+pj_status_t video_plugin_init(pjmedia_vid_codec* codec, pj_pool_t* pool);
+pj_status_t video_plugin_get_param(pjmedia_vid_codec* codec, pjmedia_vid_codec_param* out);
