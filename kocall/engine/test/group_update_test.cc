@@ -331,6 +331,20 @@ TEST_F(GroupUpdate, OnlyTheServiceMakesOneInAGroup)
     EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected"));
 }
 
+/// Messages of large groups wait for a while, and the end of the call lets them go.
+TEST_F(GroupUpdate, WhoHasNotAnsweredLosesNoMessageOfOthers)
+{
+    settings.enable_group_call_buffer = true;
+    settings.group_call_buffer_process_delay = 1;
+    settings.group_call_buffer_participants_threshold = 1;
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS);
+    update(2, {{"100"}, {"200"}, {"300", "receipt"}});
+    receive_message("<notify call-id='A' batterystate='1'/>", "200@@");
+    receive_message("<terminate call-id='A'/>", "300@@");
+    EXPECT_TRUE(let_time_bring(KO_EVENT_PEER_BATTERY_LEVEL_LOW));
+}
+
 /// A call between two becomes a group by an update, which may come from the other side, too.
 TEST_F(GroupUpdate, BetweenTwoOnlyTheDevicesInTheCallMakeOne)
 {

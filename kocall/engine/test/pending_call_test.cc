@@ -45,10 +45,11 @@ protected:
     {
         return handle_pending_call_message(ctx(), &message, length);
     }
-    static pj_status_t receive_terminate(const char* call_id)
+    pj_status_t receive_terminate(const char* call_id, const char* sender = "400@@")
     {
         terminate_message terminate;
         terminate.type = kCallMessageTerminate;
+        terminate.target_user_jid = user(sender);
         set_text(terminate.call_id, call_id);
         return receive(terminate, sizeof terminate);
     }
@@ -79,6 +80,8 @@ TEST_F(PendingCall, WaitsUntilItsCallerGivesUp)
     set_text(offer_->call_id, "THIRD");
     EXPECT_FALSE(pending_call_should_handle(ctx(), *offer_));
 
+    EXPECT_EQ(receive_terminate("OTHER", "500@@"), PJ_EIGNORED) << "somebody else, who knows its id";
+    EXPECT_EQ(info().type, 1);
     EXPECT_EQ(receive_terminate("OTHER"), PJ_SUCCESS);
     EXPECT_EQ(info().type, 0);
     EXPECT_EQ(count_events(KO_EVENT_CALL_MISSED), 1U);

@@ -266,6 +266,13 @@ bool is_call_id_text(std::string_view text)
     return text.ends_with(CALL_SUFFIX);
 }
 
+bool is_from_service(const call_message_header& message)
+{
+    char call_jid_text[KO_JID_TEXT_SIZE];
+    call_id_make(message.call_id, call_jid_text);
+    return std::string_view(call_jid_text) == message.target_jid_text;
+}
+
 bool is_answered_elsewhere(const terminate_message& terminate)
 {
     const std::string_view reason = terminate.reason;

@@ -18,6 +18,8 @@ void message_target_jid(const ko_call_ctx* ctx, call_message_type type, call_mes
 void call_id_make(std::string_view call_id, char (&out)[KO_JID_TEXT_SIZE]);
 /// The text names a call, not a user.
 bool is_call_id_text(std::string_view text);
+/// The service speaks with the call's own JID.
+bool is_from_service(const call_message_header& message);
 /// Another device of this user has answered, or turned the caller away.
 bool is_answered_elsewhere(const terminate_message& terminate);
 /// A caller speaks for itself; in groups the service speaks for all.

@@ -246,14 +246,6 @@ bool answers_link_join(const ko_call_ctx* ctx, const call_message_header* messag
     return false;
 }
 
-/// The service speaks with the call's own JID.
-bool is_from_service(const call_message_header* message)
-{
-    char call_jid_text[KO_JID_TEXT_SIZE];
-    call_id_make(message->call_id, call_jid_text);
-    return std::string_view(call_jid_text) == message->target_jid_text;
-}
-
 /// The peer's side of a call between two has not decided yet which of its devices takes part.
 bool is_callee_open(const ko_call_ctx* ctx)
 {
@@ -272,7 +264,7 @@ bool takes_part(const ko_call_ctx* ctx, ko_call_participant* sender, const ko_ji
 /// too.
 bool may_change_participants(const ko_call_ctx* ctx, const call_message_header* message)
 {
-    if (is_from_service(message))
+    if (is_from_service(*message))
         return true;
     if (is_call_ongoing(ctx) && is_of_current_call(ctx, message) && !call_is_group(ctx) && !is_callee_open(ctx)) {
         ko_call_participant* sender = call_find_participant(ctx, message->target_user_jid);
@@ -308,7 +300,7 @@ bool may_say(const ko_call_ctx* ctx, ko_call_participant* sender, const call_mes
 /// The call itself, for which the service speaks, or a participant through the device that it takes part with.
 bool is_sender_in_call(const ko_call_ctx* ctx, const call_message_header* message)
 {
-    if (is_from_service(message))
+    if (is_from_service(*message))
         return true;
     const ko_jid* device = message->target_device_jid;
     if (!device || !message->target_user_jid)
@@ -382,6 +374,9 @@ bool preprocess_incoming_message(ko_call_ctx* ctx, const call_message_header* me
     take_identity_of_link_call(ctx, message);
     // Before others wait for it, or give way to it.
     if (message->type == kCallMessageGroupUpdate && !may_change_participants(ctx, message))
+        return false;
+    if (message->type == kCallMessageTerminate && call_is_group(ctx) && is_of_current_call(ctx, message) &&
+        !is_sender_in_call(ctx, message))
         return false;
     return passes_message_buffer(ctx, message, length) &&
            (!is_offer(message) || is_offer_to_be_handled(ctx, as<offer_message>(message))) &&

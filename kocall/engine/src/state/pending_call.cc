@@ -3,6 +3,7 @@
 #include "state/pending_call.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include <ko/call_events.h>
@@ -104,6 +105,20 @@ pj_status_t buffer_message(pending_call* call, const call_message_header* messag
     pj_list_push_back(&call->messages, entry);
     call->message_count++;
     return PJ_SUCCESS;
+}
+
+/// The service, this user's other devices, and those who are in the call.
+bool may_speak(const ko_call_ctx* ctx, const pending_call& call, const call_message_header& message)
+{
+    if (is_from_service(message))
+        return true;
+    const offer_message* offer = buffered_offer(call);
+    const ko_jid* sender = message.target_user_jid;
+    if (!offer || !sender)
+        return false;
+    const auto members = std::span(offer->group_info.participants).first(offer->group_info.participant_count);
+    return ko_jid_equal(sender, offer->target_user_jid) || ko_jid_equal(sender, ctx->identities.self_user) ||
+           std::ranges::any_of(members, [&](const auto& member) { return ko_jid_equal(sender, member.jid); });
 }
 
 // ---- a call begins to wait ----
@@ -293,6 +308,11 @@ pj_status_t handle_pending_call_message(ko_call_ctx* ctx, const call_message_hea
         return handle_offer_of_pending_call(ctx, static_cast<const offer_message&>(*message));
     if (!pending_call_matches(message->call_id))
         return KO_ECALL_PENDING_CALL_ID_MISMATCH;
+    if (!may_speak(ctx, *waiting, *message)) {
+        PJ_LOG(3, SENDER, "ignore %s from a user who is not in the pending call, call_id: %s, peer_jid: %s",
+               call_message_type_name(message->type), message->call_id, ko_jid_short_for_log(message->target_jid_text));
+        return PJ_EIGNORED;
+    }
     if (message->type != kCallMessageTerminate)
         return buffer_message(waiting, message, length);
     handle_terminate_of_pending_call(ctx, message);
