@@ -59,6 +59,29 @@ pj_status_t video_plugin_layout(uint32_t width, uint32_t height, pjmedia_video_a
     return i420 ? i420->apply_fmt(i420, out) : PJ_EINVAL;
 }
 
+void video_plugin_take_param(pjmedia_vid_codec_param* param, const pjmedia_vid_codec_param& wanted)
+{
+    const pjmedia_codec_fmtp fmtp = param->enc_fmtp;
+    const char* const options = param->encoder_param.openh264.openh264_param_configs;
+    pjmedia_vid_codec_param_copy(param, &wanted);
+    param->enc_fmtp = fmtp;
+    param->encoder_param.openh264.openh264_param_configs = options;
+}
+
+void video_plugin_copy_picture_fields(pjmedia_frame* payload, const pjmedia_frame& picture)
+{
+    payload->enc_psnr = picture.enc_psnr;
+    payload->frame_hash_valid = picture.frame_hash_valid;
+    payload->frame_hash = picture.frame_hash;
+    payload->ltr_info_valid = picture.ltr_info_valid;
+    payload->ltr_index = picture.ltr_index;
+    payload->ltr_rtp_id = picture.ltr_rtp_id;
+    payload->is_ltrp = picture.is_ltrp;
+    payload->ltrp_ref_index = picture.ltrp_ref_index;
+    payload->ltrp_fallback = picture.ltrp_fallback;
+    payload->pause_all_ltrp = picture.pause_all_ltrp;
+}
+
 pj_status_t video_plugin_test_alloc(pjmedia_vid_codec_factory* factory, const pjmedia_vid_codec_info* info)
 {
     if (!info || (info->dir != PJMEDIA_DIR_ENCODING && info->dir != PJMEDIA_DIR_DECODING))

@@ -60,6 +60,12 @@ pj_status_t video_plugin_open(video_plugin_data& data, const char* pool_name, co
 /// The layout of raw pictures of this size, in I420.
 pj_status_t video_plugin_layout(uint32_t width, uint32_t height, pjmedia_video_apply_fmt_param* out);
 
+/// Takes over an encoder's new settings but for the texts, which belong to the caller.
+void video_plugin_take_param(pjmedia_vid_codec_param* param, const pjmedia_vid_codec_param& wanted);
+
+/// What every payload tells about its picture: quality, checksum and references.
+void video_plugin_copy_picture_fields(pjmedia_frame* payload, const pjmedia_frame& picture);
+
 // Operations of all factories and codecs.
 
 pj_status_t video_plugin_test_alloc(pjmedia_vid_codec_factory* factory, const pjmedia_vid_codec_info* info);

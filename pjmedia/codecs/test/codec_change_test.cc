@@ -9,17 +9,6 @@
 
 namespace {
 
-/// What a stream does with packets when they arrive.
-void read_payloads(video_decoder& decoder, uint32_t format_id, coded_picture& coded)
-{
-    const uint32_t pt = format_id == PJMEDIA_FORMAT_H264 ? PJMEDIA_PT_H264 : PJMEDIA_PT_VP8;
-    for (auto& [payload, frame] : coded) {
-        frame.format_id = format_id;
-        EXPECT_EQ(decoder->get_frame_info(*decoder, pt, payload.data(), payload.size(), &frame.codec_info), PJ_SUCCESS);
-        frame.bit_info = frame.codec_info.key ? uint32_t{PJMEDIA_VIDEO_FRAME_KEY} : 0;
-    }
-}
-
 /// A stream between two hybrid codecs whose sender changes codec and size as it goes.
 TEST(hybrid_codec, every_picture_arrives_while_the_sender_changes_it)
 {
@@ -36,8 +25,11 @@ TEST(hybrid_codec, every_picture_arrives_while_the_sender_changes_it)
         } changes[] = {
             {PJMEDIA_FORMAT_H264, 640, 360},
             {PJMEDIA_FORMAT_H264, 360, 640},
+            {PJMEDIA_FORMAT_VP8, 360, 640},
+            {PJMEDIA_FORMAT_VP8, 1280, 720},
             {PJMEDIA_FORMAT_H264, 1280, 720},
             {PJMEDIA_FORMAT_H264, 320, 240},
+            {PJMEDIA_FORMAT_VP8, 640, 480},
         };
         int number = 0;
         for (const auto& [format_id, width, height] : changes) {
@@ -54,7 +46,7 @@ TEST(hybrid_codec, every_picture_arrives_while_the_sender_changes_it)
                 coded_picture coded = encoder.encode(original);
                 ASSERT_EQ(encoder.status, PJ_SUCCESS);
                 EXPECT_EQ((coded[0].frame.bit_info & PJMEDIA_VIDEO_FRAME_KEY) != 0, i == 0);
-                read_payloads(decoder, format_id, coded);
+                decoder.read(format_id, coded);
                 const i420_picture shown = decoder.decode(coded);
                 ASSERT_EQ(decoder.status, PJ_SUCCESS);
                 EXPECT_EQ(decoder.picture.timestamp.u64, coded[0].frame.timestamp.u64);

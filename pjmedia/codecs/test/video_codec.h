@@ -121,6 +121,16 @@ public:
     {
     }
 
+    /// Reads the payloads, as a stream does when packets arrive. VP8 needs it.
+    void read(uint32_t format_id, coded_picture& coded)
+    {
+        const uint32_t pt = format_id == PJMEDIA_FORMAT_H264 ? PJMEDIA_PT_H264 : PJMEDIA_PT_VP8;
+        for (auto& [payload, frame] : coded) {
+            frame.format_id = format_id;
+            status = (*this)->get_frame_info(**this, pt, payload.data(), payload.size(), &frame.codec_info);
+            frame.bit_info = frame.codec_info.key ? uint32_t{PJMEDIA_VIDEO_FRAME_KEY} : 0;
+        }
+    }
     /// Leaves the picture in `picture`, whose buffer belongs to the codec.
     void take(const coded_picture& coded)
     {

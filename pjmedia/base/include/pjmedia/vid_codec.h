@@ -143,8 +143,8 @@ struct pjmedia_vid_codec_op {
     pj_status_t (*modify)(pjmedia_vid_codec* codec, pjmedia_vid_codec_param* param) = nullptr;
     pj_status_t (*get_param)(pjmedia_vid_codec* codec, pjmedia_vid_codec_param* out) = nullptr;
 
-    /// Encodes one picture and hands out its first payload. `out` brings `buf` and is never emptied. An output of size
-    /// 0 is nothing to send, but carries a PSNR or a hash. `options` may be none.
+    /// Encodes one picture and hands out its first payload. `out` brings `buf` and is never emptied. Every payload
+    /// carries what is known about its picture. `options` may be none.
     pj_status_t (*encode_begin)(pjmedia_vid_codec* codec, const vpx_encode_opt* options, const pjmedia_frame* picture,
                                 size_t capacity, pjmedia_frame* out, bool* has_more) = nullptr;
     /// The next payload of the same picture.

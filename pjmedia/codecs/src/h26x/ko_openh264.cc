@@ -157,16 +157,6 @@ bool changes_encoder(const pjmedia_vid_codec_param& now, const pjmedia_vid_codec
            now.encoder_param.openh264.complexity != wanted.encoder_param.openh264.complexity;
 }
 
-/// Takes over the settings but for the texts, which belong to the caller.
-void keep_param(openh264_enc_data& state, const pjmedia_vid_codec_param& param)
-{
-    const pjmedia_codec_fmtp fmtp = state.param.enc_fmtp;
-    const char* const options = state.param.encoder_param.openh264.openh264_param_configs;
-    pjmedia_vid_codec_param_copy(&state.param, &param);
-    state.param.enc_fmtp = fmtp;
-    state.param.encoder_param.openh264.openh264_param_configs = options;
-}
-
 pj_status_t modify_encoder(pjmedia_vid_codec* codec, pjmedia_vid_codec_param* param)
 {
     if (!codec || !param || param->dir != PJMEDIA_DIR_ENCODING)
@@ -192,7 +182,7 @@ pj_status_t modify_encoder(pjmedia_vid_codec* codec, pjmedia_vid_codec_param* pa
     state.param.common_param.enable_oh264_ltr = wanted.common_param.enable_oh264_ltr;
     copy_control_settings(state);
     if (state.encoder && !changes_encoder(state.param, wanted)) {
-        keep_param(state, wanted);
+        video_plugin_take_param(&state.param, wanted);
         return PJ_SUCCESS;
     }
 
@@ -203,7 +193,7 @@ pj_status_t modify_encoder(pjmedia_vid_codec* codec, pjmedia_vid_codec_param* pa
         PJ_LOG(1, SENDER, "Failed to modify h264 encoder parameters");
     if (status)
         return status;
-    keep_param(state, wanted);
+    video_plugin_take_param(&state.param, wanted);
     pjmedia_vid_encode_session_controller_update_fps(state.controller, openh264_fps(wanted.enc_fmt.vid.fps));
     return apply_picture_size(state);
 }
@@ -247,13 +237,7 @@ pj_status_t hand_out_payload(openh264_enc_data& state, size_t capacity, pjmedia_
     picture.buf = payload;
     picture.size = size;
     pjmedia_frame_buf_copy(out, &picture);
-    out->enc_psnr = picture.enc_psnr;
-    out->ltr_info_valid = picture.ltr_info_valid;
-    out->ltr_index = picture.ltr_index;
-    out->ltr_rtp_id = picture.ltr_rtp_id;
-    out->is_ltrp = picture.is_ltrp;
-    out->ltrp_ref_index = picture.ltrp_ref_index;
-    out->ltrp_fallback = picture.ltrp_fallback;
+    video_plugin_copy_picture_fields(out, picture);
     return PJ_SUCCESS;
 }
 
