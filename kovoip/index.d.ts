@@ -16,6 +16,8 @@ type StatusCallback = (status: Status | number) => void;
 
 // ---- numbers by name ----
 
+// They only exist for the compiler. One that takes each file by itself ("isolatedModules") wants the numbers.
+
 /** States of a call. */
 export const enum CallState {
   None = 0,
@@ -411,14 +413,18 @@ interface EventPayloads {
   };
   [EventId.SyncDevices]: { users: { user_raw_jid: Jid; phash: string }[] };
 }
+type EventAndPayload =
+  | { [Id in keyof EventPayloads]: [id: Id, payload: EventPayloads[Id]] }[keyof EventPayloads]
+  | [id: Exclude<EventId, keyof EventPayloads>, payload: null];
 /** An event, its payload, and the call as it is now. */
-export type CallEvent =
-  | { [Id in keyof EventPayloads]: [id: Id, payload: EventPayloads[Id], info: CallInfo | null] }[keyof EventPayloads]
-  | [id: Exclude<EventId, keyof EventPayloads>, payload: null, info: CallInfo | null];
+export type CallEvent = [...event: EventAndPayload, info: CallInfo | null];
 
 // ---- functions: start and end ----
 
+// A callback that takes less than it is given needs a form of its own, since the payload depends on the event.
 export function registerEventCallback(callback: (...event: CallEvent) => void): void;
+export function registerEventCallback(callback: (...event: EventAndPayload) => void): void;
+export function registerEventCallback(callback: (id: EventId) => void): void;
 export function registerSignalingXmppCallback(
   callback: (callId: string, target: Jid, stanza: OutgoingStanza) => void,
 ): void;

@@ -114,9 +114,9 @@ const ko_jid* device_from_js(v8::Local<v8::Value> holder, pj_pool_t* pool)
 // ---- stanzas ----
 
 /// Of the addresses only the end is shown, of tokens nothing.
-std::string_view shown_value(const std::string& name, const std::string& text)
+std::string shown_value(const std::string& name, const std::string& text)
 {
-    return name.find("token") != name.npos ? "" : ko_jid_short_for_log(text.c_str());
+    return name.find("token") != name.npos ? "" : one_line(ko_jid_short_for_log(text.c_str()));
 }
 
 class stanza_reader {
@@ -135,7 +135,7 @@ public:
         }
         const Nan::HandleScope scope;
         const std::string tag = convert_to_std_string(read_entry(value, 0));
-        trace_output() << "convert_xmpp_toc_with_pool tag str " << tag << '\n';
+        trace_output() << "convert_xmpp_toc_with_pool tag str " << one_line(tag) << '\n';
         ko_xmpp_element* element = nullptr;
         if (const pj_status_t status = ko_xmpp_element_create(pool_, &element, tag)) {
             trace_output() << "convert_xmpp_toc_with_pool failed to create element, result " << status << '\n';
@@ -181,7 +181,7 @@ private:
 
     pj_status_t add_attr(ko_xmpp_element* element, const std::string& name, v8::Local<v8::Value> value)
     {
-        trace_output() << " ==> attr name: " << name;
+        trace_output() << " ==> attr name: " << one_line(name);
         if (value->IsObject()) {
             trace_output() << '\n';
             return ko_xmpp_element_add_jid_attr(pool_, element, name, convert_kyp_jid_toc_with_pool(value, pool_));

@@ -38,7 +38,7 @@ void js_api::handle_incoming_signaling_msg(const js_call_info& info)
     if (!pool)
         return;
     const ko_xmpp_msg_args args = convert_xmpp_msg_args(info[0], *pool);
-    trace_output() << "payload name " << tag_of(args.payload) << std::endl;
+    trace_output() << "payload name " << one_line(tag_of(args.payload)) << std::endl;
     run_api_task(info, 1, [pool, args] { return ko_call_handle_incoming_xmpp_msg(&args); });
 }
 
@@ -64,7 +64,7 @@ void js_api::handle_incoming_signaling_receipt(const js_call_info& info)
         args.peer_jid = convert_raw_jid_toc_with_pool(read_property(info[0], "peer_jid"), pool->get());
         args.payload = convert_xmpp_toc_with_pool(read_property(info[0], "payload"), *pool);
     }
-    trace_output() << "payload name " << tag_of(args.payload) << std::endl;
+    trace_output() << "payload name " << one_line(tag_of(args.payload)) << std::endl;
     run_api_task(info, 1, [pool, args] { return ko_call_handle_incoming_xmpp_receipt(&args); });
 }
 

@@ -2,6 +2,7 @@
 
 #include "trace.h"
 
+#include <algorithm>
 #include <mutex>
 #include <string>
 
@@ -48,6 +49,14 @@ std::ostream& trace_output()
     static thread_local output_buffer buffer;
     static thread_local std::ostream output(&buffer);
     return output;
+}
+
+std::string one_line(std::string_view text)
+{
+    std::string line(text);
+    std::ranges::replace_if(
+        line, [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
+    return line;
 }
 
 function_trace_scope::function_trace_scope(const char* name) : name_(name)

@@ -1,10 +1,14 @@
 #pragma once
 
 #include <ostream>
+#include <string>
+#include <string_view>
 
 /// In place of std::cout, for the calling thread: what nobody reads is dropped, and makes no one wait. It goes out when
 /// it is flushed.
 std::ostream& trace_output();
+/// A text that somebody else has written, so that it begins no line of its own.
+std::string one_line(std::string_view text);
 
 /// Traces the entry and the exit of an entry point on standard output, nested ones indented. Any thread.
 

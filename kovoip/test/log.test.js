@@ -22,6 +22,17 @@ test('calls go on while nobody reads the standard output', async () => {
   assert.deepStrictEqual(await once(host, 'exit'), [0, null]);
 });
 
+test('peers can print no line of their own', () => {
+  const output = runInHost(() => {
+    const forged = 'x\nL1: forged';
+    kovoip.init(SELF);
+    const message = { peer_jid: '2002.0:0@user.example', payload: [forged, { [forged]: forged }, null] };
+    kovoip.handleIncomingSignalingMsg(message, () => kovoip.cleanup());
+  });
+  assert.match(output, /forged/);
+  assert.doesNotMatch(output, /^L1: forged/m);
+});
+
 test('log lines reach the file, which each end of a call empties, and script', () => {
   runInHost(() => {
     const fs = require('node:fs');

@@ -5,10 +5,12 @@ const { readFileSync } = require('node:fs');
 const { test } = require('node:test');
 const { runInHost } = require('./host');
 
-test('the package exports its fifty functions and nothing else', () => {
+test('the package exports its fifty functions and nothing else', async () => {
   const kovoip = require(process.env.KOVOIP);
   assert.strictEqual(Object.keys(kovoip).length, 50);
   assert.ok(Object.values(kovoip).every((value) => typeof value === 'function'));
+  const { default: whole, ...named } = await import(`${process.env.KOVOIP}/index.js`);
+  assert.deepStrictEqual({ ...named }, { ...whole });
 });
 
 test('the declarations name what there is', () => {
