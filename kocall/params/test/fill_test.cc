@@ -10,6 +10,7 @@
 
 #include <ko/voip_param_registry.h>
 #include <ko/voip_params.h>
+#include <pj/log.h>
 #include <testing/test_pool.h>
 
 #include "voip_param_reader.h"
@@ -17,6 +18,7 @@
 namespace {
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 class VoipParamFill : public testing::Test {
 protected:
@@ -120,6 +122,18 @@ TEST_F(VoipParamFill, LeavesAllDefaultsWhenTheSetIsEmpty)
     ASSERT_TRUE(set.parse(pool_.factory(), "{}"));
     fill_voip_params(pool_, set, params.get());
     EXPECT_EQ(std::memcmp(params.get(), defaults.get(), sizeof(ko_voip_params)), 0);
+}
+
+/// Several sections have fields of the same name.
+TEST_F(VoipParamFill, TellsWhichValueItCouldNotRead)
+{
+    static std::string logged;
+    const pj_log_func writer_before = pj_log_get_log_func();
+    pj_log_set_log_func([](int, const char* text, int) { logged += text; });
+    filled(R"({"rc": {"init_bitrate": "low"}, "vid_rc": {"init_bitrate": "high"}})");
+    pj_log_set_log_func(writer_before);
+    EXPECT_THAT(logged, HasSubstr("Parameter rc.init_bitrate conversion fails"));
+    EXPECT_THAT(logged, HasSubstr("Parameter vid_rc.init_bitrate conversion fails"));
 }
 
 TEST_F(VoipParamFill, UnpacksNetworkHealthTables)
