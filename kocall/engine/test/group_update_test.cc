@@ -252,12 +252,13 @@ TEST_F(GroupUpdate, AKeyThatCameBeforeItsUpdateIsUsedThen)
 {
     begin();
     ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
-    const auto rekey = [](int transaction_id, const char* key) {
+    const auto rekey = [](int transaction_id, const char* key, const char* sender = PEER) {
         std::string whole_key;
         while (whole_key.size() < 64)
             whole_key += key;
         return receive_message("<enc_rekey call-id='A' transaction-id='" + std::to_string(transaction_id) + "'><enc>" +
-                               whole_key + "</enc></enc_rekey>");
+                                   whole_key + "</enc></enc_rekey>",
+                               sender);
     };
     EXPECT_EQ(rekey(1, "11"), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.key[0], 0x11);
@@ -271,6 +272,12 @@ TEST_F(GroupUpdate, AKeyThatCameBeforeItsUpdateIsUsedThen)
     EXPECT_EQ(rekey(4, "44"), PJ_SUCCESS);
     EXPECT_EQ(update(4, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.transaction_id, 4);
+
+    // One that is due never keeps nobody else's out.
+    EXPECT_EQ(rekey(2147483647, "66", "300@@"), PJ_SUCCESS);
+    EXPECT_EQ(rekey(5, "55"), PJ_SUCCESS);
+    EXPECT_EQ(update(5, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.key[0], 0x55);
 }
 
 TEST_F(GroupUpdate, ARefusedOfferMakesRoomForAnother)

@@ -144,7 +144,6 @@ struct ko_call_signaling {
 
     offer_message* received_offer = nullptr;
     accept_message* early_accept = nullptr;
-    rekey_message* early_rekey = nullptr;
 
     fieldstat_upload_settings fieldstat;
 };

@@ -44,6 +44,14 @@ inline bool device_owns_ssrc(const device_info& device, uint32_t ssrc)
     return has(device.ssrcs.audio);
 }
 
+/// A key of a group call that came before the group information that it belongs to.
+struct early_rekey {
+    int32_t transaction_id = 0;
+    uint8_t key[KO_E2E_KEY_SIZE] = {};
+    size_t key_length = 0;  ///< 0: none
+    int32_t key_version = 0;
+};
+
 /// For how long a peer's video was wanted.
 struct ko_subscription_stat {
     ko_stopwatch subscribed;
@@ -63,6 +71,7 @@ struct ko_call_participant {
     size_t device_count = 0;         ///< of `devices`, at most 5
     ko_privacy_token privacy_token;
     foundation_srtp_keys keys;           ///< secret: destroy the record before the call's pool goes
+    early_rekey rekey;                   ///< secret, too
     participant_media* media = nullptr;  ///< its own for good, in the call's pool
     ko_subscription_stat subscription;
 

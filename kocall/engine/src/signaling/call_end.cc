@@ -237,7 +237,6 @@ void renew_context(ko_call_ctx* ctx)
     field_stats_manager_destroy(&ctx->field_stats);
     wipe_message(ctx->signaling.received_offer);
     wipe_message(ctx->signaling.early_accept);
-    wipe_message(ctx->signaling.early_rekey);
 
     PJ_LOG(4, SENDER, "Releasing memory pool");
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include <pj/log.h>
-#include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjlib-util/wipe.h>
@@ -17,35 +16,38 @@ namespace {
 
 constexpr char SENDER[] = "ko_call_signaling";
 
-/// Only the newest is kept, in one record for the whole call: peers can send as many as they like.
-pj_status_t keep_early_rekey(ko_call_ctx* ctx, const rekey_message& message)
+/// Only the newest of each participant is kept: peers can send as many as they like, and with any number.
+pj_status_t keep_early_rekey(const ko_call_ctx* ctx, const rekey_message& message)
 {
-    const ko_call_participant* sender = call_find_participant(ctx, message.target_user_jid);
+    ko_call_participant* sender = call_find_participant(ctx, message.target_user_jid);
     if (!sender)
         return pj_invalid_arg(PJ_EBUG);
-    rekey_message*& kept = ctx->signaling.early_rekey;
-    if (kept && kept->transaction_id >= message.transaction_id) {
+    early_rekey& kept = sender->rekey;
+    if (kept.key_length > 0 && kept.transaction_id >= message.transaction_id) {
         PJ_LOG(4, SENDER, "handle_enc_rekey: ignore early enc_rekey with transaction id=%d", message.transaction_id);
         return PJ_SUCCESS;
     }
-    if (!kept)
-        kept = pj_pool_new<rekey_message>(ctx->pool);
-    if (!kept)
-        return PJ_ENOMEM;
-
-    // The message's own JIDs go with it.
-    *kept = {};
-    kept->type = message.type;
-    std::ranges::copy(message.call_id, kept->call_id);
-    kept->target_user_jid = sender->user_jid;
-    std::ranges::copy(message.e2e_key, kept->e2e_key);
-    kept->e2e_key_length = message.e2e_key_length;
-    kept->e2e_key_version = message.e2e_key_version;
-    kept->transaction_id = message.transaction_id;
+    kept.transaction_id = message.transaction_id;
+    std::ranges::copy(message.e2e_key, kept.key);
+    kept.key_length = message.e2e_key_length;
+    kept.key_version = message.e2e_key_version;
     PJ_LOG(3, SENDER,
            "handle_enc_rekey: received early enc_rekey with transaction id=%d, cached and will be processed later!",
            message.transaction_id);
     return PJ_SUCCESS;
+}
+
+/// Whose early key belongs to the group information that holds now, the newest first. None when there is none.
+ko_call_participant* find_due_rekey(const ko_call_ctx* ctx)
+{
+    ko_call_participant* found = nullptr;
+    for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
+        const early_rekey& rekey = participant->rekey;
+        if (rekey.key_length > 0 && rekey.transaction_id <= ctx->group_call->transaction_id &&
+            (!found || rekey.transaction_id > found->rekey.transaction_id))
+            found = participant;
+    }
+    return found;
 }
 
 void log_rekey_delay(ko_call_ctx* ctx)
@@ -98,19 +100,27 @@ pj_status_t handle_enc_rekey(ko_call_ctx* ctx, const rekey_message& message)
 
 pj_status_t process_early_rekey(ko_call_ctx* ctx)
 {
-    rekey_message* rekey = ctx->signaling.early_rekey;
-    if (!rekey || rekey->e2e_key_length == 0 || ctx->group_call->transaction_id < rekey->transaction_id)
-        return PJ_SUCCESS;
+    while (ko_call_participant* sender = find_due_rekey(ctx)) {
+        rekey_message message;
+        message.type = kCallMessageReKey;
+        std::ranges::copy(ctx->identities.call_id, message.call_id);
+        message.target_user_jid = sender->user_jid;
+        message.transaction_id = sender->rekey.transaction_id;
+        std::ranges::copy(sender->rekey.key, message.e2e_key);
+        message.e2e_key_length = sender->rekey.key_length;
+        message.e2e_key_version = sender->rekey.key_version;
+        pj_wipe(&sender->rekey, sizeof sender->rekey);
 
-    PJ_LOG(
-        3, SENDER,
-        "post_process_group_info: process cached enc_rekey after new group_update, current transaction id=%d, cached "
-        "rekey transaction id=%d.",
-        ctx->group_call->transaction_id, rekey->transaction_id);
-    const pj_status_t status = handle_enc_rekey(ctx, *rekey);
-    pj_wipe(rekey, sizeof *rekey);
-    if (status == PJ_SUCCESS || status == PJ_EIGNORED)
-        return PJ_SUCCESS;
-    PJ_LOG(2, SENDER, "post_process_group_info: handle cached rekey failed, error=%d", status);
-    return status;
+        PJ_LOG(3, SENDER,
+               "post_process_group_info: process cached enc_rekey after new group_update, current transaction id=%d, "
+               "cached rekey transaction id=%d.",
+               ctx->group_call->transaction_id, message.transaction_id);
+        const pj_status_t status = handle_enc_rekey(ctx, message);
+        pj_wipe(&message, sizeof message);
+        if (status != PJ_SUCCESS && status != PJ_EIGNORED) {
+            PJ_LOG(2, SENDER, "post_process_group_info: handle cached rekey failed, error=%d", status);
+            return status;
+        }
+    }
+    return PJ_SUCCESS;
 }
