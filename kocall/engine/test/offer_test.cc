@@ -182,6 +182,22 @@ TEST_F(CallOffer, WaitsUntilTheActiveCallIsOver)
     EXPECT_EQ(sent().back().target, "300@@");
 }
 
+TEST_F(CallOffer, WaitsNoLongerThanItsCallerDoesWhateverOthersSend)
+{
+    settings.enable_callee_message_buffer = settings.enable_caller_message_buffer = true;
+    ASSERT_EQ(start_call("OWN"), PJ_SUCCESS);
+    {
+        const ko_stream_mutex_guard lock;
+        ctx()->voip_params.enable_pending_call = true;
+        change_call_state(ctx(), kCallStateCallActive);
+    }
+    receive("WAITS", KEY + AUDIO, "", "300@@");
+    for (int i = 0; i < 40; i++)
+        receive("OTHER" + std::to_string(i), KEY + AUDIO, "", "400@@");
+    receive_message("<terminate call-id='WAITS'/>", "300@@");
+    EXPECT_THAT(numbers_of(KO_EVENT_CALL_WAITING_STATE_CHANGED), ElementsAre(1, 4));
+}
+
 /// The service may deliver an offer more than once, and after its call.
 TEST_F(CallOffer, IsToldAsMissedOnceAtMost)
 {

@@ -453,7 +453,7 @@ message_buffer_verdict message_buffer_preprocess_message(ko_message_buffer* buff
             verdict = judge_of_known_call(buffer, ctx, *call, message, length);
             if (verdict == kMessageConsumed)
                 return verdict;
-        } else {
+        } else if (!pending_call_matches(message->call_id)) {
             keep_early_message(buffer, ctx, message, length);
             verdict = kMessageConsumed;
         }
