@@ -9,7 +9,7 @@
 #include <ko/call_ctx.h>
 #include <pj/log.h>
 
-#include "kocall/engine/src/ko_call_signaling_xml/incoming_stanza.h"
+#include "kocall/engine/src/stanzas/incoming_stanza.h"
 #include "kocall/engine/test/stanza_text.h"
 #include "testing/test_pool.h"
 

@@ -1,5 +1,7 @@
 /// Opus packets as they come in: taken apart, looked at and decoded.
 
+#include <vector>
+
 #include <pjmedia/audio_codecs.h>
 #include <pjmedia/endpoint.h>
 #include <testing/test_pool.h>

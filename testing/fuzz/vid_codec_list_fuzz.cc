@@ -1,6 +1,6 @@
 /// Lists of video codecs.
 
-#include "kocall/engine/src/ko_call/video_codecs.h"
+#include "kocall/engine/src/records/video_codecs.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

@@ -190,7 +190,8 @@ std::vector<uint8_t> vp8_make_reset_frame(uint32_t width, uint32_t height, const
     }
     // Pushes out what was written. All that follows is zeros, which mean "no" under every probability: none changes,
     // and the picture is flat.
-    writer.bits(0, 40);
+    for (int i = 0; i < 40; ++i)
+        writer.flag(false);
 
     const size_t blocks = size_t{(width + 15) / 16} * ((height + 15) / 16);
     const size_t first_partition = header.size() + 64 + blocks * 2;
