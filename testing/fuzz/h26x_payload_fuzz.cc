@@ -22,7 +22,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     std::vector<uint8_t> picture(1000);
     size_t position = 0;
     for (const uint8_t* const end = data + size; data != end;) {
-        const size_t length = std::min<size_t>(*data++, end - data);
+        const size_t wanted = *data++;
+        const size_t length = std::min<size_t>(wanted, end - data);
         const std::vector<uint8_t> payload(data, data + length);
         data += length;
         bool is_key = false;

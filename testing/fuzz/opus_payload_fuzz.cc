@@ -1,13 +1,18 @@
 /// Opus packets as they come in: taken apart, looked at and decoded.
 
+#include <cstdint>
+#include <iterator>
 #include <vector>
 
+#include <pj/log.h>
 #include <pjmedia/audio_codecs.h>
 #include <pjmedia/endpoint.h>
-#include <testing/test_pool.h>
+
+#include "testing/test_pool.h"
 
 static pjmedia_codec* open_codec()
 {
+    pj_log_set_log_func(nullptr);
     static test_pool pool;
     pjmedia_endpt* endpoint = nullptr;
     pjmedia_endpt_create(pool.factory(), nullptr, 0, &endpoint);

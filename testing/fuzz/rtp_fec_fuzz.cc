@@ -26,8 +26,9 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     pjmedia_rtp_fec_receiver_create(pool, {}, on_recovered, nullptr, &receiver);
 
     for (const uint8_t* const end = data + size; data != end;) {
-        const bool is_parity = *data & 0x80;
-        const size_t length = std::min<size_t>(*data++ & 0x7F, end - data);
+        const uint8_t kind_and_length = *data++;
+        const bool is_parity = kind_and_length & 0x80;
+        const size_t length = std::min<size_t>(kind_and_length & 0x7F, end - data);
         std::vector<uint8_t> bytes(data, data + length);
         data += length;
         if (!is_parity) {
