@@ -407,6 +407,52 @@ TEST(vp8, what_can_not_be_opened_or_changed_is_refused)
     EXPECT_EQ(encoder.status, PJMEDIA_CODEC_EFAILED);
 }
 
+TEST(vp8, pictures_come_whatever_the_settings)
+{
+    const struct {
+        const char* what;
+        void (*set)(pjmedia_vid_codec_param& param);
+    } cases[] = {
+        {"pictures that come late", [](auto& param) { param.encoder_param.vpx_g_lag_in_frames = 5; }},
+        {"more threads than the library has",
+         [](auto& param) {
+             param.cpu_count = 200;
+             param.encoder_param.vpx_enc_thread_multiplier = 1;
+             param.encoder_param.vpx_enc_max_threads = 0;
+         }},
+        {"sizes that the library chooses", [](auto& param) { param.encoder_param.vpx_rc_resize_allowed = 1; }},
+        {"and references",
+         [](auto& param) {
+             param.encoder_param.vpx_rc_resize_allowed = 1;
+             param.common_param.enable_ltr_pool = true;
+         }},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.what);
+        encoder encoder;
+        decoder decoder;
+        encoder.param.enc_fmt.vid.avg_bps = 40'000;  // too little for key frames of this size
+        each.set(encoder.param);
+        decoder.param.common_param = encoder.param.common_param;
+        ASSERT_EQ(encoder.open(), PJ_SUCCESS);
+        ASSERT_EQ(decoder.open(), PJ_SUCCESS);
+        coded_picture kept;
+        for (int number = 0; number < 30; ++number) {
+            const vpx_encode_opt options = {
+                .force_key_frame = number % 15 == 0, .psnr = true, .frame_hash = true, .save_ltr = number % 15 == 3};
+            const bool is_wanted = number % 15 == 10 && !kept.empty();
+            const coded_picture coded = encoder.encode(moving_picture(WIDTH, HEIGHT, number * 5), options,
+                                                       is_wanted ? ltrp_from(kept) : pjmedia_frame{});
+            ASSERT_EQ(encoder.status, PJ_SUCCESS);
+            ASSERT_EQ(decoder.receive(coded), PJ_SUCCESS) << number;
+            EXPECT_EQ(coded[0].frame.is_ltrp, is_wanted);
+            EXPECT_EQ(std::isnan(coded[0].frame.enc_psnr), decoder.picture.width != WIDTH);
+            if (coded[0].frame.ltr_info_valid)
+                kept = coded;
+        }
+    }
+}
+
 TEST(vp8, a_region_of_interest_looks_better)
 {
     constexpr int LEFT = 160, TOP = 96, SIDE = 160;

@@ -162,7 +162,8 @@ void measure(vpx_enc_data& state, const vpx_encode_opt& options, const vpx_image
     if (!shown)
         return;
     pjmedia_frame& frame = state.coded.frame;
-    if (options.psnr)
+    const bool has_size = shown->d_w == source.d_w && shown->d_h == source.d_h;  // the library may have made it smaller
+    if (options.psnr && has_size)
         frame.enc_psnr = libyuv::CalcFramePsnr(shown->planes[0], shown->stride[0], source.planes[0], source.stride[0],
                                                static_cast<int>(source.d_w), static_cast<int>(source.d_h));
     // The library spares itself the last step for a picture that nothing refers to; decoders don't.

@@ -15,6 +15,7 @@ namespace {
 
 constexpr char SENDER[] = "vpx.c";
 constexpr int MAX_QUANTIZER = 63;
+constexpr int MAX_THREADS = 64;
 constexpr uint32_t BLOCK = 16;  ///< pixels on a side of what can be treated apart
 constexpr int SEGMENTS = 4;     ///< the first one is the background
 
@@ -53,7 +54,7 @@ uint32_t thread_count(const pjmedia_vid_codec_param& param)
         count = static_cast<int>(static_cast<float>(param.cpu_count) * settings.vpx_enc_thread_multiplier + 0.5f);
     if (settings.vpx_enc_min_threads > 0 && settings.vpx_enc_max_threads > 0)
         count = std::max(settings.vpx_enc_min_threads, std::min(count, settings.vpx_enc_max_threads));
-    return static_cast<uint32_t>(std::max(count, 1));
+    return static_cast<uint32_t>(std::clamp(count, 1, MAX_THREADS));
 }
 
 void fill_layers(const vpx_layer_pattern& pattern, vpx_codec_enc_cfg_t* config)
@@ -132,7 +133,8 @@ void vpx_fill_config(const pjmedia_vid_codec_param& param, vpx_codec_enc_cfg_t* 
     config->g_timebase = {1, 90'000};
     config->g_pass = VPX_RC_ONE_PASS;
     config->g_threads = thread_count(param);
-    config->g_lag_in_frames = static_cast<unsigned>(settings.vpx_g_lag_in_frames);
+    // With more, pictures come out late, and the library doesn't let their size change.
+    config->g_lag_in_frames = settings.vpx_g_lag_in_frames > 0 ? 1 : 0;
     config->kf_mode = VPX_KF_AUTO;
     config->kf_max_dist = KEY_FRAME_SECONDS * vpx_fps(param);
 
@@ -142,7 +144,8 @@ void vpx_fill_config(const pjmedia_vid_codec_param& param, vpx_codec_enc_cfg_t* 
         config->rc_target_bitrate =
             static_cast<unsigned>(static_cast<float>(config->rc_target_bitrate) * settings.vpx_bitrate_multiplier);
     config->rc_dropframe_thresh = static_cast<unsigned>(settings.vpx_drop_frame_threshold);
-    config->rc_resize_allowed = static_cast<unsigned>(settings.vpx_rc_resize_allowed);
+    // The library doesn't tell when it makes its pictures smaller, and references must have their size.
+    config->rc_resize_allowed = settings.vpx_rc_resize_allowed != 0 && !param.common_param.enable_ltr_pool;
     config->rc_resize_up_thresh = static_cast<unsigned>(settings.vpx_rc_resize_up_thresh);
     config->rc_resize_down_thresh = static_cast<unsigned>(settings.vpx_rc_resize_down_thresh);
     config->rc_undershoot_pct = static_cast<unsigned>(settings.vpx_rc_undershoot_pct);
