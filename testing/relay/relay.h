@@ -1,0 +1,73 @@
+#pragma once
+
+/// What a relay does with the datagrams of its clients. Sockets, time and networks are others' matter.
+
+#include <functional>
+#include <map>
+#include <string>
+
+#include "testing/relay/disguise.h"
+#include "testing/relay/messages.h"
+
+/// What is told about a client.
+struct client_counts {
+    uint32_t allocates = 0;
+    uint32_t pings = 0;
+    uint32_t packets_in = 0;  ///< media, their reports, and probes
+    uint32_t packets_out = 0;
+    uint64_t bytes_in = 0;
+    uint64_t bytes_out = 0;
+    uint32_t refused = 0;  ///< wrong digests and tags
+};
+
+struct relay_client {
+    std::string call;
+    std::string device;
+    uint32_t pid = 0;  ///< the number by which others name it
+    bytes key;         ///< for the digests of requests and answers; none without
+    bytes tag_key;     ///< for the tags of media control; none without
+    size_t tag_size = 0;
+
+    endpoint where;  ///< where its newest allocate came from
+    bool is_scrambling = false;
+    uint32_t scrambler_value = 1;
+    std::vector<stream_recipients> recipients;  ///< of its streams; what isn't here goes to all
+    bool has_chosen_videos = false;
+    std::vector<uint32_t> wanted_videos;
+    std::optional<participant_report> report;
+    uint16_t next_number = 0;  ///< of media control to this client
+    client_counts counts;
+};
+
+/// What it answers to requests.
+enum class relay_mood { NORMAL, SILENT, REFUSING, TALKING_RUBBISH };
+
+class relay {
+public:
+    struct surroundings {
+        std::function<void(const relay_client& client, const endpoint& to, bytes datagram)> send;
+        std::function<uint64_t()> time_ms;  ///< since 1970
+    };
+    relay(surroundings around, const scrambler_rule& rule) : around_(std::move(around)), rule_(rule) {}
+
+    void receive(const endpoint& from, byte_view datagram);
+    /// The client that is reached there, or is about to be; none for strangers.
+    const relay_client* find_client(const endpoint& from, byte_view datagram) const;
+    const std::map<std::string, relay_client>& clients() const { return clients_; }
+    void set_mood(relay_mood mood) { mood_ = mood; }
+
+private:
+    void handle_request(const endpoint& from, byte_view datagram, const request& message, bool is_scrambled);
+    void allocate(const endpoint& from, byte_view datagram, const request& message, bool is_scrambled);
+    void answer_ping(relay_client& client, const endpoint& from, byte_view datagram, const request& message);
+    void handle_media_control(relay_client& sender, byte_view datagram);
+    void forward(relay_client& sender, byte_view packet, const media_control* control);
+    void send(relay_client& client, const endpoint& to, byte_view datagram);
+    relay_client* client_at(const endpoint& from);
+
+    surroundings around_;
+    scrambler_rule rule_;
+    relay_mood mood_ = relay_mood::NORMAL;
+    std::map<std::string, relay_client> clients_;  ///< by call and device
+    std::map<endpoint, relay_client*> places_;
+};

@@ -1,0 +1,61 @@
+'use strict';
+
+// Starts the test relay, and tells it how the network is.
+
+const { spawn } = require('node:child_process');
+const path = require('node:path');
+const readline = require('node:readline');
+
+const PROGRAM = path.join(__dirname, '../../build/plain/testing/relay/test_relay');
+
+/** What the relay has to know of a client. Keys are buffers. */
+function relayToken({ call, device, pid = 0, key, tagKey, tagSize = 0 }) {
+  return [call, device, pid, key?.toString('hex') ?? '-', tagKey?.toString('hex') ?? '-', tagSize].join(' ');
+}
+
+class Relay {
+  /** `options`: "ipv6"; how TCP connections look ("plain", "scrambled", "tls"); "seed=N". */
+  static async start(...options) {
+    const relay = new Relay(options);
+    Object.assign(relay, await relay.nextLine());  // its ports: udp and tcp
+    return relay;
+  }
+
+  constructor(options) {
+    this.process = spawn(process.env.TEST_RELAY ?? PROGRAM, options, { stdio: ['pipe', 'pipe', 'inherit'] });
+    this.lines = readline.createInterface({ input: this.process.stdout })[Symbol.asyncIterator]();
+  }
+
+  async nextLine() {
+    const { value, done } = await this.lines.next();
+    if (done) throw new Error('the relay has ended');
+    return JSON.parse(value);
+  }
+
+  /** One of the commands that main.cc lists. */
+  async tell(command) {
+    this.process.stdin.write(`${command}\n`);
+    const answer = await this.nextLine();
+    if (answer.error) throw new Error(`${command}: ${answer.error}`);
+    return answer;
+  }
+
+  /** `direction` is "in", "out" or "wires"; `conditions` are those of one device, or the usual ones. */
+  setNetwork(direction, conditions, device = '') {
+    const words = Object.entries(conditions).map(([name, value]) => `${name}=${value}`);
+    return this.tell([direction, device, ...words].join(' '));
+  }
+
+  counts() {
+    return this.tell('counts');
+  }
+
+  stop() {
+    this.process.stdin.end();
+  }
+}
+
+module.exports = {
+  Relay,
+  relayToken
+};
