@@ -420,6 +420,11 @@ TEST(vp8, pictures_come_whatever_the_settings)
              param.encoder_param.vpx_enc_thread_multiplier = 1;
              param.encoder_param.vpx_enc_max_threads = 0;
          }},
+        {"next to no bits",
+         [](auto& param) {
+             param.enc_fmt.vid.avg_bps = 900;
+             param.encoder_param.vpx_temporal_mode = 5;
+         }},
         {"sizes that the library chooses", [](auto& param) { param.encoder_param.vpx_rc_resize_allowed = 1; }},
         {"and references",
          [](auto& param) {
@@ -450,6 +455,29 @@ TEST(vp8, pictures_come_whatever_the_settings)
             if (coded[0].frame.ltr_info_valid)
                 kept = coded;
         }
+    }
+}
+
+TEST(vp8, noise_is_reduced_after_the_size_changed_without)
+{
+    encoder encoder;
+    decoder decoder;
+    decoder.open();
+    const struct {
+        uint32_t width, height;
+        int sensitivity;
+    } steps[] = {{160, 96, 3}, {160, 96, 0}, {1280, 720, 0}, {1280, 720, 3}};
+    encoder.param.enc_fmt.vid.width = 160;
+    encoder.param.enc_fmt.vid.height = 96;
+    encoder.open();
+    for (const auto& [width, height, sensitivity] : steps) {
+        encoder.param.enc_fmt.vid.width = width;
+        encoder.param.enc_fmt.vid.height = height;
+        encoder.param.encoder_param.vpx_noise_sensitivity = sensitivity;
+        ASSERT_EQ(encoder.modify(), PJ_SUCCESS);
+        for (int number = 0; number < 3; ++number)
+            ASSERT_EQ(decoder.receive(encoder.encode(moving_picture(width, height, number), {.frame_hash = true})),
+                      PJ_SUCCESS);
     }
 }
 

@@ -28,6 +28,12 @@ vpx_enc_data& state_of(pjmedia_vid_codec* codec)
 
 // ---- telling the library ----
 
+void reduce_noise(vpx_enc_data& state, int sensitivity)
+{
+    vpx_log_control(state, "VP8E_SET_NOISE_SENSITIVITY",
+                    vpx_codec_control(&state.encoder, VP8E_SET_NOISE_SENSITIVITY, static_cast<unsigned>(sensitivity)));
+}
+
 void apply_controls(vpx_enc_data& state)
 {
     const auto& settings = state.param.encoder_param;
@@ -41,9 +47,9 @@ void apply_controls(vpx_enc_data& state)
                     vpx_codec_control(encoder, VP8E_SET_MAX_INTRA_BITRATE_PCT,
                                       static_cast<unsigned>(settings.vpx_max_intra_bitrate_pct)));
     if (settings.vpx_noise_sensitivity <= 4)
-        vpx_log_control(state, "VP8E_SET_NOISE_SENSITIVITY",
-                        vpx_codec_control(encoder, VP8E_SET_NOISE_SENSITIVITY,
-                                          static_cast<unsigned>(settings.vpx_noise_sensitivity)));
+        state.noise_sensitivity = settings.vpx_noise_sensitivity;
+    reduce_noise(state, state.noise_sensitivity);
+    state.has_noise_memory |= state.noise_sensitivity > 0;
     vpx_log_control(state, "VP8E_SET_TUNING",
                     vpx_codec_control(encoder, VP8E_SET_TUNING, static_cast<int>(settings.vpx_tuning_type)));
     vpx_choose_quality_map(state, 0);
@@ -168,7 +174,8 @@ void close_under_lock(vpx_enc_data& state)
     pj_pool_safe_release(&state.buffer_pool);
     state.coded = {};
     state.references = nullptr;
-    state.has_quality_map = false;
+    state.has_quality_map = state.has_noise_memory = false;
+    state.noise_sensitivity = 0;
     state.is_open = false;
 }
 
@@ -225,8 +232,12 @@ pj_status_t modify_under_lock(vpx_enc_data& state, const pjmedia_vid_codec_param
     vpx_codec_enc_cfg_t config;
     vpx_codec_enc_config_default(vpx_codec_vp8_cx(), &config, 0);
     vpx_fill_config(wanted, &config);
+    // While it reduces no noise, the library leaves the memory for that at the old size, and later writes beyond it.
+    if (state.has_noise_memory)
+        reduce_noise(state, 1);
     if (vpx_codec_enc_config_set(&state.encoder, &config)) {
         PJ_LOG(1, SENDER, "ko_vpx_codec_modify error: %s", vpx_codec_error(&state.encoder));
+        apply_controls(state);
         return PJMEDIA_CODEC_EFAILED;
     }
     if (state.last_width != 0 && (state.last_width != format.width || state.last_height != format.height))

@@ -39,6 +39,8 @@ struct vpx_enc_data : vpx_codec_data {
     bool has_region = false;
     vpx_roi_region region;
     bool has_quality_map = false;  ///< whether the library's encoder has one
+    int noise_sensitivity = 0;
+    bool has_noise_memory = false;  ///< whether the library's encoder has reduced noise since it was opened
 
     // Under `control_lock`; changes only while both locks are held.
 

@@ -16,6 +16,8 @@ namespace {
 constexpr char SENDER[] = "vpx.c";
 constexpr int MAX_QUANTIZER = 63;
 constexpr int MAX_THREADS = 64;
+/// Each layer needs more than the one below. And for 0 the library gives its last picture again and again.
+constexpr unsigned MIN_KBPS = 6;
 constexpr uint32_t BLOCK = 16;  ///< pixels on a side of what can be treated apart
 constexpr int SEGMENTS = 4;     ///< the first one is the background
 
@@ -133,8 +135,7 @@ void vpx_fill_config(const pjmedia_vid_codec_param& param, vpx_codec_enc_cfg_t* 
     config->g_timebase = {1, 90'000};
     config->g_pass = VPX_RC_ONE_PASS;
     config->g_threads = thread_count(param);
-    // With more, pictures come out late, and the library doesn't let their size change.
-    config->g_lag_in_frames = settings.vpx_g_lag_in_frames > 0 ? 1 : 0;
+    config->g_lag_in_frames = 0;  // with more, pictures come out late, and their size can't change
     config->kf_mode = VPX_KF_AUTO;
     config->kf_max_dist = KEY_FRAME_SECONDS * vpx_fps(param);
 
@@ -143,6 +144,7 @@ void vpx_fill_config(const pjmedia_vid_codec_param& param, vpx_codec_enc_cfg_t* 
     if (settings.vpx_bitrate_multiplier > 0)
         config->rc_target_bitrate =
             static_cast<unsigned>(static_cast<float>(config->rc_target_bitrate) * settings.vpx_bitrate_multiplier);
+    config->rc_target_bitrate = std::max(config->rc_target_bitrate, MIN_KBPS);
     config->rc_dropframe_thresh = static_cast<unsigned>(settings.vpx_drop_frame_threshold);
     // The library doesn't tell when it makes its pictures smaller, and references must have their size.
     config->rc_resize_allowed = settings.vpx_rc_resize_allowed != 0 && !param.common_param.enable_ltr_pool;
