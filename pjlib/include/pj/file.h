@@ -42,6 +42,8 @@ bool pj_file_exists(const char* path);
 /// -1 when the file cannot be opened.
 int64_t pj_file_size(const char* path);
 pj_status_t pj_file_delete(const char* path);
+/// Takes the place of a file that has the new name already, at once: others see the one or the other.
+pj_status_t pj_file_rename(const char* path, const char* new_path);
 
 bool pj_directory_exists(const char* path);
 /// The directory above it must exist.

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 
 #include <pj/file.h>
 #include <pj/pool.h>
@@ -188,6 +189,11 @@ int64_t pj_file_size(const char* path)
 pj_status_t pj_file_delete(const char* path)
 {
     return path ? status_of(unlink(path)) : pj_invalid_arg();
+}
+
+pj_status_t pj_file_rename(const char* path, const char* new_path)
+{
+    return path && new_path ? status_of(std::rename(path, new_path)) : pj_invalid_arg();
 }
 
 bool pj_directory_exists(const char* path)

@@ -1,0 +1,321 @@
+/// Records that outlive the process.
+
+#include "client_storage.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cinttypes>
+#include <cstdio>
+#include <cstring>
+
+#include <pj/file.h>
+#include <pj/log.h>
+#include <pj/pool.h>
+#include <pj/status.h>
+#include <pj/string.h>
+#include <pj/time.h>
+#include <pjlib-util/crc32.h>
+#include <pjlib-util/json.h>
+
+struct ko_storage {
+    pj_pool_t* pool = nullptr;
+    const char* path = nullptr;
+    const char* new_path = nullptr;  ///< written first, then renamed
+    pj_list records;
+};
+
+namespace {
+
+constexpr char SENDER[] = "ko_voip_client_storage";
+constexpr int64_t MAX_FILE_SIZE = 128'000;
+constexpr char ROOT_NAME[] = "KO_STORAGE_ROOT_NODE";
+constexpr char TIME_NAME[] = "KO_STORAGE_TIMESTAMP";
+
+struct storage_attribute : pj_list {
+    pj_str_t name;
+    pj_str_t value;
+};
+
+/// A file that closes itself.
+class open_file {
+    pj_file_t* file_ = nullptr;  // first, as `status` comes with it
+
+public:
+    open_file(pj_pool_t* pool, const char* path, uint32_t flags) : status(pj_file_open(pool, path, flags, &file_)) {}
+    ~open_file() { close(); }
+    open_file(const open_file&) = delete;
+
+    operator pj_file_t*() const { return file_; }
+    pj_status_t close()
+    {
+        const pj_status_t closing = file_ ? pj_file_close(file_) : PJ_SUCCESS;
+        file_ = nullptr;
+        return closing;
+    }
+
+    pj_status_t status;
+};
+
+storage_attribute* find_attribute(const ko_storage_record* record, std::string_view name)
+{
+    for (storage_attribute* each : pj_list_items<storage_attribute>(&record->attributes))
+        if (pj_str_view(each->name) == name)
+            return each;
+    return nullptr;
+}
+
+pj_status_t append_attribute(ko_storage* store, ko_storage_record* record, std::string_view name,
+                             std::string_view value)
+{
+    auto* const added = pj_pool_new<storage_attribute>(store->pool);
+    if (!added || !pj_strdup_with_null(store->pool, &added->name, name) ||
+        !pj_strdup_with_null(store->pool, &added->value, value))
+        return PJ_ENOMEM;
+    pj_list_push_back(&record->attributes, added);
+    return PJ_SUCCESS;
+}
+
+// ---- reading ----
+
+/// A clock that was ahead once must not leave records that seem the newest for years.
+pj_time_val read_time(std::string_view text)
+{
+    uint64_t ms = 0;
+    std::from_chars(text.data(), text.data() + text.size(), ms);
+    const pj_time_val time = {static_cast<int32_t>(ms / 1000), static_cast<int32_t>(ms % 1000)};
+    pj_time_val now;
+    pj_gettimeofday(&now);
+    return ms / 1000 > INT32_MAX || pj_time_val_less(now, time) ? now : time;
+}
+
+/// Up to the first member that is no text.
+void read_record(ko_storage* store, const pj_json_elem& element)
+{
+    if (element.type != PJ_JSON_OBJ) {
+        PJ_LOG(1, SENDER, "ko_convert_json_elem_to_storage_elem : Parsing invalid json object elem, type:%u",
+               element.type);
+        return;
+    }
+    ko_storage_record* const record = ko_storage_add_record(store, pj_str_view(element.name));
+    if (!record)
+        return;
+    pj_time_val time;
+    for (const pj_json_elem* member : pj_list_items<pj_json_elem>(&element.children)) {
+        if (member->type != PJ_JSON_STRING) {
+            PJ_LOG(1, SENDER, "ko_convert_json_elem_to_storage_elem : Parsing invalid json string elem, type:%u",
+                   member->type);
+            return;
+        }
+        if (pj_str_view(member->name) == TIME_NAME)
+            time = read_time(pj_str_view(member->str));
+        else
+            append_attribute(store, record, pj_str_view(member->name), pj_str_view(member->str));
+    }
+    record->time = time;
+}
+
+pj_status_t read_text(ko_storage* store, char* text, size_t size)
+{
+    char* const line_end = static_cast<char*>(std::memchr(text, '\n', size));
+    if (!line_end) {
+        PJ_LOG(1, SENDER, "ko_storage_load : CRC reading failed, status:%d", PJ_EINVAL);
+        return PJ_EINVAL;
+    }
+    uint32_t crc = 0;
+    std::from_chars(text, line_end, crc);
+    char* const json = line_end + 1;
+    size_t rest = static_cast<size_t>(text + size - json);
+    const uint32_t real_crc = pj_crc32_calc(json, rest);
+    if (crc != real_crc) {
+        PJ_LOG(1, SENDER, "ko_storage_load : CRC check failed calc_crc:%u read_crc:%u", real_crc, crc);
+        return PJ_SUCCESS;
+    }
+    const pj_json_elem* const root = pj_json_parse(store->pool, json, &rest, nullptr);
+    if (!root || root->type != PJ_JSON_OBJ) {
+        PJ_LOG(1, SENDER, "ko_storage_load : JSON parsing failed, status:%d", PJ_EBUG);
+        return PJ_EBUG;
+    }
+    for (const pj_json_elem* element : pj_list_items<pj_json_elem>(&root->children))
+        read_record(store, *element);
+    return PJ_SUCCESS;
+}
+
+// ---- writing ----
+
+bool add_text(pj_pool_t* pool, pj_json_elem* parent, const pj_str_t& name, const pj_str_t& value)
+{
+    auto* const element = pj_pool_new<pj_json_elem>(pool);
+    if (!element)
+        return false;
+    pj_json_elem_string(element, &name, &value);
+    pj_json_elem_add(parent, element);
+    return true;
+}
+
+bool add_record_element(pj_pool_t* pool, pj_json_elem* root, const ko_storage_record& record)
+{
+    auto* const element = pj_pool_new<pj_json_elem>(pool);
+    auto* const time = static_cast<char*>(pj_pool_alloc(pool, 32));
+    if (!element || !time)
+        return false;
+    pj_json_elem_obj(element, &record.key);
+    pj_json_elem_add(root, element);
+    std::snprintf(time, 32, "%" PRIu64,
+                  static_cast<uint64_t>(record.time.sec) * 1000 + static_cast<uint64_t>(record.time.msec));
+    bool is_complete = add_text(pool, element, pj_str_of(TIME_NAME), pj_str_of(time));
+    for (const storage_attribute* each : pj_list_items<storage_attribute>(&record.attributes))
+        is_complete = is_complete && add_text(pool, element, each->name, each->value);
+    return is_complete;
+}
+
+/// The whole content of the file, in the pool.
+pj_status_t write_text(const ko_storage* store, pj_pool_t* pool, char** out, size_t* size)
+{
+    constexpr size_t LONGEST_CRC_LINE = 11;
+    auto* const text = static_cast<char*>(pj_pool_alloc(pool, LONGEST_CRC_LINE + MAX_FILE_SIZE));
+    auto* const root = pj_pool_new<pj_json_elem>(pool);
+    if (!text || !root)
+        return PJ_ENOMEM;
+    const pj_str_t name = pj_str_of(ROOT_NAME);
+    pj_json_elem_obj(root, &name);
+    for (const ko_storage_record* record : pj_list_items<ko_storage_record>(&store->records))
+        if (!add_record_element(pool, root, *record))
+            return PJ_ENOMEM;
+
+    char* const json = text + LONGEST_CRC_LINE;
+    size_t json_size = MAX_FILE_SIZE;
+    if (const pj_status_t status = pj_json_write(root, json, &json_size)) {
+        PJ_LOG(1, SENDER, "ko_storage_save : JSON writing to buffer failed, status:%d", status);
+        return status;
+    }
+    char line[LONGEST_CRC_LINE + 1];
+    const auto line_size =
+        static_cast<size_t>(std::snprintf(line, sizeof line, "%u\n", pj_crc32_calc(json, json_size)));
+    *out = std::copy_n(line, line_size, json - line_size) - line_size;
+    *size = line_size + json_size;
+    return *size > MAX_FILE_SIZE ? PJ_ETOOBIG : PJ_SUCCESS;
+}
+
+pj_status_t write_file(const ko_storage* store, pj_pool_t* pool)
+{
+    char* text = nullptr;
+    size_t size = 0;
+    if (const pj_status_t status = write_text(store, pool, &text, &size))
+        return status;
+    open_file file(pool, store->new_path, PJ_O_WRONLY);
+    if (file.status) {
+        PJ_LOG(1, SENDER, "ko_storage_save : File %s opening for writing failed, status:%d", store->new_path,
+               file.status);
+        return file.status;
+    }
+    auto written = static_cast<int64_t>(size);
+    pj_status_t status = pj_file_write(file, text, &written);
+    if (!status)
+        status = pj_file_flush(file);  // else a stop of the computer could leave the new name with no content
+    if (!status)
+        status = file.close();
+    if (!status)
+        status = pj_file_rename(store->new_path, store->path);
+    if (status)
+        PJ_LOG(1, SENDER, "ko_storage_save : JSON writing to file failed, status:%d", status);
+    return status;
+}
+
+}  // namespace
+
+pj_status_t ko_storage_create(pj_pool_t* pool, const char* path, ko_storage** out)
+{
+    if (!pool || !path || !out)
+        return pj_invalid_arg();
+    auto* const store = pj_pool_new<ko_storage>(pool);
+    pj_str_t own_path, new_path;
+    pj_strdup2_with_null(pool, &own_path, path);
+    const size_t size = std::strlen(path) + sizeof ".new";
+    auto* const buffer = static_cast<char*>(pj_pool_alloc(pool, size));
+    if (!store || !own_path.ptr || !buffer) {
+        PJ_LOG(1, SENDER, "ko_storage_create : Memory allocation for client storage failed, status:%d", PJ_ENOMEM);
+        return PJ_ENOMEM;
+    }
+    std::snprintf(buffer, size, "%s.new", path);
+    store->pool = pool;
+    store->path = own_path.ptr;
+    store->new_path = buffer;
+    pj_list_init(&store->records);
+    *out = store;
+    return PJ_SUCCESS;
+}
+
+pj_status_t ko_storage_load(ko_storage* store)
+{
+    pj_list_init(&store->records);
+    int64_t size = pj_file_size(store->path);
+    if (size < 0) {
+        PJ_LOG(3, SENDER, "ko_storage_load : File %s does not exist status:%d. Moving on.", store->path, PJ_EINVAL);
+        return PJ_EINVAL;
+    }
+    if (size > MAX_FILE_SIZE) {
+        PJ_LOG(1, SENDER, "ko_storage_load : File %s exceeds max limit of %d bytes. Deleting the file.", store->path,
+               static_cast<int>(MAX_FILE_SIZE));
+        pj_file_delete(store->path);
+        return PJ_ETOOBIG;
+    }
+    auto* const text = static_cast<char*>(pj_pool_calloc(store->pool, static_cast<size_t>(size) + 1, 1));
+    if (!text)
+        return PJ_ENOMEM;
+    open_file file(store->pool, store->path, PJ_O_RDONLY);
+    if (file.status)
+        return file.status;
+    if (const pj_status_t status = pj_file_read(file, text, &size)) {
+        PJ_LOG(1, SENDER, "ko_storage_load : File reading failed, status:%d", status);
+        return status;
+    }
+    return read_text(store, text, static_cast<size_t>(size));
+}
+
+pj_status_t ko_storage_save(ko_storage* store)
+{
+    pj_pool_t* const pool = pj_pool_create(store->pool->factory, "ko_storage_save", 4096, 4096);
+    if (!pool)
+        return PJ_ENOMEM;
+    const pj_status_t status = write_file(store, pool);
+    pj_pool_release(pool);
+    return status;
+}
+
+pj_list* ko_storage_get_records(ko_storage* store)
+{
+    return &store->records;
+}
+
+ko_storage_record* ko_storage_add_record(ko_storage* store, std::string_view key)
+{
+    auto* const record = pj_pool_new<ko_storage_record>(store->pool);
+    if (!record || !pj_strdup_with_null(store->pool, &record->key, key)) {
+        PJ_LOG(1, SENDER, "ko_storage_add_record : Memory allocation for record failed");
+        return nullptr;
+    }
+    pj_gettimeofday(&record->time);
+    pj_list_init(&record->attributes);
+    pj_list_push_back(&store->records, record);
+    return record;
+}
+
+pj_status_t ko_storage_add_attr(ko_storage* store, ko_storage_record* record, std::string_view name,
+                                std::string_view value)
+{
+    pj_gettimeofday(&record->time);
+    if (storage_attribute* const existing = find_attribute(record, name))
+        return pj_strdup_with_null(store->pool, &existing->value, value) ? PJ_SUCCESS : PJ_ENOMEM;
+    return append_attribute(store, record, name, value);
+}
+
+const pj_str_t* ko_storage_get_attr(const ko_storage_record* record, std::string_view name)
+{
+    const storage_attribute* const found = find_attribute(record, name);
+    return found ? &found->value : nullptr;
+}
+
+void ko_storage_del_record(ko_storage_record* record)
+{
+    pj_list_erase(record);
+}
