@@ -1,0 +1,70 @@
+#pragma once
+
+/// Estimates what the path from a peer gives: by how the delay of each of its streams changes, with one rate control
+/// for all of them. The owner serialises its use.
+
+#include <map>
+#include <vector>
+
+#include <pjmedia/bitrate_window.h>
+
+#include "aimd_rate_control.h"
+#include "packet_groups.h"
+
+struct bwe_estimate {
+    std::vector<uint32_t> ssrcs;
+    uint32_t bitrate = 0;  ///< bits per second
+};
+
+struct rbe_options {
+    bool reset_forgets_rate = false;     ///< also when no stream is left
+    bool reset_keeps_detectors = false;  ///< only the grouping of packets begins anew
+    bool combines_streams = false;       ///< one judgement from all streams, in place of the worst
+    bool new_stream_forgets_rate = false;
+};
+
+class rbe_single_stream {
+public:
+    /// `sampling_frequency` is that of the timestamps, in Hz.
+    rbe_single_stream(uint32_t sampling_frequency, const rbe_options& options);
+
+    /// A packet of `size` bytes of payload. Times are in ms: when it came, and now.
+    void add_packet(uint32_t ssrc, uint32_t timestamp, uint32_t size, bool is_audio, int64_t arrival_ms,
+                    int64_t now_ms);
+    void remove_stream(uint32_t ssrc) { streams_.erase(ssrc); }
+    /// Does what is due.
+    void process(int64_t now_ms);
+    int64_t time_until_next_process(int64_t now_ms) const;
+
+    /// What comes, until there is an estimate. The bitrate stays 0 while nothing does.
+    bwe_estimate latest_estimate(int64_t now_ms);
+    void set_estimate(uint32_t bitrate, int64_t now_ms) { rate_control_.set_estimate(bitrate, now_ms); }
+    bool set_min_max(uint32_t min, uint32_t max) { return rate_control_.set_min_max(min, max); }
+    void set_rtt(int64_t rtt_ms) { rate_control_.set_rtt(rtt_ms); }
+    void reset();
+    void reset_timestamps();
+    /// None for a stream that isn't there.
+    std::optional<bwe_usage> state_of(uint32_t ssrc) const;
+
+private:
+    struct stream {
+        int64_t last_packet_ms = -1;
+        inter_arrival groups;
+        overuse_estimator estimator;
+        overuse_detector detector;
+    };
+    void measure_incoming(uint32_t size, int64_t now_ms);
+    void update_estimate(int64_t now_ms);
+    aimd_input judge_together(int64_t now_ms);
+    void remove_silent_streams(int64_t now_ms);
+
+    uint32_t sampling_frequency_;
+    rbe_options options_;
+    std::map<uint32_t, stream> streams_;  ///< by SSRC
+    bitrate_window incoming_;
+    bool had_incoming_rate_ = false;
+    aimd_rate_control rate_control_;
+    overuse_detector combined_detector_;
+    int64_t last_process_ms_ = -1;
+    int64_t process_interval_ms_ = 160;
+};

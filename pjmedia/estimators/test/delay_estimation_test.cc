@@ -1,0 +1,144 @@
+/// The estimators that go by how the delay of packets changes, on simulated paths.
+
+#include <algorithm>
+
+#include <gtest/gtest.h>
+#include <ko/voip_params.h>
+#include <pjmedia/delay_based_bwe.h>
+
+#include "aimd_rate_control.h"
+#include "delay_based_bwe.h"
+#include "rbe_single_stream.h"
+
+namespace {
+
+constexpr uint32_t PACKET = 1000;  ///< bytes
+
+TEST(delay_estimation, a_window_tells_what_came_within_it)
+{
+    bitrate_window window;
+    window.update(1000, 100);
+    EXPECT_FALSE(window.rate(100));
+    EXPECT_FALSE(window.rate(500));  // one packet tells nothing before the window has passed
+    window.update(1000, 599);
+    EXPECT_EQ(window.rate(599), 32'000);  // 2,000 bytes in half a second
+    window.update(500, 50);               // too late
+    EXPECT_EQ(window.rate(1099), 16'000);
+    EXPECT_EQ(window.rate(1100), 8000);  // the first one is gone
+    EXPECT_FALSE(window.rate(1599));
+}
+
+TEST(delay_estimation, groups_whose_times_make_no_sense_begin_anew)
+{
+    constexpr uint32_t STEP = 1000;
+    const auto add = [](inter_arrival& groups, uint32_t number, int64_t arrival, int64_t system) {
+        return groups.add(0xFFFFFC00 + number * STEP, arrival, system, 100);
+    };
+    inter_arrival groups(450, 1, false);
+    EXPECT_FALSE(add(groups, 0, 0, 0));
+    EXPECT_FALSE(add(groups, 1, 1000, 1000));
+    const auto deltas = add(groups, 2, 2010, 2010);  // the timestamps have wrapped
+    ASSERT_TRUE(deltas);
+    EXPECT_EQ(deltas->sent, STEP);
+    EXPECT_EQ(deltas->arrived, 1000);
+    EXPECT_EQ(deltas->size, 0);
+    EXPECT_FALSE(add(groups, 0, 2020, 2020));  // an old one
+
+    // Arrival times run ahead by three seconds, and stay there.
+    EXPECT_TRUE(add(groups, 3, 6010, 3010));
+    EXPECT_FALSE(add(groups, 4, 7010, 4010));
+    EXPECT_FALSE(add(groups, 5, 8010, 5010));
+    EXPECT_FALSE(add(groups, 6, 9010, 6010));
+    EXPECT_TRUE(add(groups, 7, 10'010, 7010));
+}
+
+TEST(delay_estimation, the_rate_control_keeps_its_limits)
+{
+    aimd_rate_control control;
+    EXPECT_FALSE(control.set_min_max(500'000, 100'000));
+    EXPECT_EQ(control.latest(), 30'000'000);
+    EXPECT_FALSE(control.is_valid());
+    control.update({kBweOverusing, 5000}, 0);
+    EXPECT_EQ(control.update_estimate(0), 10'000);
+    EXPECT_TRUE(control.is_valid());
+    control.set_min_max(64'000, 64'000);
+    EXPECT_EQ(control.feedback_interval_ms(), 200);
+    control.set_min_max(6400, 6400);
+    EXPECT_EQ(control.feedback_interval_ms(), 1000);
+    control.reset();
+    EXPECT_EQ(control.latest(), 6400);
+    EXPECT_FALSE(control.is_valid());
+}
+
+/// A sender who follows the estimate, over a path with a queue. `add` tells the estimator of a packet, with the times
+/// of sending and arrival, and gives the estimate or 0. Gives the last estimate at each capacity.
+template <class Add>
+std::vector<uint32_t> follow(const std::vector<uint32_t>& capacities, Add add)
+{
+    constexpr int64_t PHASE_MS = 60'000;
+    std::vector<uint32_t> estimates;
+    double sent_ms = 0, free_ms = 0;
+    uint32_t bitrate = 200'000;
+    for (const uint32_t capacity : capacities) {
+        const double end = sent_ms + PHASE_MS;
+        while (sent_ms < end) {
+            free_ms = std::max(free_ms, sent_ms) + PACKET * 8000.0 / capacity;
+            const uint32_t estimate = add(sent_ms, static_cast<int64_t>(free_ms + 30));
+            bitrate = estimate > 0 ? std::min(estimate, 3'000'000u) : bitrate;
+            sent_ms += PACKET * 8000.0 / bitrate;
+        }
+        estimates.push_back(bitrate);
+        EXPECT_LT(free_ms - sent_ms, 1000) << capacity;  // the queue doesn't grow for ever
+    }
+    return estimates;
+}
+
+TEST(delay_estimation, an_estimate_follows_the_path)
+{
+    const std::vector<uint32_t> capacities = {1'000'000, 300'000, 800'000};
+    const auto check = [&](const char* what, auto add) {
+        const auto estimates = follow(capacities, add);
+        for (size_t i = 0; i < capacities.size(); ++i) {
+            EXPECT_GT(estimates[i], 0.6 * capacities[i]) << what << " " << i;
+            EXPECT_LT(estimates[i], 1.2 * capacities[i]) << what << " " << i;
+        }
+    };
+    for (const bool combines : {false, true}) {
+        rbe_single_stream estimator(16'000, {.combines_streams = combines});
+        check(combines ? "combined streams" : "streams", [&](double sent_ms, int64_t arrival_ms) {
+            estimator.add_packet(1, static_cast<uint32_t>(sent_ms * 16), PACKET, false, arrival_ms, arrival_ms);
+            estimator.process(arrival_ms);
+            const bwe_estimate estimate = estimator.latest_estimate(arrival_ms);
+            return estimate.ssrcs.empty() ? 0 : estimate.bitrate;
+        });
+    }
+    for (const bool uses_trendline : {true, false}) {
+        for (const bool smooths : {false, true}) {
+            ko_bwe_params params;
+            params.delay_based_bwe_trendline_filter_enabled = uses_trendline;
+            params.delay_based_bwe_bitrate_estimator_enabled = smooths;
+            apply_delay_based_bwe_trials(params);
+            delay_based_bwe estimator(true);
+            check(uses_trendline ? "trendline" : "filter", [&](double sent_ms, int64_t arrival_ms) {
+                estimator.add_packet(static_cast<int64_t>(sent_ms), arrival_ms, PACKET, arrival_ms);
+                return estimator.latest_estimate().value_or(0);
+            });
+        }
+    }
+    apply_delay_based_bwe_trials({});
+}
+
+TEST(delay_estimation, a_silent_stream_is_forgotten)
+{
+    rbe_single_stream estimator(44'100, {});
+    estimator.add_packet(1, 0, 100, true, 0, 0);
+    EXPECT_EQ(estimator.state_of(1), kBweNormal);
+    EXPECT_FALSE(estimator.state_of(2));
+    estimator.process(2000);
+    EXPECT_TRUE(estimator.state_of(1));
+    EXPECT_EQ(estimator.time_until_next_process(2000), 160);
+    estimator.process(2160);
+    EXPECT_FALSE(estimator.state_of(1));
+}
+
+}  // namespace
