@@ -23,12 +23,8 @@ TEST(hybrid_codec, every_picture_arrives_while_the_sender_changes_it)
         const struct {
             uint32_t format_id, width, height;
         } changes[] = {
-            {PJMEDIA_FORMAT_H264, 640, 360},
-            {PJMEDIA_FORMAT_H264, 360, 640},
-            {PJMEDIA_FORMAT_VP8, 360, 640},
-            {PJMEDIA_FORMAT_VP8, 1280, 720},
-            {PJMEDIA_FORMAT_H264, 1280, 720},
-            {PJMEDIA_FORMAT_H264, 320, 240},
+            {PJMEDIA_FORMAT_H264, 640, 360}, {PJMEDIA_FORMAT_H264, 360, 640},  {PJMEDIA_FORMAT_VP8, 360, 640},
+            {PJMEDIA_FORMAT_VP8, 1280, 720}, {PJMEDIA_FORMAT_H264, 1280, 720}, {PJMEDIA_FORMAT_H264, 320, 240},
             {PJMEDIA_FORMAT_VP8, 640, 480},
         };
         int number = 0;
@@ -53,6 +49,23 @@ TEST(hybrid_codec, every_picture_arrives_while_the_sender_changes_it)
                 EXPECT_GT(picture_psnr(shown, original, width, height), 28);
             }
         }
+    }
+    pjmedia_event_mgr_destroy(nullptr);
+}
+
+/// Those of the encoder go when it is closed.
+TEST(hybrid_codec, settings_that_come_back_keep_their_own_texts)
+{
+    test_pool pool;
+    pjmedia_event_mgr_create(pool, 0, nullptr);
+    {
+        const char* const options = "-dprofile 0 66";
+        video_encoder encoder(PJMEDIA_FORMAT_H264, codec_kind::HYBRID);
+        encoder.param.encoder_param.openh264.openh264_param_configs = options;
+        ASSERT_EQ(encoder.open(), PJ_SUCCESS);
+        encoder.param.enc_fmt.vid.avg_bps = 600'000;
+        ASSERT_EQ(encoder.modify(), PJ_SUCCESS);
+        EXPECT_EQ(encoder.param.encoder_param.openh264.openh264_param_configs, options);
     }
     pjmedia_event_mgr_destroy(nullptr);
 }

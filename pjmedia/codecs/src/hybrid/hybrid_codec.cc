@@ -11,6 +11,7 @@
 #include <pjmedia/vid_codecs.h>
 
 #include "hybrid/implementations.h"
+#include "video_plugin.h"
 
 namespace {
 
@@ -142,8 +143,10 @@ pj_status_t hybrid_modify(pjmedia_vid_codec* codec, pjmedia_vid_codec_param* par
     hybrid->has_switched |= entry != hybrid->current;
     hybrid->current = entry;
     // The encoder may have settled on other values than it was asked for.
-    call_codec(&pjmedia_vid_codec_op::get_param, entry->codec, &entry->param);
-    pjmedia_vid_codec_param_copy(param, &entry->param);
+    pjmedia_vid_codec_param settled = entry->param;
+    call_codec(&pjmedia_vid_codec_op::get_param, entry->codec, &settled);
+    video_plugin_take_param(&entry->param, settled);
+    video_plugin_take_param(param, settled);
     hybrid->raw_fmt_id = entry->param.raw_fmt_id;
     return PJ_SUCCESS;
 }
