@@ -293,6 +293,13 @@ TEST(Opus, SettingsChangeWhileFramesAreEncoded)
     codec.param.info.avg_bps = 12000;
     codec->modify(*codec, &codec.param);
     EXPECT_EQ(codec.stat().enc.cur_bitrate, 12000u);
+
+    // For low delay there is no speech part, which the first bit of a packet tells.
+    EXPECT_FALSE(codec.encode(&said[8000])[0] & 0x80);
+    codec.param.application = 2;
+    codec->modify(*codec, &codec.param);
+    EXPECT_TRUE(codec.encode(&said[8000])[0] & 0x80);
+    EXPECT_EQ(codec.stat().enc.cur_bitrate, 12000u);
 }
 
 TEST(Opus, BentPacketsDoNoHarm)

@@ -136,7 +136,7 @@ void update_bitrate(opus_codec_data* data, const pjmedia_codec_param& param)
     const auto* rate = std::ranges::find(OPUS_RATES, param.max_bandwidth, &opus_rate::bandwidth);
     const uint32_t cap = rate == std::end(OPUS_RATES) ? 0 : std::min(param.info.max_bps, rate->avg_bps);
     const uint32_t target = std::min(param.info.avg_bps, cap);
-    if (target < param.info.min_bps || target > HIGHEST_BITRATE ||
+    if (target == 0 || target < param.info.min_bps || target > HIGHEST_BITRATE ||
         (!data->is_bitrate_auto && std::cmp_equal(target, encoder_value(data, OPUS_GET_BITRATE_REQUEST))))
         return;
     PJ_LOG(4, SENDER, "Updating bitrate to %ubps", target);
@@ -151,6 +151,11 @@ bool update_value(opus_codec_data* data, int get_request, int set_request, int32
 }
 
 // ---- opening ----
+
+int32_t decoder_gain_of(const pjmedia_codec_param& param)
+{
+    return find_setting(param.setting.dec_fmtp, "decoder_gain", INT16_MIN, INT16_MAX).value_or(0);
+}
 
 pj_status_t open_encoder(opus_codec_data* data, const pjmedia_codec_param& param)
 {
@@ -177,6 +182,7 @@ pj_status_t open_encoder(opus_codec_data* data, const pjmedia_codec_param& param
 
     opus_encoder_ctl(encoder, OPUS_SET_SIGNAL(OPUS_SIGNAL_VOICE));
     opus_encoder_ctl(encoder, OPUS_SET_INBAND_FEC(param.setting.enc_fec));
+    const int32_t old_complexity = encoder_value(data, OPUS_GET_COMPLEXITY_REQUEST);
     opus_encoder_ctl(encoder, OPUS_SET_COMPLEXITY(complexity));
     const uint32_t bitrate = param.info.avg_bps;
     if (!data->is_bitrate_auto && bitrate >= param.info.min_bps && bitrate <= HIGHEST_BITRATE)
@@ -193,13 +199,17 @@ pj_status_t open_encoder(opus_codec_data* data, const pjmedia_codec_param& param
     set_max_bandwidth(data, param.max_bandwidth);
     data->last_bitrate_change = now();
 
-    PJ_LOG(
-        4, SENDER,
-        "opus settings: encoder complexity: %d, bitrate: %u%s, frame length: %ums, sample_rate: %u, VBR: %d, DTX: %d, "
-        "FEC: %d, channels: %u, vad_threshold: %d, non_speech_bitrate: %d, max_cpu_pct: %d, calculate_audio_level: %d",
-        complexity, bitrate, data->is_bitrate_auto ? " (auto)" : "bps", data->frame_ms, data->clock_rate, is_vbr,
-        param.setting.dtx, param.setting.enc_fec, data->channel_cnt, param.setting.vad_threshold,
-        param.setting.non_speech_bitrate, param.max_cpu_pct, data->calculate_audio_level);
+    char rate_text[16] = "auto";
+    if (!data->is_bitrate_auto)
+        pj_ansi_snprintf(rate_text, sizeof rate_text, "%ubps", bitrate);
+    PJ_LOG(4, SENDER,
+           "opus settings: encoder complexity: %d (was %d), bitrate: %s, frame length: %ums, sample_rate: %u, VBR: %d, "
+           "DTX: %d, FEC: %d, channels: %u, decoder gain: %d, FEC: %d, PLC: %d, vad_threshold: %d, "
+           "non_speech_bitrate: %d, max_cpu_pct: %d, calculate_audio_level: %d",
+           complexity, old_complexity, rate_text, data->frame_ms, data->clock_rate, is_vbr, param.setting.dtx,
+           param.setting.enc_fec, data->channel_cnt, decoder_gain_of(param), param.setting.dec_fec, param.setting.plc,
+           param.setting.vad_threshold, param.setting.non_speech_bitrate, param.max_cpu_pct,
+           data->calculate_audio_level);
     return PJ_SUCCESS;
 }
 
@@ -218,7 +228,7 @@ pj_status_t open_decoder(opus_codec_data* data, const pjmedia_codec_param& param
         return PJ_EINVAL;
     }
     data->decoder = decoder;
-    const int32_t gain = find_setting(param.setting.dec_fmtp, "decoder_gain", INT16_MIN, INT16_MAX).value_or(0);
+    const int32_t gain = decoder_gain_of(param);
     if (gain != 0)
         opus_decoder_ctl(decoder, OPUS_SET_GAIN(gain));
     if (param.setting.vad_threshold)
@@ -300,8 +310,11 @@ pj_status_t opus_codec_modify(pjmedia_codec* codec, const pjmedia_codec_param* p
     set_max_bandwidth(data, param->max_bandwidth);
     update_bitrate(data, *param);
     const int application = application_of(param->application);
-    if (update_value(data, OPUS_GET_APPLICATION_REQUEST, OPUS_SET_APPLICATION_REQUEST, application))
+    if (encoder_value(data, OPUS_GET_APPLICATION_REQUEST) != application) {
         PJ_LOG(4, SENDER, "Updating app_mode to %d", application);
+        opus_encoder_ctl(data->encoder, OPUS_RESET_STATE);  // after the first frame the library refuses it otherwise
+        opus_encoder_ctl(data->encoder, OPUS_SET_APPLICATION(application));
+    }
     if (update_value(data, OPUS_GET_DTX_REQUEST, OPUS_SET_DTX_REQUEST, param->setting.dtx))
         PJ_LOG(4, SENDER, "DTX change: %d -> %d", !param->setting.dtx, param->setting.dtx);
     if (update_value(data, OPUS_GET_INBAND_FEC_REQUEST, OPUS_SET_INBAND_FEC_REQUEST, param->setting.enc_fec))
@@ -311,14 +324,16 @@ pj_status_t opus_codec_modify(pjmedia_codec* codec, const pjmedia_codec_param* p
 
 // ---- encoding ----
 
-void account_encoding(opus_codec_data* data, pj_timestamp start, opus_packet_bytes packet)
+void account_encoding(opus_codec_data* data, pj_timestamp start, pj_timestamp end, opus_packet_bytes packet)
 {
-    const pj_timestamp end = now();
     uint32_t usec = 0;
-    if (end.u64 >= start.u64)
+    if (end.u64 >= start.u64) {
         usec = pj_elapsed_usec(&start, &end);
-    else
+    } else {
+        PJ_LOG(1, SENDER, "update_encode_time, end %llu is before start %llu.",
+               static_cast<unsigned long long>(end.u64), static_cast<unsigned long long>(start.u64));
         ko_os_set_first_error(KO_FIRST_ERROR_ENCODE_TIME);
+    }
     data->encoded.audio_ms += data->frame_ms;
     data->encoded.encode_usec += usec;
     data->encoded.frames_of_bandwidth[opus_packet_bandwidth(packet)]++;
@@ -374,6 +389,7 @@ pj_status_t opus_codec_encode(pjmedia_codec* codec, const pjmedia_frame* input, 
     const pj_timestamp start = now();
     const int size = opus_encode(data->encoder, static_cast<const opus_int16*>(input->buf), static_cast<int>(samples),
                                  static_cast<uint8_t*>(output->buf), static_cast<opus_int32>(capacity));
+    const pj_timestamp end = now();
     if (size <= 0) {
         PJ_LOG(1, SENDER, "opus_codec_encode error: %d, num_samples: %zu, output_buf_len: %zu", size, samples,
                capacity);
@@ -386,7 +402,7 @@ pj_status_t opus_codec_encode(pjmedia_codec* codec, const pjmedia_frame* input, 
         return MADE_A_FRAME;
     }
     fill_sound(data, *input, static_cast<size_t>(size), output);
-    account_encoding(data, start, packet_of(*output));
+    account_encoding(data, start, end, packet_of(*output));
     return MADE_A_FRAME;
 }
 
@@ -488,6 +504,7 @@ pj_status_t opus_codec_recover(pjmedia_codec* codec, size_t capacity, pjmedia_fr
     }
     const int samples = decode_frame(data, {}, false, capacity, output);
     output->type = PJMEDIA_FRAME_AUDIO;
+    output->has_voice = false;
     output->size = static_cast<size_t>(std::max(samples, 0)) * data->channel_cnt * sizeof(int16_t);
     return samples > 0 ? PJ_SUCCESS : PJ_EUNKNOWN;
 }
@@ -498,8 +515,13 @@ pj_status_t opus_codec_decode(pjmedia_codec* codec, const pjmedia_frame* input, 
     if (!data->decoder || !input || !output || !output->buf)
         return pj_invalid_arg();
     const opus_packet_bytes packet = packet_of(*input);
+    {
+        const pj_mutex_guard lock(data->figures_mutex);
+        data->decoded.fec_packets += opus_packet_has_fec(packet);
+    }
     const pj_timestamp start = now();
     const int samples = packet.empty() ? OPUS_BAD_ARG : decode_frame(data, packet, input->inband_fec, capacity, output);
+    const pj_timestamp end = now();
     output->timestamp = input->timestamp;
     if (samples <= 0)
         return opus_codec_recover(codec, capacity, output);
@@ -508,12 +530,10 @@ pj_status_t opus_codec_decode(pjmedia_codec* codec, const pjmedia_frame* input, 
     output->size = static_cast<size_t>(samples) * data->channel_cnt * sizeof(int16_t);
     if (opus_packet_has_voice(packet, &output->has_voice) != PJ_SUCCESS)
         output->has_voice = false;
-    const pj_timestamp end = now();
     const pj_mutex_guard lock(data->figures_mutex);
     data->decoded.audio_ms += data->frame_ms;
     data->decoded.decode_usec += pj_elapsed_usec(&start, &end);
     data->decoded.fec_cnt += input->inband_fec;
-    data->decoded.fec_packets += opus_packet_has_fec(packet);
     return PJ_SUCCESS;
 }
 
