@@ -152,6 +152,11 @@ TEST_F(HybridCodec, StaysWithTheEncoderWhenTheOtherFails)
     EXPECT_EQ(change_to(PJMEDIA_FORMAT_VP9), PJMEDIA_CODEC_EUNSUP);
     ASSERT_EQ(encode(100), PJ_SUCCESS);
     EXPECT_EQ(output(), "H264 P");
+
+    // Other settings may do.
+    ASSERT_EQ(change_to(VP8), PJ_SUCCESS);
+    ASSERT_EQ(encode(200), PJ_SUCCESS);
+    EXPECT_EQ(output(), "LVP8 K");
 }
 
 TEST_F(HybridCodec, DropsOutputThatIsOlderThanWhatItGave)

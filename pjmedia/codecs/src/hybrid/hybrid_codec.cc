@@ -48,6 +48,8 @@ pj_status_t hybrid_close(pjmedia_vid_codec* codec)
     for (hybrid_codec_impl* entry : hybrid->implementations)
         if (entry && entry->is_opened())
             close_implementation(entry);
+        else if (entry)
+            allow_another_try(entry);
     hybrid->current = nullptr;
     return PJ_SUCCESS;
 }
@@ -108,8 +110,10 @@ pj_status_t apply_param(const hybrid_codec* hybrid, hybrid_codec_impl* entry, pj
     const uint32_t raw_fmt_id = entry->param.raw_fmt_id;
     pjmedia_vid_codec_param_copy(&entry->param, param);
     entry->param.raw_fmt_id = raw_fmt_id;
-    if (!entry->is_opened())
+    if (!entry->is_opened()) {
+        allow_another_try(entry);
         return open_implementation(entry, param);
+    }
 
     const pj_status_t status = call_codec(&pjmedia_vid_codec_op::modify, entry->codec, &entry->param);
     // An encoder that comes back into use may have had these settings before.

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <utility>
 
 #include <pj/log.h>
 #include <pj/pool.h>
@@ -107,9 +108,10 @@ pj_status_t fill_defaults(const hybrid_codec* hybrid, const pjmedia_vid_codec_in
     entry->param.dir = hybrid->dir;
     entry->param.stream_id = hybrid->param.stream_id;
     if (hybrid->dir == PJMEDIA_DIR_DECODING) {
-        const uint32_t codec_fmt_id = entry->param.codec_fmt_id;
+        const auto [codec_fmt_id, fmtp] = std::pair(entry->param.codec_fmt_id, entry->param.dec_fmtp);
         static_cast<pjmedia_vid_codec_dec_param&>(entry->param) = hybrid->param;
         entry->param.codec_fmt_id = codec_fmt_id;
+        entry->param.dec_fmtp = fmtp;  // the stream's are for another codec, and their texts belong to its caller
         entry->param.common_param = hybrid->param.common_param;
     }
     return PJ_SUCCESS;
@@ -200,6 +202,12 @@ pj_status_t open_implementation(hybrid_codec_impl* entry, pjmedia_vid_codec_para
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "open_codec Exit with status %d", status);
     return status;
+}
+
+void allow_another_try(hybrid_codec_impl* entry)
+{
+    if (entry->state == hybrid_impl_state::FAILED)
+        entry->state = hybrid_impl_state::INITIALISED;
 }
 
 pj_status_t close_implementation(hybrid_codec_impl* entry)

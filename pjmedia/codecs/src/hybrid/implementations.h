@@ -71,6 +71,8 @@ pj_status_t make_implementation(hybrid_codec* hybrid, uint32_t fmt_id, uint32_t 
                                 hybrid_codec_impl** out);
 /// Does nothing when it is open.
 pj_status_t open_implementation(hybrid_codec_impl* entry, pjmedia_vid_codec_param* param);
+/// One that couldn't be opened may do with other settings.
+void allow_another_try(hybrid_codec_impl* entry);
 pj_status_t close_implementation(hybrid_codec_impl* entry);
 /// Waits for the events that are still on their way.
 void free_implementations(hybrid_codec* hybrid);

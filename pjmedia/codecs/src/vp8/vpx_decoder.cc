@@ -383,6 +383,8 @@ pj_status_t decode_picture(pjmedia_vid_codec* codec, const pjmedia_frame& packet
         state.needs_key_frame = true;
         return PJMEDIA_CODEC_EKEYFRAMENEEDED;
     }
+    if (header.is_key)
+        out->bit_info |= PJMEDIA_VIDEO_FRAME_KEY;
     // Before the library makes room for it.
     if (header.is_key && !is_right_size(header)) {
         state.needs_key_frame = true;
