@@ -296,6 +296,12 @@ TEST(h264, pictures_that_can_not_be_decoded_are_told)
     EXPECT_EQ(status_of(many), PJ_SUCCESS);
     EXPECT_EQ(status_of(second), PJ_SUCCESS);
 
+    // Its parameter sets alone don't make a key picture.
+    coded_picture torn = key;
+    torn.back().payload.clear();
+    torn.back().frame.size = 0;
+    EXPECT_EQ(status_of(torn), PJMEDIA_CODEC_EKEYFRAMENEEDED);
+
     // A size that nobody could show costs neither time nor memory.
     encoder.param.enc_fmt.vid.width = 1920;
     encoder.param.enc_fmt.vid.height = 1088;

@@ -78,7 +78,7 @@ void skip_scaling_list(bit_reader& bits, int size)
 {
     int32_t last = 8, next = 8;
     for (int i = 0; i < size && next != 0; ++i) {
-        next = (last + bits.signed_number()) & 0xFF;
+        next = (last + (bits.signed_number() & 0xFF)) & 0xFF;
         if (next != 0)
             last = next;
     }

@@ -37,6 +37,7 @@ struct picture_label {
     uint32_t number = 0;
     pjmedia_frame first_packet;
     uint32_t bit_info = 0;
+    bool has_gap = false;  ///< a packet was lost or broken
 };
 
 /// By which the encoder knows a long-term reference.
@@ -110,6 +111,11 @@ pj_status_t open_under_lock(openh264_dec_data& state, const pjmedia_vid_codec_pa
         return status;
     }
     state.needs_key_picture = true;
+    std::ranges::fill(state.ltr_ids, ltr_id{});
+    {
+        pj_mutex_guard guard(state.control_lock);
+        state.stat = {};
+    }
     PJ_LOG(4, SENDER, "OpenH264 decoder open successfully");
     if (const pj_status_t status = allocate_buffers(state))
         return status;
@@ -170,8 +176,11 @@ pj_status_t join_packets(openh264_dec_data& state, std::span<const pjmedia_frame
         const auto* const payload = packet.size > 0 ? static_cast<const uint8_t*>(packet.buf) : nullptr;
         bool is_key = false;
         if (const pj_status_t status = pjmedia_h26x_unpacketize(state.unpacketizer, payload, packet.size, state.coded,
-                                                                MAX_CODED_SIZE, &state.coded_size, &is_key))
+                                                                MAX_CODED_SIZE, &state.coded_size, &is_key)) {
             PJ_LOG(4, SENDER, "Unpacketize error: %d", status);
+            label->has_gap = true;
+        }
+        label->has_gap = label->has_gap || !payload;
         label->bit_info |= packet.bit_info | (is_key ? PJMEDIA_VIDEO_FRAME_KEY : 0u);
     }
     return PJ_SUCCESS;
@@ -280,7 +289,8 @@ pj_status_t decode_coded(openh264_dec_data& state, const picture_label& coded, p
     const DECODING_STATE result =
         state.decoder->DecodeFrameNoDelay(state.coded, static_cast<int>(state.coded_size), planes, &info);
     if (info.iBufferStatus != 1) {
-        if (result == dsErrorFree || result == dsFramePending)
+        // Parameter sets alone are no error to the library, but the picture behind them may be lost.
+        if (!coded.has_gap && (result == dsErrorFree || result == dsFramePending))
             return PJMEDIA_CODEC_ENOOUTPUT;
         PJ_LOG(4, SENDER, "openh264dec failed with error %d and no picture", result);
         return status_of_lost_picture(coded);
