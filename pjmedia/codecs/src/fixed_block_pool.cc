@@ -94,8 +94,3 @@ bool fixed_block_pool_contains(const fixed_block_pool* blocks, const void* block
     return address >= base && address < base + blocks->block_size * blocks->block_count &&
            (address - base) % blocks->block_size == 0;
 }
-
-size_t fixed_block_pool_get_block_size(const fixed_block_pool* blocks)
-{
-    return blocks->block_size;
-}

@@ -16,5 +16,3 @@ pj_status_t fixed_block_pool_alloc(fixed_block_pool* blocks, void** out);
 pj_status_t fixed_block_pool_free(fixed_block_pool* blocks, void* block);
 /// Whether this is where one of the pool's blocks starts.
 bool fixed_block_pool_contains(const fixed_block_pool* blocks, const void* block);
-/// As rounded up at creation.
-size_t fixed_block_pool_get_block_size(const fixed_block_pool* blocks);

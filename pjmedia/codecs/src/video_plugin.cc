@@ -4,10 +4,14 @@
 
 #include <algorithm>
 #include <mutex>
+#include <utility>
 
 #include <pj/status.h>
 #include <pj/sync.h>
 #include <pjmedia/errors.h>
+#include <pjmedia/event.h>
+
+#include "encode_session_controller.h"
 
 pj_status_t video_plugin_register(video_plugin_factory* factory, pjmedia_vid_codec_mgr* mgr,
                                   pj_pool_factory* pool_factory)
@@ -43,13 +47,42 @@ pj_status_t video_plugin_create(pjmedia_vid_codec_factory* factory, pj_pool_t* p
     return PJ_SUCCESS;
 }
 
-pj_status_t video_plugin_open(video_plugin_data& data, const char* pool_name, const pjmedia_vid_codec_param& param)
+pj_status_t video_plugin_keep_param(video_plugin_data& data, const char* pool_name,
+                                    const pjmedia_vid_codec_param& param)
 {
     data.buffer_pool = pj_pool_create(data.pool->factory, pool_name, 256, 256);
     if (!data.buffer_pool)
         return PJ_ENOMEM;
     pjmedia_vid_codec_param_clone_into(data.buffer_pool, &data.param, &param);
     return PJ_SUCCESS;
+}
+
+pj_status_t video_plugin_join_controller(video_plugin_data& data, uint32_t fmt_id, vid_codec_impl impl, uint32_t fps,
+                                         float key_frame_interval, vid_encode_session_controller** controller)
+{
+    vid_encode_session_controller* joined = nullptr;
+    const pj_status_t status =
+        pjmedia_vid_encode_session_controller_register(fmt_id, impl, data.param.stream_id, PJMEDIA_DIR_ENCODING, &data,
+                                                       fps, key_frame_interval, &joined, data.pool->factory);
+    pj_mutex_guard guard(data.control_lock);
+    *controller = joined;
+    return status;
+}
+
+void video_plugin_leave_controller(video_plugin_data& data, vid_encode_session_controller** controller)
+{
+    vid_encode_session_controller* left = nullptr;
+    {
+        pj_mutex_guard guard(data.control_lock);
+        std::swap(left, *controller);
+    }
+    if (left)
+        pjmedia_vid_encode_session_controller_deregister(data.param.stream_id, PJMEDIA_DIR_ENCODING, &data, &left);
+}
+
+int32_t video_plugin_fps(const pjmedia_fraction& fps)
+{
+    return fps.den > 0 ? fps.num / fps.den : 0;
 }
 
 pj_status_t video_plugin_layout(uint32_t width, uint32_t height, pjmedia_video_apply_fmt_param* out)
@@ -66,6 +99,17 @@ void video_plugin_take_param(pjmedia_vid_codec_param* param, const pjmedia_vid_c
     pjmedia_vid_codec_param_copy(param, &wanted);
     param->enc_fmtp = fmtp;
     param->encoder_param.openh264.openh264_param_configs = options;
+}
+
+void video_plugin_publish_format(pjmedia_vid_codec* decoder, const pjmedia_vid_codec_param& param,
+                                 const pj_timestamp* timestamp)
+{
+    if (param.disable_fmt_change_event)
+        return;
+    pjmedia_event event;
+    pjmedia_event_init(&event, PJMEDIA_EVENT_FMT_CHANGED, timestamp, decoder);
+    pjmedia_event_set_data(&event, pjmedia_event_format{PJMEDIA_DIR_DECODING, param.dec_fmt});
+    pjmedia_event_publish(nullptr, decoder, &event, PJMEDIA_EVENT_PUBLISH_POST);
 }
 
 void video_plugin_copy_picture_fields(pjmedia_frame* payload, const pjmedia_frame& picture)
@@ -131,5 +175,15 @@ pj_status_t video_plugin_get_param(pjmedia_vid_codec* codec, pjmedia_vid_codec_p
     const auto& data = *static_cast<video_plugin_data*>(codec->codec_data);
     pj_mutex_guard guard(data.lock);
     *out = data.param;
+    return PJ_SUCCESS;
+}
+
+pj_status_t video_plugin_copy_settings(pjmedia_vid_codec* codec, const pjmedia_vid_codec_param* param)
+{
+    if (!codec || !param)
+        return pj_invalid_arg();
+    auto& data = *static_cast<video_plugin_data*>(codec->codec_data);
+    pj_mutex_guard guard(data.lock);
+    pjmedia_vid_codec_param_copy_settings(&data.param, param);
     return PJ_SUCCESS;
 }

@@ -20,11 +20,11 @@ TEST(FixedBlockPool, HandsOutEveryBlockAndTakesItBack)
         const test_pool pool;
         fixed_block_pool* blocks = nullptr;
         ASSERT_EQ(fixed_block_pool_create(pool, 3, asked, &blocks), PJ_SUCCESS);
-        EXPECT_EQ(fixed_block_pool_get_block_size(blocks), size);
 
         void* out[3];
         for (void*& block : out)
             ASSERT_EQ(fixed_block_pool_alloc(blocks, &block), PJ_SUCCESS);
+        EXPECT_EQ(static_cast<char*>(out[1]) - static_cast<char*>(out[0]), size);
         void* more = nullptr;
         EXPECT_EQ(fixed_block_pool_alloc(blocks, &more), PJ_ENOMEM);
 

@@ -173,8 +173,8 @@ TEST(vp8, payloads_tell_what_they_are)
         {{0x10, 0x00}, true, PJ_SUCCESS, 1, 0x1, 0, 0, 0, 1},
         {{0x10, 0x01}, true, PJ_SUCCESS, 0, 0x1, 0, 0, 0, 1},
         {{0x00, 0x00}, true, PJ_SUCCESS, 0, 0, 0, 0, 0, 1},
-        {{0x90, 0xE0, 0x05}, false, PJ_ETOOSMALL, 0, 0xF & ~0x4, 0, 0, 5, 3},
-        {{}, false, PJ_ETOOSMALL, 0, 0, 0, 0, 0, 0},
+        {{0x90, 0xE0, 0x05}, false, PJ_EEOF, 0, 0xF & ~0x4, 0, 0, 5, 3},
+        {{}, false, PJ_EEOF, 0, 0, 0, 0, 0, 0},
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(testing::PrintToString(each.payload));

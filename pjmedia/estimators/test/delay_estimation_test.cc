@@ -7,7 +7,7 @@
 #include <pjmedia/delay_based_bwe.h>
 
 #include "aimd_rate_control.h"
-#include "delay_based_bwe.h"
+#include "path_delay_estimator.h"
 #include "rbe_single_stream.h"
 
 namespace {

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include <pj/log.h>
 #include <pj/pool.h>
@@ -44,18 +43,15 @@ void copy_control_settings(openh264_enc_data& state)
 pj_status_t register_at_controller(openh264_enc_data& state)
 {
     const pjmedia_video_format_detail& format = state.param.enc_fmt.vid;
-    vid_encode_session_controller* controller = nullptr;
-    const pj_status_t status = pjmedia_vid_encode_session_controller_register(
-        PJMEDIA_FORMAT_H264, VID_CODEC_IMPL_SW2, state.param.stream_id, PJMEDIA_DIR_ENCODING, &state,
-        openh264_fps(format.fps), format.key_frame_interval, &controller, state.buffer_pool->factory);
-    if (status) {
+    if (const pj_status_t status =
+            video_plugin_join_controller(state, PJMEDIA_FORMAT_H264, VID_CODEC_IMPL_SW2, video_plugin_fps(format.fps),
+                                         format.key_frame_interval, &state.controller)) {
         PJ_LOG(1, SENDER, "encode_session_controller create failed");
         return status;
     }
     // This one also knows an interval in pictures, below 0.
-    pjmedia_vid_encode_session_controller_update_key_frame_interval(controller, format.key_frame_interval);
+    pjmedia_vid_encode_session_controller_update_key_frame_interval(state.controller, format.key_frame_interval);
     pj_mutex_guard guard(state.control_lock);
-    state.controller = controller;
     state.stat = state.total_stat = {};
     return PJ_SUCCESS;
 }
@@ -71,12 +67,12 @@ pj_status_t create_packetizer(openh264_enc_data& state)
     return status;
 }
 
-pj_status_t open_under_lock(openh264_enc_data& state, const pjmedia_vid_codec_param& param)
+pj_status_t begin(openh264_enc_data& state, pjmedia_vid_codec_param* param)
 {
-    if (const pj_status_t status = video_plugin_open(state, "h264 encoder buffer", param))
+    if (const pj_status_t status = video_plugin_keep_param(state, "h264 encoder buffer", *param))
         return status;
-    if (param.enc_fmt.id != PJMEDIA_FORMAT_H264) {
-        PJ_LOG(1, SENDER, "h264 encoder open unsupported format id: %X", param.enc_fmt.id);
+    if (param->enc_fmt.id != PJMEDIA_FORMAT_H264) {
+        PJ_LOG(1, SENDER, "h264 encoder open unsupported format id: %X", param->enc_fmt.id);
         return PJ_EINVAL;
     }
     state.param.raw_fmt_id = PJMEDIA_FORMAT_I420;
@@ -99,52 +95,23 @@ pj_status_t open_under_lock(openh264_enc_data& state, const pjmedia_vid_codec_pa
     return create_packetizer(state);
 }
 
-void close_under_lock(openh264_enc_data& state)
+void end(openh264_enc_data& state)
 {
     ko_openh264_encoder_close(state);
-    vid_encode_session_controller* controller = nullptr;
-    {
-        pj_mutex_guard guard(state.control_lock);
-        std::swap(controller, state.controller);
-    }
-    if (controller)
-        pjmedia_vid_encode_session_controller_deregister(state.param.stream_id, PJMEDIA_DIR_ENCODING, &state,
-                                                         &controller);
-    pj_pool_safe_release(&state.buffer_pool);
+    video_plugin_leave_controller(state, &state.controller);
     state.coded = {};
     state.packetizer = nullptr;
-    state.is_open = false;
 }
 
-pj_status_t open_encoder(pjmedia_vid_codec* codec, pjmedia_vid_codec_param* param)
-{
-    if (!codec || !param)
-        return pj_invalid_arg();
-    openh264_enc_data& state = state_of(codec);
-    if (param->dir != PJMEDIA_DIR_ENCODING)
-        return PJ_EBUG;
-    pj_mutex_guard guard(state.lock);
-    if (state.is_open) {
-        PJ_LOG(4, SENDER, "h264 encoder is already opened");
-        return PJ_SUCCESS;
-    }
-    const pj_status_t status = open_under_lock(state, *param);
-    if (status)
-        close_under_lock(state);
-    state.is_open = status == PJ_SUCCESS;
-    return status;
-}
-
-pj_status_t close_encoder(pjmedia_vid_codec* codec)
-{
-    openh264_enc_data& state = state_of(codec);
-    pj_mutex_guard guard(state.lock);
-    if (state.is_open)
-        close_under_lock(state);
-    else
-        PJ_LOG(4, SENDER, "h264 encoder is already closed");
-    return PJ_SUCCESS;
-}
+constexpr video_plugin_life<openh264_enc_data> LIFE = {
+    .dir = PJMEDIA_DIR_ENCODING,
+    .open = begin,
+    .close = end,
+    .sender = SENDER,
+    .is_open_line = "h264 encoder is already opened",
+    .is_closed_line = "h264 encoder is already closed",
+    .closed_line = nullptr,
+};
 
 // ---- changes while it runs ----
 
@@ -194,7 +161,7 @@ pj_status_t modify_encoder(pjmedia_vid_codec* codec, pjmedia_vid_codec_param* pa
     if (status)
         return status;
     video_plugin_take_param(&state.param, wanted);
-    pjmedia_vid_encode_session_controller_update_fps(state.controller, openh264_fps(wanted.enc_fmt.vid.fps));
+    pjmedia_vid_encode_session_controller_update_fps(state.controller, video_plugin_fps(wanted.enc_fmt.vid.fps));
     return apply_picture_size(state);
 }
 
@@ -400,8 +367,8 @@ pj_status_t set_roi(pjmedia_vid_codec*, const pjmedia_vid_codec_param*, const vp
 
 constexpr pjmedia_vid_codec_op CODEC_OP = {
     .init = video_plugin_init,
-    .open = open_encoder,
-    .close = close_encoder,
+    .open = video_plugin_open<LIFE>,
+    .close = video_plugin_close<LIFE>,
     .modify = modify_encoder,
     .get_param = video_plugin_get_param,
     .encode_begin = encode_begin,

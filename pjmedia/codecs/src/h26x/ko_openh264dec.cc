@@ -12,7 +12,6 @@
 #include <pj/status.h>
 #include <pj/sync.h>
 #include <pjmedia/errors.h>
-#include <pjmedia/event.h>
 
 #include "h26x/h264_headers.h"
 #include "h26x/nal.h"
@@ -23,7 +22,6 @@
 namespace {
 
 constexpr char SENDER[] = "ko_openh264dec.c";
-constexpr size_t MAX_CODED_SIZE = 460'800;
 constexpr size_t MAX_PICTURE_SIZE = 1'843'200;  ///< I420, 1280 x 960
 constexpr uint32_t MIN_SIDE = 16;
 constexpr uint32_t MAX_SIDE = 20'000;
@@ -56,7 +54,7 @@ struct openh264_dec_data : video_plugin_data {
     pjmedia_h26x_packetizer* unpacketizer = nullptr;
     bool needs_key_picture = true;
 
-    uint8_t* coded = nullptr;  ///< the picture that is put together, MAX_CODED_SIZE bytes
+    uint8_t* coded = nullptr;  ///< the picture that is put together, OPENH264_MAX_CODED_SIZE bytes
     size_t coded_size = 0;
     uint32_t coded_count = 0;
     picture_label labels[LABELS];  ///< of the last coded pictures, by their number
@@ -80,7 +78,7 @@ pj_status_t allocate_buffers(openh264_dec_data& state)
     // Not emptied: memory that no picture needs is then never touched.
     const auto allocate = [&](size_t size) { return static_cast<uint8_t*>(pj_pool_alloc(state.buffer_pool, size)); };
     std::ranges::generate(state.pictures, [&] { return allocate(MAX_PICTURE_SIZE); });
-    state.coded = allocate(MAX_CODED_SIZE);
+    state.coded = allocate(OPENH264_MAX_CODED_SIZE);
     if (state.coded && std::ranges::find(state.pictures, nullptr) == std::end(state.pictures))
         return PJ_SUCCESS;
     PJ_LOG(1, SENDER, "failed to allocate ko_openh264dec decoder buffer");
@@ -98,12 +96,12 @@ pj_status_t create_unpacketizer(openh264_dec_data& state)
     return status;
 }
 
-pj_status_t open_under_lock(openh264_dec_data& state, const pjmedia_vid_codec_param& param)
+pj_status_t begin(openh264_dec_data& state, pjmedia_vid_codec_param* param)
 {
-    if (const pj_status_t status = video_plugin_open(state, "ko_openh264dec_buffer", param))
+    if (const pj_status_t status = video_plugin_keep_param(state, "ko_openh264dec_buffer", *param))
         return status;
-    if (param.codec_fmt_id != PJMEDIA_FORMAT_H264) {
-        PJ_LOG(1, SENDER, "ko_openh264dec_open unsupported format id: %X", param.codec_fmt_id);
+    if (param->codec_fmt_id != PJMEDIA_FORMAT_H264) {
+        PJ_LOG(1, SENDER, "ko_openh264dec_open unsupported format id: %X", param->codec_fmt_id);
         return PJ_EINVAL;
     }
     if (const pj_status_t status = openh264_decoder_create(&state.decoder)) {
@@ -122,45 +120,21 @@ pj_status_t open_under_lock(openh264_dec_data& state, const pjmedia_vid_codec_pa
     return create_unpacketizer(state);
 }
 
-void close_under_lock(openh264_dec_data& state)
+void end(openh264_dec_data& state)
 {
     openh264_decoder_destroy(&state.decoder);
-    pj_pool_safe_release(&state.buffer_pool);
     state.unpacketizer = nullptr;
-    state.is_open = false;
 }
 
-pj_status_t open_decoder(pjmedia_vid_codec* codec, pjmedia_vid_codec_param* param)
-{
-    if (!codec || !param)
-        return pj_invalid_arg();
-    openh264_dec_data& state = state_of(codec);
-    if (param->dir != PJMEDIA_DIR_DECODING)
-        return PJ_EBUG;
-    pj_mutex_guard guard(state.lock);
-    if (state.is_open) {
-        PJ_LOG(4, SENDER, "ko_openh264dec_open codec already opened");
-        return PJ_SUCCESS;
-    }
-    const pj_status_t status = open_under_lock(state, *param);
-    if (status)
-        close_under_lock(state);
-    state.is_open = status == PJ_SUCCESS;
-    return status;
-}
-
-pj_status_t close_decoder(pjmedia_vid_codec* codec)
-{
-    openh264_dec_data& state = state_of(codec);
-    pj_mutex_guard guard(state.lock);
-    if (!state.is_open) {
-        PJ_LOG(4, SENDER, "ko_openh264dec_close already closed");
-        return PJ_SUCCESS;
-    }
-    close_under_lock(state);
-    PJ_LOG(4, SENDER, "OpenH264Dec closed successfully");
-    return PJ_SUCCESS;
-}
+constexpr video_plugin_life<openh264_dec_data> LIFE = {
+    .dir = PJMEDIA_DIR_DECODING,
+    .open = begin,
+    .close = end,
+    .sender = SENDER,
+    .is_open_line = "ko_openh264dec_open codec already opened",
+    .is_closed_line = "ko_openh264dec_close already closed",
+    .closed_line = "OpenH264Dec closed successfully",
+};
 
 // ---- decoding ----
 
@@ -169,14 +143,14 @@ pj_status_t join_packets(openh264_dec_data& state, std::span<const pjmedia_frame
 {
     state.coded_size = 0;
     for (const pjmedia_frame& packet : packets) {
-        if (state.coded_size + packet.size > MAX_CODED_SIZE) {
+        if (state.coded_size + packet.size > OPENH264_MAX_CODED_SIZE) {
             PJ_LOG(1, SENDER, "Decoding buffer overflow [1]");
             return PJMEDIA_CODEC_EFRMTOOSHORT;
         }
         const auto* const payload = packet.size > 0 ? static_cast<const uint8_t*>(packet.buf) : nullptr;
         bool is_key = false;
         if (const pj_status_t status = pjmedia_h26x_unpacketize(state.unpacketizer, payload, packet.size, state.coded,
-                                                                MAX_CODED_SIZE, &state.coded_size, &is_key)) {
+                                                                OPENH264_MAX_CODED_SIZE, &state.coded_size, &is_key)) {
             PJ_LOG(4, SENDER, "Unpacketize error: %d", status);
             label->has_gap = true;
         }
@@ -319,12 +293,7 @@ void note_size(pjmedia_vid_codec* codec, openh264_dec_data& state, const pjmedia
            picture.width, picture.height);
     format.width = picture.width;
     format.height = picture.height;
-    if (state.param.disable_fmt_change_event)
-        return;
-    pjmedia_event event;
-    pjmedia_event_init(&event, PJMEDIA_EVENT_FMT_CHANGED, &picture.timestamp, codec);
-    pjmedia_event_set_data(&event, pjmedia_event_format{PJMEDIA_DIR_DECODING, state.param.dec_fmt});
-    pjmedia_event_publish(nullptr, codec, &event, PJMEDIA_EVENT_PUBLISH_POST);
+    video_plugin_publish_format(codec, state.param, &picture.timestamp);
 }
 
 /// Copies what the packets told about the picture, and remembers which long-term reference it is.
@@ -401,14 +370,6 @@ pj_status_t hold_ltr_frame(pjmedia_vid_codec* codec, uint8_t ltr_index, uint16_t
     return PJ_SUCCESS;
 }
 
-pj_status_t copy_settings(pjmedia_vid_codec* codec, const pjmedia_vid_codec_param* param)
-{
-    openh264_dec_data& state = state_of(codec);
-    pj_mutex_guard guard(state.lock);
-    pjmedia_vid_codec_param_copy_settings(&state.param, param);
-    return PJ_SUCCESS;
-}
-
 pj_status_t get_stat(pjmedia_vid_codec* codec, pjmedia_dir dir, pjmedia_vid_codec_stats* out)
 {
     openh264_dec_data& state = state_of(codec);
@@ -440,15 +401,15 @@ pj_status_t get_enc_param_stat(pjmedia_vid_codec*, pjmedia_dir dir, pjmedia_vid_
 
 constexpr pjmedia_vid_codec_op CODEC_OP = {
     .init = video_plugin_init,
-    .open = open_decoder,
-    .close = close_decoder,
+    .open = video_plugin_open<LIFE>,
+    .close = video_plugin_close<LIFE>,
     .get_param = video_plugin_get_param,
     .decode = decode,
     .get_stat = get_stat,
     .get_enc_param_stat = get_enc_param_stat,
     .get_frame_info = pjmedia_vid_codec_get_frame_info,
     .hold_ltr_frame = hold_ltr_frame,
-    .copy_settings = copy_settings,
+    .copy_settings = video_plugin_copy_settings,
     .reset_stat = reset_stat,
 };
 

@@ -7,6 +7,9 @@
 #include <pj/types.h>
 #include <wels/codec_api.h>
 
+/// Bytes of a coded picture, on both sides.
+constexpr size_t OPENH264_MAX_CODED_SIZE = 460'800;
+
 /// PJ_ENOMEM when the library gives none, PJMEDIA_CODEC_EDECCREATE when it can't be set up.
 pj_status_t openh264_decoder_create(ISVCDecoder** out);
 /// Empties the pointer. Nothing when it is empty already.

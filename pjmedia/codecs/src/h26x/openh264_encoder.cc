@@ -72,7 +72,7 @@ pj_status_t reset(openh264_enc_data& state, const pjmedia_vid_codec_param& param
         pj_mutex_guard guard(state.control_lock);
         ++state.stat.reset_count;
     }
-    settings.fps = openh264_fps(openh264_usual_fps(param));
+    settings.fps = video_plugin_fps(openh264_usual_fps(param));
     if (const pj_status_t status = ko_openh264_encoder_open(state, settings)) {
         PJ_LOG(1, SENDER, "ko_openh264_encoder_modify failed, ko_openh264_encoder_open");
         return status;
@@ -100,7 +100,7 @@ pj_status_t reconfigure(openh264_enc_data& state, const pjmedia_vid_codec_param&
     }
     now.bitrate = wanted.bitrate;
 
-    wanted.fps = openh264_fps(openh264_usual_fps(param));
+    wanted.fps = video_plugin_fps(openh264_usual_fps(param));
     float fps = static_cast<float>(wanted.fps);
     if (const int error = state.encoder->SetOption(ENCODER_OPTION_FRAME_RATE, &fps)) {
         PJ_LOG(1, SENDER, "ko_openh264_encoder_modify error %d: ENCODER_OPTION_FRAME_RATE %d -> %d", error, old.fps,
@@ -268,7 +268,7 @@ openh264_settings openh264_settings_of(const pjmedia_vid_codec_param& param)
         .width = format.width,
         .height = format.height,
         .bitrate = format.avg_bps,
-        .fps = openh264_fps(format.fps),
+        .fps = video_plugin_fps(format.fps),
         .complexity = settings.complexity,
         .usage_type = param.usage_type,
         .min_qp = settings.min_qp,
@@ -278,11 +278,6 @@ openh264_settings openh264_settings_of(const pjmedia_vid_codec_param& param)
         .ltr_marking_period = settings.ltr_marking_period_in_frames == 0 ? DEFAULT_LTR_MARKING_PERIOD
                                                                          : settings.ltr_marking_period_in_frames,
     };
-}
-
-int32_t openh264_fps(const pjmedia_fraction& fps)
-{
-    return fps.den > 0 ? fps.num / fps.den : 0;
 }
 
 pjmedia_fraction openh264_usual_fps(const pjmedia_vid_codec_param& param)

@@ -3,13 +3,10 @@
 /// The library's H.264 encoder, and what the plug-in around it (ko_openh264.cc) keeps.
 
 #include "encode_session_controller.h"
-#include "video_plugin.h"
 #include "h26x/openh264_decoder.h"
 #include "h26x/openh264_references.h"
 #include "h26x/packetizer.h"
-
-/// Bytes of a coded picture, on both sides.
-constexpr size_t OPENH264_MAX_CODED_SIZE = 460'800;
+#include "video_plugin.h"
 
 /// What the library was asked for last. What it tells itself is different: it bounds some values and ignores others.
 struct openh264_settings {
@@ -81,8 +78,6 @@ struct openh264_enc_data : video_plugin_data {
     openh264_enc_stat total_stat;  ///< since the codec was opened
 };
 
-/// Pictures per second, without a fraction.
-int32_t openh264_fps(const pjmedia_fraction& fps);
 /// The next multiple of 5, unless the parameters let the encoder have any number.
 pjmedia_fraction openh264_usual_fps(const pjmedia_vid_codec_param& param);
 

@@ -7,7 +7,6 @@
 #include <pj/status.h>
 #include <pj/sync.h>
 #include <pjmedia/errors.h>
-#include <pjmedia/event.h>
 #include <pjmedia/vid_codecs.h>
 
 #include "hybrid/implementations.h"
@@ -274,12 +273,8 @@ bool is_old_picture(const hybrid_codec* hybrid, const pjmedia_frame& out)
 void publish_format(pjmedia_vid_codec* codec, pjmedia_vid_codec* decoder)
 {
     pjmedia_vid_codec_param param;
-    if (call_codec(&pjmedia_vid_codec_op::get_param, decoder, &param) != PJ_SUCCESS || param.disable_fmt_change_event)
-        return;
-    pjmedia_event event;
-    pjmedia_event_init(&event, PJMEDIA_EVENT_FMT_CHANGED, nullptr, codec);
-    pjmedia_event_set_data(&event, pjmedia_event_format{.dir = PJMEDIA_DIR_DECODING, .new_fmt = param.dec_fmt});
-    pjmedia_event_publish(nullptr, codec, &event, PJMEDIA_EVENT_PUBLISH_POST);
+    if (call_codec(&pjmedia_vid_codec_op::get_param, decoder, &param) == PJ_SUCCESS)
+        video_plugin_publish_format(codec, param, nullptr);
 }
 
 /// Opens the decoder for these packets and makes it the current one.

@@ -3,6 +3,7 @@
 #include "vp8/vp8_payload.h"
 
 #include <pj/status.h>
+#include <pjmedia/utils/byte_cursor.h>
 
 namespace {
 
@@ -21,22 +22,21 @@ constexpr uint8_t LONG_PICTURE_ID = 0x80;
 constexpr uint8_t LAYER_SYNC = 0x20;
 constexpr int LAYER_SHIFT = 6;
 
-class byte_reader {
-public:
-    explicit byte_reader(std::span<const uint8_t> data) : data_(data) {}
+/// Keeps the first failure; from then on it reads zeros.
+struct descriptor_reader {
+    byte_cursor cursor;
+    pj_status_t status = PJ_SUCCESS;
 
-    /// 0 behind the end.
-    uint8_t next() { return at_ < data_.size() ? data_[at_++] : (past_end_ = true, uint8_t{0}); }
-    int32_t position() const { return static_cast<int32_t>(at_); }
-    pj_status_t status() const { return past_end_ ? PJ_ETOOSMALL : PJ_SUCCESS; }
-
-private:
-    std::span<const uint8_t> data_;
-    size_t at_ = 0;
-    bool past_end_ = false;
+    uint8_t next()
+    {
+        uint8_t byte = 0;
+        if (status == PJ_SUCCESS)
+            status = byte_cursor_read(&cursor, &byte, 1);
+        return byte;
+    }
 };
 
-void read_extension(byte_reader& reader, pjmedia_vid_codec_frame_info* out)
+void read_extension(descriptor_reader& reader, pjmedia_vid_codec_frame_info* out)
 {
     const uint8_t what = reader.next();
     if (what & HAS_PICTURE_ID) {
@@ -77,19 +77,20 @@ void vp8_write_descriptor(const vp8_descriptor& descriptor, uint8_t* out)
 pj_status_t vp8_read_descriptor(std::span<const uint8_t> payload, bool reads_frame, pjmedia_vid_codec_frame_info* out)
 {
     *out = {};
-    byte_reader reader(payload);
+    descriptor_reader reader;
+    byte_cursor_init(&reader.cursor, const_cast<uint8_t*>(payload.data()), payload.size());
     const uint8_t first = reader.next();
     if (first & START)
         out->flags |= PJMEDIA_VPX_FRAME_PARTITION_START;
     if (first & HAS_MORE)
         read_extension(reader, out);
-    out->payload_offset = reader.position();
-    if (reader.status())
-        return reader.status();
+    out->payload_offset = static_cast<int32_t>(reader.cursor.position);
+    if (reader.status)
+        return reader.status;
 
     if (!reads_frame)
         out->key = !(first & NOT_KEY);
     else if ((first & START) && !(first & PARTITION))
-        out->key = !(reader.next() & 1) && !reader.status();
-    return reader.status();
+        out->key = !(reader.next() & 1) && !reader.status;
+    return reader.status;
 }

@@ -33,5 +33,5 @@ constexpr size_t vp8_descriptor_size(bool has_layers)
 void vp8_write_descriptor(const vp8_descriptor& descriptor, uint8_t* out);
 
 /// With `reads_frame` it is the coded data that tell a key frame, as others than our own peers don't use N for it.
-/// PJ_ETOOSMALL when the payload ends too soon; `out` then holds what was read.
+/// PJ_EEOF when the payload ends too soon; `out` then holds what was read.
 pj_status_t vp8_read_descriptor(std::span<const uint8_t> payload, bool reads_frame, pjmedia_vid_codec_frame_info* out);

@@ -77,13 +77,13 @@ pj_status_t open_library_decoder(vpx_dec_data& state)
     return PJ_SUCCESS;
 }
 
-pj_status_t open_under_lock(vpx_dec_data& state, const pjmedia_vid_codec_param& param)
+pj_status_t begin(vpx_dec_data& state, pjmedia_vid_codec_param* param)
 {
     constexpr uint32_t RING_SIZE = 1, HOLD_SIZE = 6;
-    if (const pj_status_t status = video_plugin_open(state, "vpx_frame_buffer", param))
+    if (const pj_status_t status = video_plugin_keep_param(state, "vpx_frame_buffer", *param))
         return status;
-    if (param.codec_fmt_id != PJMEDIA_FORMAT_VP8 && param.codec_fmt_id != PJMEDIA_FORMAT_VP9) {
-        PJ_LOG(1, SENDER, "ko_vpx_encoder_open unsupported format id: %X", param.codec_fmt_id);
+    if (param->codec_fmt_id != PJMEDIA_FORMAT_VP8 && param->codec_fmt_id != PJMEDIA_FORMAT_VP9) {
+        PJ_LOG(1, SENDER, "ko_vpx_encoder_open unsupported format id: %X", param->codec_fmt_id);
         return PJ_EINVAL;
     }
     if (const pj_status_t status = open_library_decoder(state))
@@ -98,59 +98,33 @@ pj_status_t open_under_lock(vpx_dec_data& state, const pjmedia_vid_codec_param& 
     return PJ_SUCCESS;
 }
 
-void close_under_lock(vpx_dec_data& state)
+void end(vpx_dec_data& state)
 {
     vpx_codec_destroy(&state.decoder);
     state.decoder = {};
-    pj_pool_safe_release(&state.buffer_pool);
     state.coded = state.picture = {};
     state.references = nullptr;
     state.width = state.height = 0;
     state.needs_key_frame = true;
-    state.is_open = false;
 }
 
-pj_status_t open_decoder(pjmedia_vid_codec* codec, pjmedia_vid_codec_param* param)
-{
-    if (!codec || !param)
-        return pj_invalid_arg();
-    if (param->dir != PJMEDIA_DIR_DECODING)
-        return PJ_EBUG;
-    vpx_dec_data& state = state_of(codec);
-    pj_mutex_guard guard(state.lock);
-    if (state.is_open) {
-        PJ_LOG(4, SENDER, "ko_vpx_encoder_open codec already opened");
-        return PJ_SUCCESS;
-    }
-    const pj_status_t status = open_under_lock(state, *param);
-    if (status)
-        close_under_lock(state);
-    state.is_open = status == PJ_SUCCESS;
-    return status;
-}
-
-pj_status_t close_decoder(pjmedia_vid_codec* codec)
-{
-    vpx_dec_data& state = state_of(codec);
-    pj_mutex_guard guard(state.lock);
-    if (!state.is_open) {
-        PJ_LOG(4, SENDER, "ko_vpx_codec_close %s codec already closed", "VP8");
-        return PJ_SUCCESS;
-    }
-    close_under_lock(state);
-    PJ_LOG(4, SENDER, "ko_vpx_codec_close %s success", "VP8");
-    return PJ_SUCCESS;
-}
+constexpr video_plugin_life<vpx_dec_data> LIFE = {
+    .dir = PJMEDIA_DIR_DECODING,
+    .open = begin,
+    .close = end,
+    .sender = SENDER,
+    .is_open_line = "ko_vpx_encoder_open codec already opened",
+    .is_closed_line = "ko_vpx_codec_close VP8 codec already closed",
+    .closed_line = "ko_vpx_codec_close VP8 success",
+};
 
 pj_status_t copy_settings(pjmedia_vid_codec* codec, const pjmedia_vid_codec_param* param)
 {
-    if (!param)
-        return pj_invalid_arg();
     vpx_dec_data& state = state_of(codec);
     pj_mutex_guard guard(state.lock);
-    pjmedia_vid_codec_param_copy_settings(&state.param, param);
+    const pj_status_t status = video_plugin_copy_settings(codec, param);
     use_settings(state);
-    return PJ_SUCCESS;
+    return status;
 }
 
 // ---- decoding ----
@@ -250,14 +224,6 @@ pj_status_t decode_coded(vpx_dec_data& state, const vp8_frame_header& header, co
     return PJ_SUCCESS;
 }
 
-void publish_new_size(pjmedia_vid_codec* codec, const vpx_dec_data& state, const pj_timestamp& timestamp)
-{
-    pjmedia_event event;
-    pjmedia_event_init(&event, PJMEDIA_EVENT_FMT_CHANGED, &timestamp, codec);
-    pjmedia_event_set_data(&event, pjmedia_event_format{PJMEDIA_DIR_DECODING, state.param.dec_fmt});
-    pjmedia_event_publish(nullptr, codec, &event, PJMEDIA_EVENT_PUBLISH_POST);
-}
-
 /// Copies the library's picture, whose sides become even.
 pj_status_t copy_picture(pjmedia_vid_codec* codec, const vpx_image_t& image, pjmedia_frame* out)
 {
@@ -294,8 +260,7 @@ pj_status_t copy_picture(pjmedia_vid_codec* codec, const vpx_image_t& image, pjm
         image.stride[1], image.stride[2]);
     format.width = width;
     format.height = height;
-    if (!state.param.disable_fmt_change_event)
-        publish_new_size(codec, state, out->timestamp);
+    video_plugin_publish_format(codec, state.param, &out->timestamp);
     return PJ_SUCCESS;
 }
 
@@ -502,8 +467,8 @@ pj_status_t hold_ltr_frame(pjmedia_vid_codec* codec, uint8_t ltr_index, uint16_t
 
 constexpr pjmedia_vid_codec_op CODEC_OP = {
     .init = video_plugin_init,
-    .open = open_decoder,
-    .close = close_decoder,
+    .open = video_plugin_open<LIFE>,
+    .close = video_plugin_close<LIFE>,
     .get_param = video_plugin_get_param,
     .decode = decode,
     .get_stat = vpx_get_stat,

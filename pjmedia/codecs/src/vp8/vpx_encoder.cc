@@ -3,7 +3,6 @@
 #include "vp8/vpx_encoder.h"
 
 #include <algorithm>
-#include <utility>
 
 #include <pj/log.h>
 #include <pj/status.h>
@@ -119,28 +118,17 @@ pj_status_t create_references(vpx_enc_data& state)
                                     common.enable_ltrp_logs, &state.references);
 }
 
-pj_status_t register_at_controller(vpx_enc_data& state)
+pj_status_t begin(vpx_enc_data& state, pjmedia_vid_codec_param* param)
 {
-    vid_encode_session_controller* controller = nullptr;
-    const pj_status_t status = pjmedia_vid_encode_session_controller_register(
-        state.param.enc_fmt.id, VID_CODEC_IMPL_SW, state.param.stream_id, PJMEDIA_DIR_ENCODING, &state,
-        vpx_fps(state.param), KEY_FRAME_INTERVAL, &controller, state.buffer_pool->factory);
-    pj_mutex_guard guard(state.control_lock);
-    state.controller = controller;
-    return status;
-}
-
-pj_status_t open_under_lock(vpx_enc_data& state, const pjmedia_vid_codec_param& param)
-{
-    if (const pj_status_t status = video_plugin_open(state, "vpx_frame_buffer", param))
+    if (const pj_status_t status = video_plugin_keep_param(state, "vpx_frame_buffer", *param))
         return status;
-    if (param.enc_fmt.id != PJMEDIA_FORMAT_VP8 && param.enc_fmt.id != PJMEDIA_FORMAT_VP9) {
-        PJ_LOG(1, SENDER, "ko_vpx_encoder_open unsupported format id: %X", param.enc_fmt.id);
+    if (param->enc_fmt.id != PJMEDIA_FORMAT_VP8 && param->enc_fmt.id != PJMEDIA_FORMAT_VP9) {
+        PJ_LOG(1, SENDER, "ko_vpx_encoder_open unsupported format id: %X", param->enc_fmt.id);
         return PJ_EINVAL;
     }
     state.param.enc_mtu = std::clamp(state.param.enc_mtu, MIN_MTU, MAX_MTU);
     state.param.raw_fmt_id = PJMEDIA_FORMAT_I420;
-    state.param.codec_fmt_id = param.enc_fmt.id;
+    state.param.codec_fmt_id = param->enc_fmt.id;
     const pjmedia_video_format_detail& format = state.param.enc_fmt.vid;
     if (const pj_status_t status = video_plugin_layout(format.width, format.height, &state.layout))
         return status;
@@ -156,46 +144,10 @@ pj_status_t open_under_lock(vpx_enc_data& state, const pjmedia_vid_codec_param& 
     vpx_clear_stats(state);
     PJ_LOG(4, SENDER, "ko_vpx_encoder_open %s success, size %dx%d, cpu speed: %d", "VP8", format.width, format.height,
            state.param.encoder_param.vpx_cpu);
-    return register_at_controller(state);
-}
-
-void close_under_lock(vpx_enc_data& state)
-{
-    vpx_codec_destroy(&state.encoder);
-    state.encoder = {};
-    vid_encode_session_controller* controller = nullptr;
-    {
-        pj_mutex_guard guard(state.control_lock);
-        std::swap(controller, state.controller);
-    }
-    if (controller)
-        pjmedia_vid_encode_session_controller_deregister(state.param.stream_id, PJMEDIA_DIR_ENCODING, &state,
-                                                         &controller);
-    pj_pool_safe_release(&state.buffer_pool);
-    state.coded = {};
-    state.references = nullptr;
-    state.has_quality_map = state.has_noise_memory = false;
-    state.noise_sensitivity = 0;
-    state.is_open = false;
-}
-
-pj_status_t open_encoder(pjmedia_vid_codec* codec, pjmedia_vid_codec_param* param)
-{
-    if (!codec || !param)
-        return pj_invalid_arg();
-    if (param->dir != PJMEDIA_DIR_ENCODING)
-        return PJ_EBUG;
-    vpx_enc_data& state = state_of(codec);
-    pj_mutex_guard guard(state.lock);
-    if (state.is_open) {
-        PJ_LOG(4, SENDER, "ko_vpx_encoder_open codec already opened");
-        return PJ_SUCCESS;
-    }
-    if (const pj_status_t status = open_under_lock(state, *param)) {
-        close_under_lock(state);
+    if (const pj_status_t status =
+            video_plugin_join_controller(state, state.param.enc_fmt.id, VID_CODEC_IMPL_SW, vpx_fps(state.param),
+                                         KEY_FRAME_INTERVAL, &state.controller))
         return status;
-    }
-    state.is_open = true;
     param->enc_mtu = state.param.enc_mtu;
     param->raw_fmt_id = state.param.raw_fmt_id;
     param->codec_fmt_id = state.param.codec_fmt_id;
@@ -203,18 +155,26 @@ pj_status_t open_encoder(pjmedia_vid_codec* codec, pjmedia_vid_codec_param* para
     return PJ_SUCCESS;
 }
 
-pj_status_t close_encoder(pjmedia_vid_codec* codec)
+void end(vpx_enc_data& state)
 {
-    vpx_enc_data& state = state_of(codec);
-    pj_mutex_guard guard(state.lock);
-    if (!state.is_open) {
-        PJ_LOG(4, SENDER, "ko_vpx_codec_close %s codec already closed", "VP8");
-        return PJ_SUCCESS;
-    }
-    close_under_lock(state);
-    PJ_LOG(4, SENDER, "ko_vpx_codec_close %s success", "VP8");
-    return PJ_SUCCESS;
+    vpx_codec_destroy(&state.encoder);
+    state.encoder = {};
+    video_plugin_leave_controller(state, &state.controller);
+    state.coded = {};
+    state.references = nullptr;
+    state.has_quality_map = state.has_noise_memory = false;
+    state.noise_sensitivity = 0;
 }
+
+constexpr video_plugin_life<vpx_enc_data> LIFE = {
+    .dir = PJMEDIA_DIR_ENCODING,
+    .open = begin,
+    .close = end,
+    .sender = SENDER,
+    .is_open_line = "ko_vpx_encoder_open codec already opened",
+    .is_closed_line = "ko_vpx_codec_close VP8 codec already closed",
+    .closed_line = "ko_vpx_codec_close VP8 success",
+};
 
 // ---- changes while it runs ----
 
@@ -260,16 +220,6 @@ pj_status_t modify_encoder(pjmedia_vid_codec* codec, pjmedia_vid_codec_param* pa
     vpx_enc_data& state = state_of(codec);
     pj_mutex_guard guard(state.lock);
     return state.is_open ? modify_under_lock(state, *param) : PJ_EUNKNOWN;
-}
-
-pj_status_t copy_settings(pjmedia_vid_codec* codec, const pjmedia_vid_codec_param* param)
-{
-    if (!param)
-        return pj_invalid_arg();
-    vpx_enc_data& state = state_of(codec);
-    pj_mutex_guard guard(state.lock);
-    pjmedia_vid_codec_param_copy_settings(&state.param, param);
-    return PJ_SUCCESS;
 }
 
 pj_status_t set_roi(pjmedia_vid_codec* codec, const pjmedia_vid_codec_param* param, const vpx_roi_region* regions,
@@ -421,8 +371,8 @@ bool can_use_ltr(pjmedia_vid_codec* codec, uint8_t ltr_index, uint16_t ltr_id)
 
 constexpr pjmedia_vid_codec_op CODEC_OP = {
     .init = video_plugin_init,
-    .open = open_encoder,
-    .close = close_encoder,
+    .open = video_plugin_open<LIFE>,
+    .close = video_plugin_close<LIFE>,
     .modify = modify_encoder,
     .get_param = video_plugin_get_param,
     .encode_begin = encode_begin,
@@ -436,7 +386,7 @@ constexpr pjmedia_vid_codec_op CODEC_OP = {
     .hold_ltr_frame = hold_ltr_frame,
     .take_ltrp_request = take_ltrp_request,
     .can_use_ltr = can_use_ltr,
-    .copy_settings = copy_settings,
+    .copy_settings = video_plugin_copy_settings,
     .reset_stat = vpx_reset_stat,
 };
 

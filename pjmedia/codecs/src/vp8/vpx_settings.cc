@@ -9,6 +9,7 @@
 #include <pj/log.h>
 #include <vpx/vp8cx.h>
 
+#include "video_plugin.h"
 #include "vp8/ko_vpx.h"
 
 namespace {
@@ -121,8 +122,7 @@ bool vpx_is_layer_sync(const vpx_layer_pattern& pattern, uint32_t position)
 
 uint32_t vpx_fps(const pjmedia_vid_codec_param& param)
 {
-    const pjmedia_fraction& fps = param.enc_fmt.vid.fps;
-    return fps.den > 0 ? static_cast<uint32_t>(std::max(fps.num / fps.den, 1)) : 1;
+    return static_cast<uint32_t>(std::max(video_plugin_fps(param.enc_fmt.vid.fps), 1));
 }
 
 void vpx_fill_config(const pjmedia_vid_codec_param& param, vpx_codec_enc_cfg_t* config)

@@ -21,7 +21,7 @@ const vpx_layer_pattern& vpx_layer_pattern_of(int mode);
 /// Whether somebody who gets only the layers below can join at this picture.
 bool vpx_is_layer_sync(const vpx_layer_pattern& pattern, uint32_t position);
 
-/// Pictures per second, without a fraction.
+/// Pictures per second, at least 1.
 uint32_t vpx_fps(const pjmedia_vid_codec_param& param);
 /// `config` has the library's defaults.
 void vpx_fill_config(const pjmedia_vid_codec_param& param, vpx_codec_enc_cfg_t* config);

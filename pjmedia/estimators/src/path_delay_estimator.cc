@@ -1,6 +1,6 @@
 /// Estimates what a path gives from when each packet was sent and came.
 
-#include "delay_based_bwe.h"
+#include "path_delay_estimator.h"
 
 #include <atomic>
 #include <cmath>
