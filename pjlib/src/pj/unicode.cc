@@ -1,5 +1,5 @@
-/// Wide texts from narrow ones, and back. The narrow ones are UTF-8 whatever the process's locale, which the C library's
-/// conversions would follow.
+/// Wide texts from narrow ones, and back. The narrow ones are UTF-8 whatever the process's locale, which the C
+/// library's conversions would follow.
 
 #include <algorithm>
 #include <bit>

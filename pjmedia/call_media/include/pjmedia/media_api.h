@@ -14,7 +14,8 @@ struct pjmedia_vid_port;
 
 /// Makes the media endpoint with its audio codecs, once for the process. Nothing of it is left when that fails.
 pj_status_t setup_media_endpt(pj_pool_factory* factory);
-/// Makes the managers of video formats, converters and codecs, once for the process. Another call goes on after a failure.
+/// Makes the managers of video formats, converters and codecs, once for the process. Another call goes on after a
+/// failure.
 pj_status_t init_video_codecs();
 /// After the codecs.
 pj_status_t init_video_devices();

@@ -37,7 +37,7 @@ struct transport_srtp : pjmedia_transport {
     bool is_started = false;
     srtp_context contexts[SRTP_MAX_CONTEXTS];
     srtp_context old_contexts[SRTP_MAX_CONTEXTS];  ///< incoming only
-    srtp_context* outgoing = nullptr;         ///< one of `contexts`: for everything but RTCP to the relay
+    srtp_context* outgoing = nullptr;              ///< one of `contexts`: for everything but RTCP to the relay
     pj_timestamp rekey_time;
 
     pjmedia_transport_user user;  ///< the first that attached
