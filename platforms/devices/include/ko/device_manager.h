@@ -1,0 +1,91 @@
+#pragma once
+
+/// The device manager: which devices there are, which of them the application has chosen, and whom to tell about
+/// changes and problems.
+///
+/// Its operations may be called from any thread, but not from its own callbacks.
+
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include <ko/device_info.h>
+#include <ko/device_issues.h>
+#include <ko/device_list.h>
+
+/// What needs no platform.
+class device_manager_base {
+public:
+    using audio_device_callback = std::function<int32_t(const std::string& capture_id, const std::string& playback_id)>;
+    using video_device_callback = std::function<int32_t(const std::string& id)>;
+    using device_status_callback =
+        std::function<void(device_type type, const std::string& id, int32_t status, int32_t context)>;
+    using device_event_sink = std::function<void(device_type type, device_event_kind kind, const std::string& id)>;
+
+    virtual ~device_manager_base() = default;
+
+    // ---- the application's choice ----
+
+    /// Switch the devices of a call that runs. Their results are those of the operations below.
+    void set_audio_device_callback(audio_device_callback callback);
+    void clear_audio_device_callback() { set_audio_device_callback({}); }
+    void set_video_device_callback(video_device_callback callback);
+    void clear_video_device_callback() { set_video_device_callback({}); }
+
+    /// 0 when nothing changes.
+    int32_t set_selected_audio_devices(const std::string& capture_id, const std::string& playback_id);
+    int32_t set_selected_video_device(const std::string& id);
+    std::string get_current_device_id(device_type type);
+
+    // ---- problems ----
+
+    void set_device_status_callback(device_status_callback callback);
+    void clear_device_status_callback() { set_device_status_callback({}); }
+    /// Drivers call it. `status` is a device_issue, `context` a device_issue_context.
+    virtual void report_device_issue(device_type type, const std::string& id, int32_t status, int32_t context);
+
+    // ---- what there is ----
+
+    /// The devices that exist are known, and were reported to `sink`, when it returns.
+    virtual device_error start_watching(device_event_sink sink) = 0;
+    virtual device_error stop_watching() = 0;
+    /// Those that are connected.
+    virtual std::vector<device_info> enumerate_devices(device_type type) = 0;
+    virtual std::string get_default_device(device_type type) = 0;
+    /// An empty record when the platform doesn't know it.
+    virtual device_info get_device_info(const std::string& id, device_type type) = 0;
+
+protected:
+    struct audio_selection {
+        std::string capture_id;
+        std::string playback_id;
+    };
+
+    /// Held while a selection changes and its callback runs, so that the last one chosen is the last one opened.
+    /// Taken before the two locks below.
+    std::mutex selection_order_mutex_;
+    std::mutex audio_mutex_;  ///< guards the next two
+    audio_selection audio_;
+    audio_device_callback audio_device_callback_;
+    std::mutex video_mutex_;  ///< guards the next two
+    std::string video_id_;
+    video_device_callback video_device_callback_;
+
+private:
+    std::mutex status_mutex_;  ///< guards the callback, and is held while it runs
+    device_status_callback device_status_callback_;
+};
+
+/// Either list may be missing. An empty id stands for the default device.
+std::shared_ptr<device_manager_base> device_manager_create(std::shared_ptr<platform_device_list> sound,
+                                                           std::shared_ptr<platform_device_list> cameras,
+                                                           const std::string& capture_id,
+                                                           const std::string& playback_id, const std::string& video_id);
+
+/// Through these the media framework's devices find the manager. Set before the first call, and never destroyed.
+using platform_device_manager_factory = std::function<std::shared_ptr<device_manager_base>()>;
+void set_platform_device_manager_factory(platform_device_manager_factory factory);
+/// None without a factory.
+std::shared_ptr<device_manager_base> get_platform_device_manager();
