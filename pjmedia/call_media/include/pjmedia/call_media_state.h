@@ -25,7 +25,7 @@ struct pjmedia_conf;
 struct pjmedia_snd_port;
 struct pjmedia_transport;
 struct rc_dyn_rule_state;
-struct sender_bwe_op;
+struct sender_bwe;
 struct simulcast_enc_update_stats;
 struct tfb_receive_state;
 struct tfb_send_buffer;
@@ -110,7 +110,7 @@ struct call_media_state {
 
     // ---- bandwidth and rates ----
 
-    sender_bwe_op* sender_bwe[KO_VIDEO_STREAMS + 1] = {};  ///< the two video streams, then audio
+    struct sender_bwe* sender_bwe[KO_VIDEO_STREAMS + 1] = {};  ///< the two video streams, then audio
     ko_fast_ramp_controller* fast_ramp = nullptr;
     ko_probing_controller* probing = nullptr;
     ko_rate_control* audio_rate_control = nullptr;

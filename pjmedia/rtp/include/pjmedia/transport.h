@@ -13,7 +13,7 @@
 
 struct pjmedia_transport;
 struct ko_packet_cache;
-struct sender_bwe_op;
+struct sender_bwe;
 
 /// `type` of a transport. The SRTP transport has that of the transport below it.
 enum pjmedia_transport_type : int32_t {
@@ -66,7 +66,7 @@ struct pjmedia_transport_op {
     pj_status_t (*media_stop)(pjmedia_transport* transport) = nullptr;
     pj_status_t (*destroy)(pjmedia_transport* transport) = nullptr;
 
-    void (*set_bwe)(pjmedia_transport* transport, sender_bwe_op* bwe) = nullptr;
+    void (*set_bwe)(pjmedia_transport* transport, sender_bwe* bwe) = nullptr;
 
     /// Sends a kept packet once more. PJ_EIGNORED when that happened less than `min_interval_ms` ago.
     pj_status_t (*resend_rtp)(pjmedia_transport* transport, ko_media_type kind, uint16_t seq, uint32_t min_interval_ms,

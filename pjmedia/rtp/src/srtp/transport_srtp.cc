@@ -129,7 +129,7 @@ pj_status_t transport_srtp_destroy(pjmedia_transport* transport)
 
 // ---- what the member does alone ----
 
-void transport_srtp_set_bwe(pjmedia_transport* transport, sender_bwe_op* bwe)
+void transport_srtp_set_bwe(pjmedia_transport* transport, sender_bwe* bwe)
 {
     pjmedia_transport* member = srtp_of(transport)->member;
     if (member->op->set_bwe)
