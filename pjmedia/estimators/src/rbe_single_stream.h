@@ -27,6 +27,8 @@ class rbe_single_stream {
 public:
     /// `sampling_frequency` is that of the timestamps, in Hz.
     rbe_single_stream(uint32_t sampling_frequency, const rbe_options& options);
+    /// The one that is in use: some others can't be.
+    uint32_t sampling_frequency() const { return sampling_frequency_; }
 
     /// A packet of `size` bytes of payload. Times are in ms: when it came, and now.
     void add_packet(uint32_t ssrc, uint32_t timestamp, uint32_t size, bool is_audio, int64_t arrival_ms,

@@ -66,7 +66,7 @@ struct rbwe_stream_op {
     void (*set_stream_offset)(rbwe_stream* stream, uint32_t ntp_time, uint32_t rtp_timestamp) = nullptr;
     void (*incoming_packet)(rbwe_stream* stream, const rbwe_packet_info* packet) = nullptr;
     pj_status_t (*configure_bitrates)(rbwe_stream* stream, uint32_t min, uint32_t max) = nullptr;
-    void (*set_bitrate)(rbwe_stream* stream, uint32_t bitrate, int64_t now_ms) = nullptr;
+    void (*set_bitrate)(rbwe_stream* stream, uint32_t bitrate) = nullptr;
 };
 
 // ---- the estimator ----
@@ -135,9 +135,9 @@ inline void bwe_stream_incoming_packet(rbwe_stream* stream, const rbwe_packet_in
 /// -1 when that can't be.
 pj_status_t bwe_stream_configure_bitrates(rbwe_stream* stream, uint32_t min, uint32_t max);
 /// The estimate is at least this from now on, until packets tell otherwise.
-inline void bwe_stream_set_bitrate(rbwe_stream* stream, uint32_t bitrate, int64_t now_ms)
+inline void bwe_stream_set_bitrate(rbwe_stream* stream, uint32_t bitrate)
 {
-    pj_tell(stream, &rbwe_stream_op::set_bitrate, bitrate, now_ms);
+    pj_tell(stream, &rbwe_stream_op::set_bitrate, bitrate);
 }
 
 // ---- on the sender's side ----
