@@ -3,7 +3,6 @@
 #include <pjmedia/videodev.h>
 
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <memory>
 #include <string_view>
@@ -17,9 +16,6 @@ namespace {
 
 constexpr char SENDER[] = "videodev";
 constexpr size_t DUMP_SIZE = 160;
-
-/// In the order of their slots.
-constexpr std::array<pjmedia_vid_dev_factory_create_func, 0> BUILT_IN_DRIVERS = {};
 
 /// Numbers in the driver.
 struct default_devices {
@@ -44,6 +40,8 @@ using found_device = video_device_list::found_device;
 struct {
     int32_t init_count = 0;
     pj_pool_factory* pool_factory = nullptr;
+    pjmedia_vid_dev_factory_create_func built_in_drivers[PJMEDIA_VID_DEV_MAX_DRIVERS] =
+        {};  ///< as far as there are any
     video_device_list devices{SENDER};
 } registry;
 
@@ -119,6 +117,11 @@ pj_status_t find_asked_device(int32_t id, const void* out, found_device* found)
 
 // ---- drivers and devices ----
 
+void pjmedia_vid_dev_set_built_in_drivers(std::span<const pjmedia_vid_dev_factory_create_func> drivers)
+{
+    std::ranges::copy(drivers.first(std::min(drivers.size(), PJMEDIA_VID_DEV_MAX_DRIVERS)), registry.built_in_drivers);
+}
+
 pj_status_t pjmedia_vid_dev_subsys_init(pj_pool_factory* factory)
 {
     if (registry.init_count++ > 0)
@@ -129,8 +132,8 @@ pj_status_t pjmedia_vid_dev_subsys_init(pj_pool_factory* factory)
     registry.pool_factory = factory;
 
     pj_status_t status = PJ_SUCCESS;
-    for (size_t i = 0; i < BUILT_IN_DRIVERS.size(); i++) {
-        pjmedia_vid_dev_factory* driver = BUILT_IN_DRIVERS[i](factory);
+    for (size_t i = 0; i < PJMEDIA_VID_DEV_MAX_DRIVERS && registry.built_in_drivers[i]; i++) {
+        pjmedia_vid_dev_factory* driver = registry.built_in_drivers[i](factory);
         status = has_required_operations(driver) ? add_driver(driver) : pj_invalid_arg(PJ_EUNKNOWN);
         if (status)
             PJ_LOG(1, SENDER, "init_driver() index %zu failed %d", i, status);

@@ -95,12 +95,6 @@ bool is_one_of(uint32_t id, std::initializer_list<uint32_t> ids)
     return std::ranges::find(ids, id) != ids.end();
 }
 
-bool can_convert(uint32_t src, uint32_t dst)
-{
-    const bool from_rgb = is_one_of(src, {PJMEDIA_FORMAT_RGB24, PJMEDIA_FORMAT_RGBA, PJMEDIA_FORMAT_BGRA});
-    return !from_rgb || !is_one_of(dst, {PJMEDIA_FORMAT_NV12, PJMEDIA_FORMAT_NV21});
-}
-
 bool can_have(uint32_t id, picture_size size)
 {
     return size.width % 2 == 0 || !is_one_of(id, {PJMEDIA_FORMAT_YUY2, PJMEDIA_FORMAT_UYVY, PJMEDIA_FORMAT_I422});
@@ -134,8 +128,7 @@ TEST_F(Converter, KeepsTheColoursBetweenAllFormats)
                 SCOPED_TRACE(testing::Message() << pjmedia_fourcc_text(src_id).text << " " << src_size.width << " to "
                                                 << pjmedia_fourcc_text(dst_id).text << " " << dst_size.width);
                 const bool is_same = src_id == dst_id && src_size.width == dst_size.width;
-                const bool expected =
-                    can_convert(src_id, dst_id) && can_have(src_id, src_size) && can_have(dst_id, dst_size) && !is_same;
+                const bool expected = can_have(src_id, src_size) && can_have(dst_id, dst_size) && !is_same;
                 std::vector<uint8_t> dst;
                 const pjmedia_conversion_param param = {video_format(src_id, src_size), video_format(dst_id, dst_size),
                                                         false, 3};

@@ -46,6 +46,8 @@ constexpr struct {
 device_failure cause_of(int os_errno)
 {
     switch (os_errno) {
+        case 0:
+            return device_failure::NONE;
         case ENOENT:
         case ENODEV:
         case ENXIO:

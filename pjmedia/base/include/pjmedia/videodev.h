@@ -7,6 +7,7 @@
 /// initialised, extended and refreshed under the engine's API mutex.
 
 #include <atomic>
+#include <span>
 
 #include <pjmedia/dev_cap_value.h>
 #include <pjmedia/format.h>
@@ -29,6 +30,7 @@ enum pjmedia_vid_dev_cap : uint32_t {
 constexpr int32_t PJMEDIA_VID_DEFAULT_CAPTURE_DEV = -1;
 constexpr int32_t PJMEDIA_VID_DEFAULT_RENDER_DEV = -2;
 constexpr int32_t PJMEDIA_VID_METAL_RENDER_DEV = -3;  ///< of the driver whose name begins with "metal"
+constexpr int32_t PJMEDIA_VID_INVALID_DEV = -4;       ///< none, in the parameters of a device for one direction
 
 constexpr size_t PJMEDIA_VID_DEV_MAX_DRIVERS = 8;
 constexpr size_t PJMEDIA_VID_DEV_MAX_DEVS = 16;
@@ -122,7 +124,9 @@ using pjmedia_vid_dev_factory_create_func = pjmedia_vid_dev_factory* (*)(pj_pool
 
 // ---- the registry ----
 
-/// Creates the built-in drivers; only the first call works. The status of the last driver when there is no device.
+/// The drivers that the registry is to begin with, in the order of their slots. Without them there are none.
+void pjmedia_vid_dev_set_built_in_drivers(std::span<const pjmedia_vid_dev_factory_create_func> drivers);
+/// Creates these drivers; only the first call works. The status of the last driver when there is no device.
 pj_status_t pjmedia_vid_dev_subsys_init(pj_pool_factory* factory);
 /// Adds a driver that exists already, and initialises it. One that fails is destroyed. The caller keeps it before the
 /// registry is initialised, when its table lacks an operation, and when there are 8 drivers (PJ_ETOOMANY).

@@ -1,0 +1,72 @@
+#pragma once
+
+/// What happens to the camera during a call: how long its operations take, and what went wrong.
+
+#include <algorithm>
+#include <cstdint>
+#include <mutex>
+
+#include <pj/time.h>
+
+/// Measures something again and again, and keeps the longest time.
+class longest_time {
+public:
+    void start() { pj_get_timestamp(&started_); }
+    void clear() { started_.u64 = 0; }
+    /// Nothing when it was not started.
+    void stop()
+    {
+        if (started_.u64 == 0)
+            return;
+        pj_timestamp now;
+        pj_get_timestamp(&now);
+        msec_ = std::max(msec_, pj_elapsed_msec64(&started_, &now));
+        clear();
+    }
+    uint64_t msec() const { return msec_; }
+
+private:
+    pj_timestamp started_;
+    uint64_t msec_ = 0;
+};
+
+/// Times are the longest ones, in milliseconds.
+struct camera_figures {
+    uint64_t formats = 0;     ///< capability bits of the pixel formats that the camera has
+    uint64_t issues = 0;      ///< flags of all statuses
+    uint64_t last_issue = 0;  ///< the flag of the last start, or of the last switch of an active camera
+    bool permission = false;  ///< a start was not refused for want of rights
+    uint64_t start_duration = 0;
+    uint64_t start_failure_duration = 0;  ///< from a failed start to the next operation
+    uint64_t stop_duration = 0;
+    uint16_t stop_failure_count = 0;
+    uint64_t switch_duration = 0;
+    uint64_t switch_failure_duration = 0;
+    uint16_t switch_count = 0;
+    uint64_t first_frame_duration = 0;  ///< from a start or switch to the first picture
+};
+
+/// Statuses are device_issue codes. Any thread.
+class camera_stats {
+public:
+    void on_start_begin();
+    void on_start_done(int32_t status);
+    void on_stop_begin();
+    void on_stop_done(int32_t status);
+    void on_switch_begin();
+    void on_switch_done(int32_t status, bool is_active);
+    void on_frame();
+    void record_issue(int32_t status);
+    void set_formats(uint64_t formats);
+
+    camera_figures figures() const;
+
+private:
+    void end_failure();
+
+    mutable std::mutex mutex_;  ///< guards the rest
+    camera_figures counted_;    ///< without the times
+    longest_time start_, stop_, switch_;
+    longest_time start_failure_, switch_failure_;
+    longest_time first_frame_;
+};

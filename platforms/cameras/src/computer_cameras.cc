@@ -1,0 +1,183 @@
+/// Which cameras the computer has, and when that changes.
+
+#include "computer_cameras.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <string_view>
+
+#include <linux/videodev2.h>
+#include <poll.h>
+#include <sys/inotify.h>
+
+#include "v4l2_camera.h"
+#include "v4l2_modes.h"
+#include "wake_event.h"
+
+namespace {
+
+constexpr std::string_view NODE_PREFIX = "video";
+
+/// The kernel cuts long names where its field ends, in the middle of a character perhaps.
+template <size_t SIZE>
+std::string text_of(const __u8 (&field)[SIZE])
+{
+    std::string text(reinterpret_cast<const char*>(field), SIZE);
+    text.resize(std::min(text.find('\0'), SIZE));
+
+    size_t last = text.size();  // the first byte of the last character
+    while (last > 0 && (text[--last] & 0xC0) == 0x80)
+        ;
+    const auto first_byte = static_cast<uint8_t>(text[last]);
+    const size_t length = first_byte < 0xC0 ? 1 : first_byte < 0xE0 ? 2 : first_byte < 0xF0 ? 3 : 4;
+    return last + length > text.size() ? text.substr(0, last) : text;
+}
+
+class computer_cameras final : public camera_system {
+public:
+    explicit computer_cameras(v4l2_calls calls) : calls_(std::make_shared<v4l2_calls>(std::move(calls)))
+    {
+        // The rights to a node come after it.
+        inotify_add_watch(changes_.get(), calls_->folder.c_str(), IN_CREATE | IN_DELETE | IN_ATTRIB);
+    }
+
+    std::vector<device_info> list() override;
+    device_error open(const std::string& id, std::unique_ptr<camera>* out) override;
+    bool wait_for_change() override;
+    void stop_waiting() override { stop_.set(); }
+
+private:
+    struct listed_camera {
+        device_info info;
+        std::string path;
+    };
+
+    std::vector<std::string> list_nodes() const;
+    bool describe(const std::string& path, device_info* out) const;
+    std::vector<listed_camera> list_cameras() const;
+    bool read_changes();
+
+    const std::shared_ptr<const v4l2_calls> calls_;
+    const file_descriptor changes_{inotify_init1(IN_NONBLOCK | IN_CLOEXEC)};
+    wake_event stop_;
+};
+
+/// In the order of their numbers.
+std::vector<std::string> computer_cameras::list_nodes() const
+{
+    std::vector<std::string> paths;
+    std::error_code ignored;
+    for (const auto& entry : std::filesystem::directory_iterator(calls_->folder, ignored)) {
+        if (entry.path().filename().string().starts_with(NODE_PREFIX))
+            paths.push_back(entry.path().string());
+    }
+    std::ranges::sort(paths, {}, [](const std::string& path) { return std::pair(path.size(), path); });
+    return paths;
+}
+
+/// False for what makes no pictures that we know, such as infrared cameras and metadata.
+bool computer_cameras::describe(const std::string& path, device_info* out) const
+{
+    const file_descriptor node(calls_->open(path.c_str()));
+    v4l2_capability capability = {};
+    if (!node || calls_->control(node.get(), VIDIOC_QUERYCAP, &capability) != 0)
+        return false;
+    const uint32_t needed = V4L2_CAP_VIDEO_CAPTURE | V4L2_CAP_STREAMING;
+    if ((capability.device_caps & needed) != needed || !has_v4l2_modes(*calls_, node.get()))
+        return false;
+
+    out->name = text_of(capability.card);
+    out->id = text_of(capability.bus_info);
+    out->type = DEVICE_VIDEO_CAPTURE;
+    out->connected = true;
+    v4l2_control orientation = {V4L2_CID_CAMERA_ORIENTATION, 0};
+    if (calls_->control(node.get(), VIDIOC_G_CTRL, &orientation) == 0)
+        out->panel = orientation.value == V4L2_CAMERA_ORIENTATION_FRONT  ? 1
+                     : orientation.value == V4L2_CAMERA_ORIENTATION_BACK ? 2
+                                                                         : 0;
+    return true;
+}
+
+std::vector<computer_cameras::listed_camera> computer_cameras::list_cameras() const
+{
+    std::vector<listed_camera> cameras;
+    for (const std::string& path : list_nodes()) {
+        listed_camera found;
+        found.path = path;
+        if (!describe(path, &found.info))
+            continue;
+        // Nodes change their numbers when a camera is plugged in again; its place on the bus stays.
+        const std::string place = found.info.id;
+        const auto is_taken = [&] {
+            return std::ranges::count(cameras, found.info.id, [](const auto& each) { return each.info.id; }) > 0;
+        };
+        for (int number = 2; is_taken(); number++)
+            found.info.id = place + '#' + std::to_string(number);
+        found.info.is_default = cameras.empty();
+        cameras.push_back(std::move(found));
+    }
+    return cameras;
+}
+
+std::vector<device_info> computer_cameras::list()
+{
+    std::vector<device_info> devices;
+    std::ranges::transform(list_cameras(), std::back_inserter(devices), &listed_camera::info);
+    return devices;
+}
+
+device_error computer_cameras::open(const std::string& id, std::unique_ptr<camera>* out)
+{
+    const std::vector<listed_camera> cameras = list_cameras();
+    const auto found = std::ranges::find(cameras, id, [](const listed_camera& each) { return each.info.id; });
+    if (found == cameras.end())
+        return device_error_from_os(ENODEV);
+    file_descriptor node(calls_->open(found->path.c_str()));
+    if (!node)
+        return device_error_from_os(errno);
+    *out = v4l2_camera_create(calls_, std::move(node));
+    return {};
+}
+
+bool computer_cameras::wait_for_change()
+{
+    for (;;) {
+        pollfd waits[] = {{changes_.get(), POLLIN, 0}, {stop_.fd(), POLLIN, 0}};
+        if (poll(waits, std::size(waits), -1) < 0 && errno != EINTR)
+            return false;
+        if (waits[1].revents) {
+            stop_.clear();
+            return false;
+        }
+        if (waits[0].revents && read_changes())
+            return true;
+    }
+}
+
+/// Whether one of them is about a camera.
+bool computer_cameras::read_changes()
+{
+    alignas(inotify_event) char buffer[4096];
+    bool found = false;
+    for (ssize_t length = 0; (length = read(changes_.get(), buffer, sizeof buffer)) > 0;) {
+        for (const char* at = buffer; at < buffer + length;) {
+            const auto* event = reinterpret_cast<const inotify_event*>(at);
+            found |= event->mask & IN_Q_OVERFLOW ||
+                     (event->len > 0 && std::string_view(event->name).starts_with(NODE_PREFIX));
+            at += sizeof *event + event->len;
+        }
+    }
+    return found;
+}
+
+}  // namespace
+
+std::shared_ptr<camera_system> computer_cameras_create(v4l2_calls calls)
+{
+    return std::make_shared<computer_cameras>(std::move(calls));
+}
+
+std::shared_ptr<camera_system> computer_cameras_create()
+{
+    return computer_cameras_create(kernel_v4l2_calls());
+}

@@ -1,0 +1,269 @@
+/// The threads of open cameras.
+
+#include "shared_camera.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <condition_variable>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <utility>
+
+#include <ko/thread.h>
+#include <pj/log.h>
+#include <pj/time_limit.h>
+
+/// What a camera's thread and its users share. all_cameras().mutex guards it.
+struct camera_run {
+    struct client {
+        explicit client(std::shared_ptr<camera_reader> its_reader) : reader(std::move(its_reader)) {}
+
+        const std::shared_ptr<camera_reader> reader;
+        bool is_started = false;
+        device_error error;  ///< why it could not be started
+    };
+
+    explicit camera_run(std::string camera_id) : id(std::move(camera_id)) {}
+
+    const std::string id;
+    int user_count = 1;
+    bool is_open = false;
+    device_error error;        ///< why it was not opened, or is lost
+    camera* device = nullptr;  ///< the thread's; others only wake it
+    std::vector<video_capability> capabilities;
+    std::vector<std::shared_ptr<client>> clients;
+    std::optional<video_capability> format;  ///< none: the camera stands still
+};
+
+namespace {
+
+constexpr char SENDER[] = "shared_camera";
+constexpr std::chrono::milliseconds LONGEST_OPENING{5000};
+constexpr std::chrono::milliseconds LONGEST_STEP{2000};
+constexpr device_error NO_SUITABLE_FORMAT = {device_failure::NOT_USABLE, EINVAL, "No suitable format"};
+
+struct camera_list {
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::map<std::string, std::shared_ptr<camera_run>> runs;  ///< by the camera's id; not those that are lost
+};
+
+/// Never destroyed: cameras may run until the process is gone.
+camera_list& all_cameras()
+{
+    static auto& instance = *new camera_list;
+    return instance;
+}
+
+/// Under the mutex: the camera's thread looks at its run again.
+void alert(const camera_run& run)
+{
+    if (run.device)
+        run.device->wake();
+    all_cameras().changed.notify_all();
+}
+
+/// Under the mutex. Whoever opens the camera from now on gets another run.
+void forget(const camera_run& run)
+{
+    const auto found = all_cameras().runs.find(run.id);
+    if (found != all_cameras().runs.end() && found->second.get() == &run)
+        all_cameras().runs.erase(found);
+}
+
+void lose(camera_run* run, const device_error& error)
+{
+    log_device_error(error, SENDER, "Camera is lost");
+    run->error = error;
+    forget(*run);
+}
+
+// ---- the camera's thread; its functions hold the lock, and give it up while the camera works ----
+
+/// Serves the one who wants the largest pictures, and as many as anybody.
+const video_capability* choose_format(const camera_run& run)
+{
+    video_capability wanted;
+    int32_t fps = 0;
+    for (const auto& client : run.clients) {
+        const video_capability& each = client->reader->wanted();
+        if (video_capability_area(each) > video_capability_area(wanted))
+            wanted = each;
+        fps = std::max(fps, each.fps);
+    }
+    wanted.fps = fps;
+    return choose_capability(run.capabilities, wanted);
+}
+
+device_error change_format(camera_run* run, camera* device, std::unique_lock<std::mutex>* lock)
+{
+    const video_capability* best = choose_format(*run);
+    if (!best)
+        return NO_SUITABLE_FORMAT;
+    if (run->format == *best)
+        return {};
+    const bool was_running = std::exchange(run->format, std::nullopt).has_value();
+    const video_capability format = *best;
+
+    lock->unlock();
+    if (was_running)
+        device->stop();
+    const device_error error = device->start(format);
+    lock->lock();
+    if (!error)
+        run->format = format;
+    return error;
+}
+
+/// Gives the new clients their pictures, and the others theirs again.
+void start_clients(camera_run* run, camera* device, std::unique_lock<std::mutex>* lock)
+{
+    const auto is_new = [](const auto& client) { return !client->is_started; };
+    std::vector<std::shared_ptr<camera_run::client>> starting;
+    std::ranges::copy_if(run->clients, std::back_inserter(starting), is_new);
+
+    const device_error error = change_format(run, device, lock);
+    if (error.cause == device_failure::NOT_FOUND || (error && starting.empty()))
+        lose(run, error);
+    for (const auto& client : starting) {
+        client->is_started = !error;
+        client->error = error;
+        if (error)
+            std::erase(run->clients, client);
+    }
+    for (const auto& client : run->clients) {
+        if (run->format && !client->reader->set_source(*run->format))
+            client->error = NO_SUITABLE_FORMAT;
+    }
+    all_cameras().changed.notify_all();
+}
+
+void stop_camera(camera_run* run, camera* device, std::unique_lock<std::mutex>* lock)
+{
+    lock->unlock();
+    device->stop();
+    lock->lock();
+    run->format.reset();
+    all_cameras().changed.notify_all();
+}
+
+void pass_on_picture(camera_run* run, camera* device, std::unique_lock<std::mutex>* lock)
+{
+    const std::vector<std::shared_ptr<camera_run::client>> clients = run->clients;
+    lock->unlock();
+    std::span<const uint8_t> picture;
+    const device_error error = device->next_picture(&picture);
+    if (!picture.empty()) {
+        for (const auto& client : clients)
+            client->reader->hand_over(picture);
+    }
+    lock->lock();
+    if (error)
+        lose(run, error);
+}
+
+void serve_clients(camera_run* run, camera* device, std::unique_lock<std::mutex>* lock)
+{
+    const auto is_started = [](const auto& client) { return client->is_started; };
+    while (run->user_count > 0) {
+        if (run->error || (run->clients.empty() && !run->format))
+            all_cameras().changed.wait(*lock);
+        else if (run->clients.empty())
+            stop_camera(run, device, lock);
+        else if (!run->format || !std::ranges::all_of(run->clients, is_started))
+            start_clients(run, device, lock);
+        else
+            pass_on_picture(run, device, lock);
+    }
+}
+
+void run_camera(const std::shared_ptr<camera_run>& run)
+{
+    ko_thread_register_if_needed();
+    const std::shared_ptr<camera_system> system = get_camera_system();
+    std::unique_ptr<camera> device;
+    const device_error error = system ? system->open(run->id, &device) : device_error_from_os(ENODEV);
+    std::vector<video_capability> capabilities;
+    if (device)
+        capabilities = device->capabilities();
+
+    std::unique_lock lock(all_cameras().mutex);
+    run->capabilities = std::move(capabilities);
+    run->device = device.get();
+    run->is_open = !error;
+    if (error)
+        lose(run.get(), error);
+    all_cameras().changed.notify_all();
+    serve_clients(run.get(), device.get(), &lock);
+    forget(*run);
+    run->device = nullptr;
+}
+
+}  // namespace
+
+// ---- its users ----
+
+device_error shared_camera::open(const std::string& id, std::unique_ptr<shared_camera>* out)
+{
+    std::unique_lock lock(all_cameras().mutex);
+    std::shared_ptr<camera_run>& known = all_cameras().runs[id];
+    if (known) {
+        known->user_count++;
+    } else {
+        known = std::make_shared<camera_run>(id);
+        std::thread(run_camera, known).detach();
+    }
+    const std::shared_ptr<camera_run> run = known;
+
+    // Its end gives the camera up again.
+    std::unique_ptr<shared_camera> user(new shared_camera(run));
+    const bool in_time = pj_wait(all_cameras().changed, lock, pj_time_limit(LONGEST_OPENING),
+                                 [&] { return run->is_open || run->error; });
+    const device_error error = in_time ? run->error : DEVICE_TIMED_OUT;
+    lock.unlock();
+    if (!error)
+        *out = std::move(user);
+    return error;
+}
+
+shared_camera::~shared_camera()
+{
+    const std::lock_guard lock(all_cameras().mutex);
+    run_->user_count--;
+    alert(*run_);
+}
+
+std::vector<video_capability> shared_camera::capabilities() const
+{
+    const std::lock_guard lock(all_cameras().mutex);
+    return run_->capabilities;
+}
+
+device_error shared_camera::start(const std::shared_ptr<camera_reader>& reader)
+{
+    const auto client = std::make_shared<camera_run::client>(reader);
+    std::unique_lock lock(all_cameras().mutex);
+    run_->clients.push_back(client);
+    alert(*run_);
+    const bool in_time = pj_wait(all_cameras().changed, lock, pj_time_limit(LONGEST_STEP),
+                                 [&] { return client->is_started || client->error || run_->error; });
+    device_error error = DEVICE_TIMED_OUT;
+    if (in_time)
+        error = client->error ? client->error : run_->error;
+    if (error)
+        std::erase(run_->clients, client);
+    return error;
+}
+
+device_error shared_camera::stop(const std::shared_ptr<camera_reader>& reader)
+{
+    reader->end();
+    std::unique_lock lock(all_cameras().mutex);
+    std::erase_if(run_->clients, [&](const auto& client) { return client->reader == reader; });
+    alert(*run_);
+    const bool in_time = pj_wait(all_cameras().changed, lock, pj_time_limit(LONGEST_STEP),
+                                 [&] { return !run_->format || !run_->clients.empty() || run_->error; });
+    return in_time ? device_error() : DEVICE_TIMED_OUT;
+}
