@@ -4,7 +4,7 @@
 
 #include <pj/log.h>
 
-#include "pjmedia/control/src/ko_trov_msg.h"
+#include <pjmedia/ko_trov_msg.h>
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {

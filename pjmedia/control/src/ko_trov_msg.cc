@@ -1,6 +1,6 @@
 /// Reads and writes the media-control messages of group calls.
 
-#include "ko_trov_msg.h"
+#include <pjmedia/ko_trov_msg.h>
 
 #include <pj/big_endian.h>
 #include <pj/log.h>

@@ -6,7 +6,7 @@
 
 #include <pj/status.h>
 
-#include "ko_trov_msg.h"
+#include <pjmedia/ko_trov_msg.h>
 
 using testing::ElementsAreArray;
 

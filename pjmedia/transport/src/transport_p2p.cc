@@ -14,12 +14,12 @@
 #include <pjmedia/endpoint.h>
 
 #include "transport_p2p_state.h"
+#include "transport_worker.h"
 
 namespace {
 
 constexpr char SENDER[] = "ko_transport.cc";
 constexpr char NAME[] = "transport_p2p";
-constexpr size_t TIMERS = 100;
 constexpr int32_t MAX_PORT_PREDICTING_RANGE = 100;
 
 struct ordered_mutex {
@@ -48,27 +48,19 @@ pj_status_t create_mutexes(transport_p2p* transport)
         if (const pj_status_t status = logged(
                 ko_mutex_create_recursive(transport->pool, name, priority, &(transport->*mutex)), "pj_mutex_create"))
             return status;
-    return logged(pj_mutex_create_simple(transport->pool, "tp_p2p-stats-mutex", &transport->stats_mutex),
+    if (const pj_status_t status = logged(
+            pj_mutex_create_simple(transport->pool, "tp_p2p-stats-mutex", &transport->stats_mutex), "pj_mutex_create"))
+        return status;
+    return logged(pj_mutex_create_simple(transport->pool, "tp_p2p-send-mutex", &transport->send_mutex),
                   "pj_mutex_create");
 }
 
-pj_status_t create_worker_parts(transport_p2p* transport)
+pj_status_t create_worker(transport_p2p* transport)
 {
-    pj_pool_t* pool = transport->pool;
-    if (const pj_status_t status = logged(pj_sem_create(pool, "tp_p2p-wake", 0, 1, &transport->wake), "pj_sem_create"))
+    if (const pj_status_t status = logged(
+            pj_event_create(transport->pool, "tp_p2p-media", true, false, &transport->media_ready), "pj_event_create"))
         return status;
-    if (const pj_status_t status =
-            logged(pj_event_create(pool, "tp_p2p-media", true, false, &transport->media_ready), "pj_event_create"))
-        return status;
-    if (const pj_status_t status =
-            logged(pj_timer_heap_create(pool, TIMERS, &transport->timers), "pj_timer_heap_create"))
-        return status;
-    pj_lock_t* lock = nullptr;
-    const pj_status_t status =
-        logged(pj_lock_create_simple_mutex(pool, "timer_heap_lock", &lock), "pj_lock_create_simple_mutex");
-    if (status == PJ_SUCCESS)
-        pj_timer_heap_set_lock(transport->timers, lock, true);
-    return status;
+    return logged(ko_transport_worker_create(transport, &transport->worker), "ko_transport_worker_create");
 }
 
 pj_status_t create_helpers(transport_p2p* transport)
@@ -79,6 +71,12 @@ pj_status_t create_helpers(transport_p2p* transport)
     if (const pj_status_t status =
             logged(ko_packet_cache_create(transport->pool, &transport->packet_cache), "ko_packet_cache_create"))
         return status;
+    if (const pj_status_t status =
+            logged(ko_direct_paths_create(transport, &transport->direct_paths), "ko_direct_paths_create"))
+        return status;
+    if (const pj_status_t status =
+            logged(ko_alt_network_create(transport, &transport->alt_network), "ko_alt_network_create"))
+        return status;
     return logged(ko_one_side_bwe_create(transport, &transport->one_side_bwe), "ko_one_side_bwe_create");
 }
 
@@ -88,14 +86,15 @@ void release(transport_p2p* transport)
     ko_one_side_bwe_destroy(transport->one_side_bwe);
     pj_initial_bwe_destroy(transport->initial_bwe);
     ko_packet_cache_destroy(transport->packet_cache);
-    if (transport->timers)
-        pj_timer_heap_destroy(transport->timers);
+    ko_alt_network_destroy(transport->alt_network);
+    ko_direct_paths_destroy(transport->direct_paths);
+    if (transport->worker)
+        ko_transport_worker_destroy(transport->worker);
     if (transport->media_ready)
         pj_event_destroy(transport->media_ready);
-    if (transport->wake)
-        pj_sem_destroy(transport->wake);
-    if (transport->stats_mutex)
-        pj_mutex_destroy(transport->stats_mutex);
+    for (pj_mutex_t* mutex : {transport->stats_mutex, transport->send_mutex})
+        if (mutex)
+            pj_mutex_destroy(mutex);
     for (const ordered_mutex& entry : MUTEXES)
         if (ko_mutex* mutex = transport->*entry.mutex)
             ko_mutex_destroy(mutex);
@@ -113,6 +112,30 @@ bool may_use_direct_paths(const transport_p2p* transport)
     if (tp.disable_p2p_transport || !(tp.transport_protocol_policy & over_udp))
         return false;
     return !transport_is_group_call(transport) || tp.restart_p2p_negotiation_upon_group_call_downgrade;
+}
+
+/// What senders need of the options, since they wait for none of the mutexes that guard them.
+void hand_to_senders(transport_p2p* transport, uint32_t scrambler_value)
+{
+    const auto& [tp, re, xor_cipher, sfu, keep_early_rtcp] = transport->options;
+    const transport_send_options options = {
+        .scrambler = xor_cipher,
+        .scrambler_value = scrambler_value,
+        .fails_without_relay = tp.enable_relay_send_failure_fix,
+        .checks_rtcp_length = tp.enable_check_sender_rtcp_length,
+        .is_half_duplex = tp.enable_p2p_half_duplex,
+        .has_trov = sfu.enable_trov_sfu,
+        .reserves_trov = sfu.reserve_trov_in_vid_enc_mtu || sfu.skip_trov_piggyback_mtu_check,
+        .reports_on_audio = sfu.tx_participant_report_on_audio,
+        .trov_seq_scheme = sfu.trov_seq_num_scheme,
+        .report_interval_ms = sfu.participant_report_interval_ms,
+        .fast_report_interval_ms = sfu.fast_participant_report_interval_ms,
+        .sends_rollover_counter = sfu.enable_trov_roc_attr,
+        .tracks_bitrate = tp.tx_bitrate_tracking,
+        .bitrate_log_interval_ms = tp.tx_bitrate_logging_interval_ms,
+    };
+    const pj_mutex_guard lock(transport->send_mutex);
+    transport->send_options = options;
 }
 
 void set_key(transport_p2p* transport, uint8_t (&field)[KO_P2P_KEY_SIZE], const uint8_t* key, size_t length)
@@ -149,7 +172,7 @@ pj_status_t ko_transport_p2p_create(const transport_p2p_setting& setting, transp
     transport->payload_types = setting.payload_types;
     std::ranges::generate(transport->transaction_id, [] { return static_cast<uint8_t>(pj_rand()); });
 
-    for (const auto step : {create_mutexes, create_worker_parts, create_helpers}) {
+    for (const auto step : {create_mutexes, create_worker, create_helpers}) {
         if (const pj_status_t status = step(transport)) {
             release(transport);
             return status;
@@ -199,11 +222,13 @@ void ko_transport_p2p_apply_options(transport_p2p* transport, const transport_p2
         tp.port_predicting_range = std::clamp(tp.port_predicting_range, 0, MAX_PORT_PREDICTING_RANGE);
 
         const foundation_callbacks* host = foundation_get_callbacks();
-        if (!host->random_bytes || host->random_bytes(transport->scrambler_key, sizeof transport->scrambler_key,
-                                                      host->user_data) != PJ_SUCCESS) {
+        uint32_t scrambler_value = 0;
+        if (!host->random_bytes ||
+            host->random_bytes(&scrambler_value, sizeof scrambler_value, host->user_data) != PJ_SUCCESS) {
             pj_invalid_arg();
             return;
         }
+        hand_to_senders(transport, scrambler_value);
         transport->is_p2p_allowed = may_use_direct_paths(transport);
         if (!transport->is_p2p_allowed)
             PJ_LOG(2, SENDER, "Warning: ko_transport_p2p_apply_options: P2P negotiation disabled");
@@ -218,6 +243,12 @@ void ko_transport_p2p_apply_options(transport_p2p* transport, const transport_p2
 void ko_transport_set_payload_types(transport_p2p* transport, uint32_t payload_types)
 {
     transport->payload_types = payload_types;
+}
+
+void ko_transport_set_call_state(transport_p2p* transport, const ko_transport_call_state& state)
+{
+    const pj_mutex_guard lock(transport->send_mutex);
+    transport->route.call = state;
 }
 
 void ko_transport_set_media_pipeline_ready(transport_p2p* transport)

@@ -121,12 +121,12 @@ pj_status_t ko_transport_get_peer_public_addr(transport_p2p* transport, pj_socka
 
 uint64_t ko_transport_get_tx_total_bytes(transport_p2p* transport)
 {
-    return transport->tx_bytes;
+    return transport->traffic.tx_bytes;
 }
 
 uint64_t ko_transport_get_rx_total_bytes(transport_p2p* transport)
 {
-    return transport->rx_bytes;
+    return transport->traffic.rx_bytes;
 }
 
 pj_sockaddr ko_transport_get_last_tx_addr(transport_p2p* transport)

@@ -2,6 +2,14 @@
 
 /// The record of the network transport. Its files share it; who else uses the transport goes through
 /// pjmedia/transport_p2p.h.
+///
+/// Each part of the transport declares what the others call in a header of its folder:
+/// - transport_worker.h: the worker thread and its events
+/// - relays/relays.h: binding, measuring and electing relays
+/// - packets/sending.h: slots, sockets, and the way of a packet out
+/// - paths/direct_paths.h: candidates, checks and the selected pair
+/// - paths/alt_network.h: the device's second network, the other address family
+/// - probing/probing.h: bandwidth estimates before media flow
 
 #include <atomic>
 
@@ -12,26 +20,70 @@
 #include <pjmedia/transport.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/ts_logger.h>
+#include <pjmedia/utils/sliding_window.h>
 
-constexpr size_t KO_MAX_TRANSPORT_PEERS = 31;
+#include "moment.h"
+#include "packets/traffic_counters.h"
+#include "relays/relay_records.h"
+
 constexpr size_t KO_P2P_KEY_SIZE = 16;
-constexpr size_t KO_TRANSACTION_ID_SIZE = 12;
+constexpr size_t KO_HBH_KEY_SIZE = 32;
+constexpr size_t KO_MAX_CONNECTIONS = 5;
+constexpr size_t KO_SEND_SLOTS = 8;
 
+struct ko_alt_network;
+struct ko_direct_paths;
+struct ko_relay_state;
+struct ko_send_slot;
 struct ko_traffic_shaper;
+struct ko_transport_active_sock;
+struct ko_transport_worker;
+struct ko_trov_mcs;
 
-struct transport_peer {
-    char jid_text[80] = {};
-    uint16_t pid = KO_NO_PID;
-    ko_device_ssrcs ssrcs;
-    int32_t best_tx_relay = -1;  ///< index of the relay elected for what goes to the peer
-    ko_network_medium network_medium = kNetworkMediumNone;
-    int32_t protocol = kTransportProtocolUDP;  ///< as the peer told it
-    bool is_connected = false;                 ///< only these count when a relay is elected
+/// Sockets on one network interface of the device. The first connection carries the call.
+struct transport_connection {
+    ko_transport_active_sock* sockets[KO_TRANSPORT_PROTOCOLS] = {};  ///< under `send_mutex`
+    pj_sockaddr bound_address;                                       ///< under `alt_network_mutex`
+
+    // Under `alt_network_mutex`: which share of the sends went well, lately.
+
+    float send_success = 0;
+    bool has_sent = false;
+    moment is_failing;  ///< since when too few did
 };
 
-/// A relay and this client's standing with it.
-struct transport_relay {
-    std::atomic<bool> is_allocated{false};  ///< it has let this client in, since the last reset
+/// Where packets go now. Replaced as a whole under `send_mutex`, so that senders wait for no other.
+struct transport_route {
+    bool is_started = false;
+    bool is_relay_active = false;
+    int32_t protocol = kTransportProtocolUDP;
+    int32_t relay = -1;         ///< index of the elected relay
+    pj_sockaddr relay_address;  ///< without a family: none is elected
+    int32_t pair = -1;          ///< selected direct path; -1: packets go through the relay
+    pj_sockaddr peer_address;   ///< of that pair
+    uint32_t mtu = 0;
+    uint8_t hbh_key[KO_HBH_KEY_SIZE] = {};  ///< signs what goes to the relay
+    uint32_t hbh_key_length = 0;
+    uint32_t hbh_tag_length = 0;  ///< 0: packets bear no tag
+    ko_transport_call_state call;
+};
+
+/// What senders need of the options: a copy under `send_mutex`.
+struct transport_send_options {
+    ko_scrambler_params scrambler;
+    uint32_t scrambler_value = 0;  ///< where its sequence stands
+    bool fails_without_relay = false;
+    bool checks_rtcp_length = false;
+    bool is_half_duplex = false;
+    bool has_trov = false;  ///< packets travel behind media-control messages
+    bool reserves_trov = false;
+    bool reports_on_audio = false;
+    int32_t trov_seq_scheme = 0;
+    uint32_t report_interval_ms = 0;
+    uint32_t fast_report_interval_ms = 0;
+    bool sends_rollover_counter = false;
+    bool tracks_bitrate = false;
+    uint32_t bitrate_log_interval_ms = 0;
 };
 
 struct transport_p2p : pjmedia_transport {
@@ -42,14 +94,15 @@ struct transport_p2p : pjmedia_transport {
     // Taken in this order, and never while a callback of the user runs. All are recursive.
 
     ko_mutex* rx_mutex = nullptr;             ///< what comes from relays and peers
-    ko_mutex* list_mutex = nullptr;           ///< candidates and their pairs, sockets, sending
+    ko_mutex* list_mutex = nullptr;           ///< candidates and their pairs, sockets
     ko_mutex* relay_api_mutex = nullptr;      ///< relays, their election, subscriptions, peers
     ko_mutex* relay_context_mutex = nullptr;  ///< standing with the relays, batched latencies, the selected pair
     ko_mutex* alt_network_mutex = nullptr;    ///< the second network, and whether sockets can still send
-    pj_mutex_t* stats_mutex = nullptr;        ///< taken last, for single values
+    pj_mutex_t* stats_mutex = nullptr;        ///< for single values; nothing is taken under it
+    /// Taken last by whoever sends: slots, sockets, route, options and the scrambler. Sockets are closed outside it.
+    pj_mutex_t* send_mutex = nullptr;
 
     transport_p2p_options options;  ///< replaced under the first four mutexes; any of them is enough to read
-    uint8_t scrambler_key[4] = {};  ///< the same
     std::atomic<bool> is_p2p_allowed{false};
     std::atomic<uint32_t> payload_types{0};  ///< packed like those of the setting; 0: the engine's own ranges
 
@@ -60,11 +113,20 @@ struct transport_p2p : pjmedia_transport {
     transport_relay relays[KO_MAX_RELAYS];
     size_t relay_count = 0;
     int32_t elected_relay = -1;
-    std::atomic<int32_t> relay_transaction_id{-1};         ///< of the relay information; above 0 in group calls
-    uint8_t transaction_id[KO_TRANSACTION_ID_SIZE] = {};   ///< of the last request to a relay
+    int32_t recommended_relay = -1;
+    bool has_server_election = false;
+    bool uses_xpop = false;
+    std::atomic<bool> is_relay_active{false};
+    moment relay_active_since;
+    std::atomic<int32_t> relay_transaction_id{-1};             ///< of the relay information; above 0 in group calls
+    uint8_t transaction_id[KO_TRANSACTION_ID_SIZE] = {};       ///< of the last request to a relay
+    uint8_t base_transaction_id[KO_TRANSACTION_ID_SIZE] = {};  ///< the same when `relay_transaction_id` changed last
+    uint8_t mi_key[24] = {};                                   ///< of messages to and from relays
+    uint32_t mi_key_length = 0;
     std::atomic<int32_t> protocol{kTransportProtocolUDP};  ///< ko_transport_protocol
     uint16_t relay_address_family = PJ_AF_INET;
     std::atomic<bool> has_rx_subscription{false};  ///< relays send only the streams that were asked for
+    ko_relay_state* relay_state = nullptr;         ///< what only the files in relays/ use
 
     // ---- direct paths, under `list_mutex` ----
 
@@ -72,22 +134,41 @@ struct transport_p2p : pjmedia_transport {
     size_t local_candidate_count = 0;
     ko_candidate remote_candidates[KO_MAX_CANDIDATES];
     size_t remote_candidate_count = 0;
+    int32_t candidate_generation = 0;             ///< rises when the transport is reset: newer candidates come first
     pj_sockaddr rte_address;                      ///< this client's, as the service sees it
     std::atomic<int32_t> selected_pair{-1};       ///< -1: packets go through a relay
     std::atomic<uint32_t> p2p_activity_count{0};  ///< checks of direct paths that were answered
-    uint8_t p2p_key[KO_P2P_KEY_SIZE] = {};        ///< of the peer
-    uint8_t p2p_peer_key[KO_P2P_KEY_SIZE] = {};   ///< the own one
+    uint8_t p2p_key[KO_P2P_KEY_SIZE] = {};        ///< of the peer: signs what is sent to him
+    uint8_t p2p_peer_key[KO_P2P_KEY_SIZE] = {};   ///< the own one: he signs with it
+    ko_direct_paths* direct_paths = nullptr;      ///< what only the checks use
 
-    // ---- the worker ----
+    // ---- sockets and sending ----
 
-    pj_sem_t* wake = nullptr;           ///< posted for whatever the worker is to see at once
-    pj_timer_heap_t* timers = nullptr;  ///< polled by the worker
+    transport_connection connections[KO_MAX_CONNECTIONS];
+    std::atomic<size_t> connection_count{0};
+    ko_send_slot* send_slots = nullptr;   ///< KO_SEND_SLOTS of them, under `send_mutex`, like the next two
+    transport_route route;                ///< see transport_update_route()
+    transport_send_options send_options;  ///< from `options`
+    ko_network_medium network_medium = kNetworkMediumNone;  ///< under `list_mutex`
+    std::atomic<bool> is_parallel_af_check{false};          ///< relays are asked over both address families
+
+    // ---- receiving ----
+
+    moment last_rx;                             ///< the last datagram that counts as traffic
+    moment first_rtp_rx;                        ///< no media have come yet while it isn't set
+    std::atomic<uint32_t> first_rx_ssrc{0};     ///< of the first packet of all
+    std::atomic<int32_t> rx_pair{-1};           ///< on which direct path the last packet came, or
+    std::atomic<int32_t> rx_relay{-1};          ///< from which relay
+    moment last_pair_rx;                        ///< from any direct path
+    moment last_selected_pair_rx;               ///< from the selected one, or when it was selected
+    std::atomic<bool> are_peers_paused{false};  ///< as the last peer told
+
+    ko_transport_worker* worker = nullptr;
     pj_event_t* media_ready = nullptr;  ///< the streams are there; packets for them may wait for it
 
     // ---- traffic ----
 
-    std::atomic<uint64_t> tx_bytes{0};
-    std::atomic<uint64_t> rx_bytes{0};
+    transport_traffic traffic;
     pj_sockaddr last_tx_address;  ///< under `stats_mutex`, like the next one
     pj_sockaddr last_rx_address;
 
@@ -103,6 +184,8 @@ struct transport_p2p : pjmedia_transport {
     pj_initial_bwe* initial_bwe = nullptr;
     ko_one_side_bwe* one_side_bwe = nullptr;
     std::atomic<bool> uses_one_side_bwe{false};  ///< in place of the other one, in this call
+    ko_alt_network* alt_network = nullptr;
+    ko_trov_mcs* trov_mcs = nullptr;  ///< the media-control session with the relays, or none; lives as long
 };
 
 /// Holds the four mutexes that guard the state as a whole.
@@ -144,3 +227,9 @@ void ko_one_side_bwe_destroy(ko_one_side_bwe* bwe);
 pj_status_t ko_packet_cache_create(pj_pool_t* pool, ko_packet_cache** out);
 void ko_packet_cache_destroy(ko_packet_cache* cache);
 void ko_packet_cache_configure(ko_packet_cache* cache, const ko_transport_params& params);
+
+pj_status_t ko_direct_paths_create(transport_p2p* transport, ko_direct_paths** out);
+void ko_direct_paths_destroy(ko_direct_paths* paths);
+
+pj_status_t ko_alt_network_create(transport_p2p* transport, ko_alt_network** out);
+void ko_alt_network_destroy(ko_alt_network* alt_network);

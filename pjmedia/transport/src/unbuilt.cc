@@ -6,7 +6,14 @@
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/transport_splitter.h>
 
-#include "transport_p2p_state.h"
+#include "packets/sending.h"
+#include "paths/alt_network.h"
+#include "paths/direct_paths.h"
+#include "paths/local_candidates.h"
+#include "paths/network_state.h"
+#include "probing/probing.h"
+#include "relays/relays.h"
+#include "transport_worker.h"
 
 // clang-format off
 
@@ -15,6 +22,9 @@ struct pj_initial_bwe {};
 struct ko_one_side_bwe {};
 struct ko_packet_cache {};
 struct ko_traffic_shaper {};
+struct ko_direct_paths {};
+struct ko_alt_network {};
+struct ko_transport_worker {};
 
 // transport_p2p.h
 void ko_transport_allow_alt_network(transport_p2p*, bool) {}
@@ -92,3 +102,57 @@ pj_status_t ko_traffic_shaper_charge_resend(ko_traffic_shaper*, size_t) { return
 pj_status_t ko_traffic_shaper_set_audio_bitrate(ko_traffic_shaper*, int32_t) { return PJ_SUCCESS; }
 pj_status_t ko_traffic_shaper_set_video_bitrate(ko_traffic_shaper*, int32_t) { return PJ_SUCCESS; }
 pj_status_t ko_traffic_shaper_get_and_reset_stats(ko_traffic_shaper*, ko_traffic_shaper_stats* out) { *out = {}; return PJ_SUCCESS; }
+
+// paths/direct_paths.h
+pj_status_t ko_direct_paths_create(transport_p2p* transport, ko_direct_paths** out) { *out = pj_pool_new<ko_direct_paths>(transport->pool); return *out ? PJ_SUCCESS : PJ_ENOMEM; }
+void ko_direct_paths_destroy(ko_direct_paths*) {}
+bool ko_p2p_may_try(transport_p2p*) { return false; }
+void ko_p2p_send_checks(transport_p2p*, bool*, bool*) {}
+bool is_peer_msg(const uint8_t*, size_t) { return false; }
+void ko_p2p_on_peer_msg(transport_p2p*, size_t, const uint8_t*, size_t, const pj_sockaddr&) {}
+int32_t ko_p2p_find_pair(const transport_p2p*, size_t, const pj_sockaddr&) { return -1; }
+void update_cand_pairs_with_local(transport_p2p*, const ko_candidate*, size_t) {}
+void ko_p2p_clear_pairs(transport_p2p*) {}
+void ko_p2p_fail_pair(transport_p2p*, int32_t) {}
+void transport_fall_back_to_relay(transport_p2p*) {}
+bool ko_p2p_give_up(transport_p2p*) { return false; }
+
+// paths/network_state.h
+void transport_check_rx_traffic(transport_p2p*) {}
+void transport_on_packet_received(transport_p2p*, const received_packet&) {}
+void update_send_rtp_stat(transport_p2p*, const uint8_t*, size_t, bool, const pj_sockaddr&) {}
+void transport_notify_path_change(transport_p2p*) {}
+void transport_check_network_health(transport_p2p*) {}
+void send_standalone_trov_pr_to_non_elected_relay(transport_p2p*) {}
+void transport_send_bwe_configuration(transport_p2p*) {}
+void transport_check_bound_address(transport_p2p*) {}
+
+// paths/alt_network.h
+pj_status_t ko_alt_network_create(transport_p2p* transport, ko_alt_network** out) { *out = pj_pool_new<ko_alt_network>(transport->pool); return *out ? PJ_SUCCESS : PJ_ENOMEM; }
+void ko_alt_network_destroy(ko_alt_network*) {}
+pj_status_t ko_transport_alt_network_reset(transport_p2p*) { return PJ_SUCCESS; }
+void ko_transport_check_cellular_data_limit(transport_p2p*, size_t) {}
+void ko_transport_count_non_def_cell_bytes(transport_p2p*, uint8_t, size_t) {}
+void ko_transport_alt_network_on_pong(transport_p2p*, size_t, uint32_t) {}
+void ko_transport_alt_af_controller_init(transport_p2p*) {}
+void ko_transport_alt_af_controller_step(transport_p2p*) {}
+bool ko_transport_alt_af_controller_may_ping(transport_p2p*, uint32_t) { return false; }
+void ko_transport_alt_network_start_timer(transport_p2p*) {}
+void ko_transport_alt_network_stop_timers(transport_p2p*) {}
+
+// probing/probing.h
+void pj_initial_bwe_check_delayed_probing(pj_initial_bwe*, transport_p2p*, uint32_t*) {}
+bool pj_initial_bwe_is_probe_packet(const uint8_t*, size_t) { return false; }
+pj_status_t pj_initial_bwe_handle_probe(pj_initial_bwe*, transport_p2p*, int32_t, const uint8_t*, size_t) { return PJ_SUCCESS; }
+pj_status_t pj_initial_bwe_on_rott_response(pj_initial_bwe*, transport_p2p*, int32_t, int64_t, const uint8_t (&)[KO_TRANSACTION_ID_SIZE]) { return PJ_SUCCESS; }
+void pj_initial_bwe_forget_relays(pj_initial_bwe*) {}
+bool ko_one_side_bwe_allows_probing(ko_one_side_bwe*) { return false; }
+void ko_one_side_bwe_on_first_allocate(ko_one_side_bwe*, transport_p2p*) {}
+pj_status_t ko_one_side_bwe_handle_ul_ping_resp_s(ko_one_side_bwe*, transport_p2p*, int32_t, const uint8_t*, size_t) { return PJ_EIGNORED; }
+pj_status_t ko_one_side_bwe_handle_dl_ping_resp_s(ko_one_side_bwe*, transport_p2p*, int32_t, const uint8_t*, size_t, bool) { return PJ_EIGNORED; }
+void ko_one_side_bwe_forget_relays(ko_one_side_bwe*) {}
+void transport_stop_probing(transport_p2p*) {}
+
+// transport_worker.h
+pj_status_t ko_transport_worker_create(transport_p2p* transport, ko_transport_worker** out) { *out = pj_pool_new<ko_transport_worker>(transport->pool); return *out ? PJ_SUCCESS : PJ_ENOMEM; }
+void ko_transport_worker_destroy(ko_transport_worker*) {}

@@ -83,6 +83,13 @@ void ko_transport_p2p_apply_options(transport_p2p* transport, const transport_p2
 /// Tells audio from video by these RTP payload types: one of audio in the low byte, then three of video. 0: by the
 /// engine's own ones.
 void ko_transport_set_payload_types(transport_p2p* transport, uint32_t payload_types);
+/// What the call tells the transport of itself. Whoever changes one of these hands all of them over.
+struct ko_transport_call_state {
+    bool is_video_call = false;
+    bool is_sending_video = false;  ///< the own camera is on and not paused
+    pj_timestamp connected_at;      ///< 0: not yet
+};
+void ko_transport_set_call_state(transport_p2p* transport, const ko_transport_call_state& state);
 /// Packets that waited for the streams are let through.
 void ko_transport_set_media_pipeline_ready(transport_p2p* transport);
 /// Packets that are sent again count there too. None: no longer.
@@ -161,7 +168,8 @@ pj_status_t ko_transport_take_batched_relay_latencies(transport_p2p* transport, 
 struct ko_candidate {
     pj_sockaddr address;
     uint8_t priority = 0;
-    bool is_port_predicting = false;
+    bool is_port_predicting = false;  ///< the peer should also try the ports behind this one
+    bool is_host = false;             ///< local ones: the address of a socket, not one that a relay told
 };
 constexpr size_t KO_MAX_CANDIDATES = 20;
 /// Returns how many there are, at most `capacity`.

@@ -1,0 +1,30 @@
+#pragma once
+
+/// The thread of the transport: it runs timers, looks after the relays and delivers events to the call engine.
+
+#include <pj/timer.h>
+#include <pjmedia/transport_p2p.h>
+
+constexpr size_t KO_TRANSPORT_EVENT_SIZE = 64;
+
+pj_status_t ko_transport_worker_create(transport_p2p* transport, ko_transport_worker** out);
+void ko_transport_worker_destroy(ko_transport_worker* worker);
+
+/// Does nothing while it runs. Never under `list_mutex` or a later one.
+pj_status_t start_worker_thread(transport_p2p* transport);
+/// Waits for the thread's end, unless it is the caller. Nobody who calls it holds a mutex that the call engine's event
+/// callback or the transport's timers want.
+void stop_worker_thread_and_timer(transport_p2p* transport);
+bool transport_is_worker_running(const transport_p2p* transport);
+
+/// From any thread, under any lock: the worker hands the event to the call engine. Up to KO_TRANSPORT_EVENT_SIZE bytes
+/// of data are copied. An event that finds no room is dropped and logged.
+void ko_transport_post_event(transport_p2p* transport, transport_p2p_event event, const void* data = nullptr,
+                             size_t length = 0);
+/// Forgets the events that wait.
+void ko_transport_drop_events(transport_p2p* transport);
+
+/// Polled by the worker; callbacks run on it and hold nothing.
+pj_timer_heap_t* transport_get_timers(transport_p2p* transport);
+/// The worker looks again at what is due, at once.
+void transport_wake_worker(transport_p2p* transport);
