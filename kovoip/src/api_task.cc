@@ -64,8 +64,8 @@ task_line& line()
 struct queued_task {
     uv_work_t request;
     uint64_t ticket = 0;
-    api_task task;
-    int32_t result = 0;
+    std::function<task_result()> task;
+    task_result result;
     Nan::Global<v8::Function> callback;  ///< empty: nobody wants the result
 };
 
@@ -83,10 +83,10 @@ void execute(uv_work_t* request)
 void complete(uv_work_t* request, int)
 {
     const std::unique_ptr<queued_task> queued(static_cast<queued_task*>(request->data));
-    if (queued->callback.IsEmpty())
+    if (queued->callback.IsEmpty() || !queued->result)
         return;
     const Nan::HandleScope scope;
-    v8::Local<v8::Value> result = Nan::New(queued->result);
+    v8::Local<v8::Value> result = queued->result();
     call_script(Nan::New(queued->callback), 1, &result);
 }
 
@@ -95,6 +95,12 @@ bool accepts_tasks = false;
 }  // namespace
 
 void run_api_task(const js_call_info& info, int callback_index, api_task task)
+{
+    run_api_query(info, callback_index,
+                  [task = std::move(task)]() -> task_result { return [status = task()] { return Nan::New(status); }; });
+}
+
+void run_api_query(const js_call_info& info, int callback_index, std::function<task_result()> task)
 {
     if (!accepts_tasks)
         return;

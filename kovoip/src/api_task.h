@@ -18,6 +18,11 @@ constexpr int NO_TASK_CALLBACK = -1;
 /// init() and after cleanup() the task is dropped.
 void run_api_task(const js_call_info& info, int callback_index, api_task task);
 
+/// Makes the callback's argument, on the JavaScript thread. Empty: script is not called.
+using task_result = std::function<v8::Local<v8::Value>()>;
+/// The same for a task whose result is no integer.
+void run_api_query(const js_call_info& info, int callback_index, std::function<task_result()> query);
+
 /// From now on tasks are queued.
 void accept_api_tasks();
 /// Lets the tasks that were queued finish (at most 5 seconds), refuses others, and closes the ways to script.

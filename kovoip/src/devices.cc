@@ -1,9 +1,13 @@
-/// Devices, as script sees them. There is no device manager yet: lists are empty, and no choice succeeds.
+/// Devices, as script sees them.
+
+#include <iterator>
 
 #include <pj/status.h>
 
 #include "api_task.h"
+#include "device_manager.h"
 #include "from_js.h"
+#include "to_js.h"
 #include "trace.h"
 
 namespace {
@@ -13,6 +17,40 @@ bool check_argument_count(const js_call_info& info, int count)
     if (info.Length() != count)
         pj_invalid_arg();  // counts the failed check
     return info.Length() == count;
+}
+
+/// Microphones, then speakers, then cameras.
+std::vector<device_info> list_devices()
+{
+    const std::shared_ptr<device_manager_base> manager = device_manager_handle();
+    if (!manager) {
+        trace_output() << " device_manager_handle is NULL" << std::endl;
+        return {};
+    }
+    std::vector<device_info> devices;
+    for (const device_type type : {DEVICE_AUDIO_CAPTURE, DEVICE_AUDIO_PLAYBACK, DEVICE_VIDEO_CAPTURE})
+        std::ranges::move(manager->enumerate_devices(type), std::back_inserter(devices));
+    trace_output() << " Found " << devices.size() << " devices" << std::endl;
+    return devices;
+}
+
+v8::Local<v8::Value> device_to_js(const device_info& device)
+{
+    return object_to_js({{"name", device.name},
+                         {"uid", device.id},
+                         {"connected", Nan::New(device.connected)},
+                         {"deviceType", device.type},
+                         {"isDefault", device.is_default},
+                         {"isSelected", device.is_selected}});
+}
+
+/// Chooses devices, and tells the callback whether that worked.
+void run_selection(const js_call_info& info, int callback_index, std::function<int32_t(device_manager_base&)> select)
+{
+    run_api_task(info, callback_index, [select = std::move(select)] {
+        const std::shared_ptr<device_manager_base> manager = device_manager_handle();
+        return manager && select(*manager) == 0 ? 1 : 0;
+    });
 }
 
 /// Nothing reports changes, so nothing keeps the callback.
@@ -27,12 +65,15 @@ void check_registration(const js_call_info& info)
 void js_api::get_av_devices(const js_call_info& info)
 {
     const function_trace_scope trace("binding_get_devices_list_callback");
-    run_api_task(info, NO_TASK_CALLBACK, [has_callback = info.Length() > 0] {
-        trace_output() << " device_manager_handle is NULL\n"
-                       << (has_callback ? "Warning: No Devices stored in result_\n"
-                                        : " binding_worker_get_devices: HandleOkCallback, callback is NULL\n")
-                       << std::flush;
-        return 0;
+    run_api_query(info, 0, [has_callback = info.Length() > 0]() -> task_result {
+        std::vector<device_info> devices = list_devices();
+        if (!has_callback)
+            trace_output() << " binding_worker_get_devices: HandleOkCallback, callback is NULL" << std::endl;
+        else if (devices.empty())
+            trace_output() << "Warning: No Devices stored in result_" << std::endl;
+        if (devices.empty())
+            return {};
+        return [devices = std::move(devices)] { return list_to_js(std::span(devices), device_to_js); };
     });
 }
 
@@ -46,9 +87,10 @@ void js_api::select_audio(const js_call_info& info)
     const function_trace_scope trace("binding_select_audio_callback");
     if (!check_argument_count(info, 3))
         return;
-    convert_to_std_string(info[0]);
-    convert_to_std_string(info[1]);
-    run_api_task(info, 2, [] { return 0; });
+    run_selection(
+        info, 2,
+        [microphone = convert_to_std_string(info[0]), speaker = convert_to_std_string(info[1])](
+            device_manager_base& manager) { return manager.set_selected_audio_devices(microphone, speaker); });
 }
 
 void js_api::select_camera(const js_call_info& info)
@@ -56,8 +98,9 @@ void js_api::select_camera(const js_call_info& info)
     const function_trace_scope trace("binding_select_camera_callback");
     if (!check_argument_count(info, 2))
         return;
-    convert_to_std_string(info[0]);
-    run_api_task(info, 1, [] { return 0; });
+    run_selection(info, 1, [camera = convert_to_std_string(info[0])](device_manager_base& manager) {
+        return manager.set_selected_video_device(camera);
+    });
 }
 
 void js_api::register_av_device_changed_callback(const js_call_info& info)

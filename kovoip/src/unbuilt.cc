@@ -9,5 +9,6 @@
 
 // Devices
 bool has_device_manager() { return false; }
+std::shared_ptr<device_manager_base> device_manager_handle() { return nullptr; }
 void create_device_manager(const device_manager_options&) {}
 
