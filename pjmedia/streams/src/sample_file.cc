@@ -1,0 +1,42 @@
+/// Files with every sample of a statistic.
+
+#include "sample_file.h"
+
+#include <utility>
+
+#include <pj/file.h>
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pj/string.h>
+#include <pj/time.h>
+
+namespace {
+
+constexpr char SENDER[] = "math.h";
+
+}  // namespace
+
+pj_status_t sample_file_open(running_stat* stat, pj_pool_t* pool, const char* directory, const char* name)
+{
+    if (!directory || !*directory) {
+        PJ_LOG(4, SENDER, "Logging to file failed because no directory given.");
+        return PJ_EINVAL;
+    }
+    const char* path = pj_str_util_path_join(pool, directory, name);
+    if (!path)
+        return PJ_ENOMEM;
+    if (const pj_status_t status = pj_get_timestamp(&stat->start_time)) {
+        PJ_LOG(4, SENDER, "Logging to file failed because could not get current time.");
+        return status;
+    }
+    const pj_status_t status = pj_file_open(pool, path, PJ_O_WRONLY, &stat->sample_file);
+    if (status != PJ_SUCCESS)
+        PJ_LOG(4, SENDER, "Logging to file failed because could not open %s.", path);
+    return status;
+}
+
+pj_status_t sample_file_close(running_stat* stat)
+{
+    pj_file_t* file = std::exchange(stat->sample_file, nullptr);
+    return file ? pj_file_close(file) : PJ_SUCCESS;
+}

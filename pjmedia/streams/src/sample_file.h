@@ -1,0 +1,10 @@
+#pragma once
+
+/// Files with every sample of a statistic, for those who look at a call afterwards.
+
+#include <pj/running_stat.h>
+
+/// Begins a file of that name in the directory. The statistic writes to it until it is closed.
+pj_status_t sample_file_open(running_stat* stat, pj_pool_t* pool, const char* directory, const char* name);
+/// Nothing when there is none.
+pj_status_t sample_file_close(running_stat* stat);
