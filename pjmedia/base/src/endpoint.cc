@@ -41,6 +41,12 @@ struct exit_callback : pj_list {
     void (*run)() = nullptr;
 };
 
+/// A pool that a worker may still be using. The record lives inside it.
+struct retired_pool : pj_list {
+    pj_pool_t* pool = nullptr;
+    uint64_t polls[PJMEDIA_ENDPT_MAX_WORKERS] = {};  ///< of each worker when the pool was given up
+};
+
 }  // namespace
 
 struct pjmedia_endpt {
@@ -63,6 +69,7 @@ struct pjmedia_endpt {
     bool is_stopping = false;
     uint32_t pause_count = 0;
     pj_list exit_callbacks;
+    pj_list retired_pools;
 };
 
 namespace {
@@ -70,6 +77,33 @@ namespace {
 std::span<media_worker> workers_of(pjmedia_endpt* endpoint)
 {
     return {endpoint->workers, endpoint->worker_count};
+}
+
+// ---- pools that socket callbacks used ----
+
+/// Under the endpoint's `mutex`.
+bool may_be_in_use(const pjmedia_endpt* endpoint, const retired_pool* retired)
+{
+    for (uint32_t i = 0; i < endpoint->worker_count; i++)
+        if (endpoint->workers[i].is_polling && endpoint->workers[i].polls == retired->polls[i])
+            return true;
+    return false;
+}
+
+void release_unused_pools(pjmedia_endpt* endpoint)
+{
+    pj_list unused;
+    pj_list_init(&unused);
+    {
+        const std::lock_guard lock(endpoint->mutex);
+        for (retired_pool* retired : pj_list_items<retired_pool>(&endpoint->retired_pools))
+            if (!may_be_in_use(endpoint, retired)) {
+                pj_list_erase(retired);
+                pj_list_push_back(&unused, retired);
+            }
+    }
+    for (const retired_pool* retired : pj_list_items<retired_pool>(&unused))
+        pj_pool_release(retired->pool);
 }
 
 // ---- a worker ----
@@ -106,10 +140,13 @@ bool begin_poll(media_worker* worker)
 
 void end_poll(media_worker* worker)
 {
-    const std::lock_guard lock(worker->endpoint->mutex);
-    worker->is_polling = false;
-    worker->polls++;
-    worker->endpoint->changed.notify_all();
+    {
+        const std::lock_guard lock(worker->endpoint->mutex);
+        worker->is_polling = false;
+        worker->polls++;
+        worker->endpoint->changed.notify_all();
+    }
+    release_unused_pools(worker->endpoint);
 }
 
 /// Runs every socket callback of the system.
@@ -195,6 +232,7 @@ pj_status_t pjmedia_endpt_create(pj_pool_factory* factory, pj_ioqueue_t* ioqueue
     endpoint->ioqueue = ioqueue;
     endpoint->worker_count = worker_count;
     pj_list_init(&endpoint->exit_callbacks);
+    pj_list_init(&endpoint->retired_pools);
 
     if (const pj_status_t status = fill_endpoint(endpoint)) {
         pjmedia_endpt_destroy(endpoint);
@@ -302,6 +340,7 @@ void pjmedia_endpt_stop_threads(pjmedia_endpt* endpoint)
             pj_thread_join(worker.thread);
         worker.thread = nullptr;
     }
+    release_unused_pools(endpoint);
     if (endpoint->thread_pool)
         pj_pool_reset(endpoint->thread_pool);
 }
@@ -351,4 +390,20 @@ pj_status_t pjmedia_endpt_wait_graceful_exit(pjmedia_endpt* endpoint, uint32_t m
             return PJ_ETIMEDOUT;
     }
     return PJ_SUCCESS;
+}
+
+void pjmedia_endpt_release_pool(pjmedia_endpt* endpoint, pj_pool_t* pool)
+{
+    auto* retired = endpoint && pool ? pj_pool_new<retired_pool>(pool) : nullptr;
+    if (!retired) {
+        pj_invalid_arg();
+        return;
+    }
+    retired->pool = pool;
+    {
+        const std::lock_guard lock(endpoint->mutex);
+        std::ranges::transform(workers_of(endpoint), retired->polls, &media_worker::polls);
+        pj_list_push_back(&endpoint->retired_pools, retired);
+    }
+    release_unused_pools(endpoint);
 }

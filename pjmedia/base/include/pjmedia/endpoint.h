@@ -36,6 +36,10 @@ void pjmedia_endpt_set_poll_timeout(pjmedia_endpt* endpoint, uint32_t msec);
 /// calling thread may be a worker and doesn't wait for itself. PJ_ETIMEDOUT when one takes longer than `msec`.
 pj_status_t pjmedia_endpt_wait_graceful_exit(pjmedia_endpt* endpoint, uint32_t msec);
 
+/// Releases a pool that socket callbacks used, as soon as each worker has left the callback that it may be in. The
+/// sockets are closed by then. From anywhere: this waits for nobody.
+void pjmedia_endpt_release_pool(pjmedia_endpt* endpoint, pj_pool_t* pool);
+
 /// Starts those that don't run. Workers may not.
 pj_status_t pjmedia_endpt_start_threads(pjmedia_endpt* endpoint);
 /// Waits until all have ended, and takes back every pause. Nothing happens on a worker.
