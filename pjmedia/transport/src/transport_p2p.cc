@@ -4,15 +4,14 @@
 
 #include <algorithm>
 
-#include <ko/callbacks.h>
 #include <pj/log.h>
 #include <pj/pool.h>
-#include <pj/random.h>
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pjlib-util/wipe.h>
 #include <pjmedia/endpoint.h>
 
+#include "packets/ko_xor_cipher.h"
 #include "transport_p2p_state.h"
 #include "transport_worker.h"
 
@@ -170,7 +169,7 @@ pj_status_t ko_transport_p2p_create(const transport_p2p_setting& setting, transp
     transport->pool = pool;
     transport->setting = setting;
     transport->payload_types = setting.payload_types;
-    std::ranges::generate(transport->transaction_id, [] { return static_cast<uint8_t>(pj_rand()); });
+    transport->transaction_id = transport->base_transaction_id = ko_stun_random_tid();
 
     for (const auto step : {create_mutexes, create_worker, create_helpers}) {
         if (const pj_status_t status = step(transport)) {
@@ -221,13 +220,9 @@ void ko_transport_p2p_apply_options(transport_p2p* transport, const transport_p2
         ko_transport_params& tp = transport->options.tp;
         tp.port_predicting_range = std::clamp(tp.port_predicting_range, 0, MAX_PORT_PREDICTING_RANGE);
 
-        const foundation_callbacks* host = foundation_get_callbacks();
         uint32_t scrambler_value = 0;
-        if (!host->random_bytes ||
-            host->random_bytes(&scrambler_value, sizeof scrambler_value, host->user_data) != PJ_SUCCESS) {
-            pj_invalid_arg();
+        if (ko_xor_cipher_init_state(&scrambler_value) != PJ_SUCCESS)
             return;
-        }
         hand_to_senders(transport, scrambler_value);
         transport->is_p2p_allowed = may_use_direct_paths(transport);
         if (!transport->is_p2p_allowed)

@@ -118,10 +118,10 @@ struct transport_p2p : pjmedia_transport {
     bool uses_xpop = false;
     std::atomic<bool> is_relay_active{false};
     moment relay_active_since;
-    std::atomic<int32_t> relay_transaction_id{-1};             ///< of the relay information; above 0 in group calls
-    uint8_t transaction_id[KO_TRANSACTION_ID_SIZE] = {};       ///< of the last request to a relay
-    uint8_t base_transaction_id[KO_TRANSACTION_ID_SIZE] = {};  ///< the same when `relay_transaction_id` changed last
-    uint8_t mi_key[24] = {};                                   ///< of messages to and from relays
+    std::atomic<int32_t> relay_transaction_id{-1};  ///< of the relay information; above 0 in group calls
+    ko_transaction_id transaction_id = {};  ///< of the last request to a relay; the next one takes ko_stun_next_tid()
+    ko_transaction_id base_transaction_id = {};  ///< the same when `relay_transaction_id` changed last
+    uint8_t mi_key[24] = {};                     ///< of messages to and from relays
     uint32_t mi_key_length = 0;
     std::atomic<int32_t> protocol{kTransportProtocolUDP};  ///< ko_transport_protocol
     uint16_t relay_address_family = PJ_AF_INET;

@@ -108,7 +108,6 @@ pj_status_t ko_direct_paths_create(transport_p2p* transport, ko_direct_paths** o
 void ko_direct_paths_destroy(ko_direct_paths*) {}
 bool ko_p2p_may_try(transport_p2p*) { return false; }
 void ko_p2p_send_checks(transport_p2p*, bool*, bool*) {}
-bool is_peer_msg(const uint8_t*, size_t) { return false; }
 void ko_p2p_on_peer_msg(transport_p2p*, size_t, const uint8_t*, size_t, const pj_sockaddr&) {}
 int32_t ko_p2p_find_pair(const transport_p2p*, size_t, const pj_sockaddr&) { return -1; }
 void update_cand_pairs_with_local(transport_p2p*, const ko_candidate*, size_t) {}
@@ -144,7 +143,7 @@ void ko_transport_alt_network_stop_timers(transport_p2p*) {}
 void pj_initial_bwe_check_delayed_probing(pj_initial_bwe*, transport_p2p*, uint32_t*) {}
 bool pj_initial_bwe_is_probe_packet(const uint8_t*, size_t) { return false; }
 pj_status_t pj_initial_bwe_handle_probe(pj_initial_bwe*, transport_p2p*, int32_t, const uint8_t*, size_t) { return PJ_SUCCESS; }
-pj_status_t pj_initial_bwe_on_rott_response(pj_initial_bwe*, transport_p2p*, int32_t, int64_t, const uint8_t (&)[KO_TRANSACTION_ID_SIZE]) { return PJ_SUCCESS; }
+pj_status_t pj_initial_bwe_on_rott_response(pj_initial_bwe*, transport_p2p*, int32_t, int64_t, const ko_transaction_id&) { return PJ_SUCCESS; }
 void pj_initial_bwe_forget_relays(pj_initial_bwe*) {}
 bool ko_one_side_bwe_allows_probing(ko_one_side_bwe*) { return false; }
 void ko_one_side_bwe_on_first_allocate(ko_one_side_bwe*, transport_p2p*) {}

@@ -10,8 +10,7 @@ bool ko_p2p_may_try(transport_p2p* transport);
 /// One step of the checks; each time the worker's timer runs.
 void ko_p2p_send_checks(transport_p2p* transport, bool* no_pending, bool* all_failed);
 
-/// A check or its answer, from whomever. Needs no lock.
-bool is_peer_msg(const uint8_t* datagram, size_t size);
+/// For what is_peer_msg() recognises.
 void ko_p2p_on_peer_msg(transport_p2p* transport, size_t connection, const uint8_t* datagram, size_t size,
                         const pj_sockaddr& source);
 /// Index of the pair whose peer has that address; negative when there is none.

@@ -15,7 +15,7 @@ pj_status_t pj_initial_bwe_handle_probe(pj_initial_bwe* bwe, transport_p2p* tran
                                         const uint8_t* packet, size_t size);
 /// An allocate answer, which may be one to its own binds. Under `rx_mutex`.
 pj_status_t pj_initial_bwe_on_rott_response(pj_initial_bwe* bwe, transport_p2p* transport, int32_t relay,
-                                            int64_t relay_time_ms, const uint8_t (&tid)[KO_TRANSACTION_ID_SIZE]);
+                                            int64_t relay_time_ms, const ko_transaction_id& tid);
 /// Other relays came: it forgets which ones it used.
 void pj_initial_bwe_forget_relays(pj_initial_bwe* bwe);
 

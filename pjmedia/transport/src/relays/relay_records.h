@@ -13,8 +13,8 @@
 #include <pjmedia/relay_list.h>
 
 #include "../moment.h"
+#include "../packets/transaction_id.h"
 
-constexpr size_t KO_TRANSACTION_ID_SIZE = 12;
 constexpr size_t KO_MAX_TRANSPORT_PEERS = 31;
 
 // ---- latencies ----
@@ -38,14 +38,14 @@ struct relay_latency {
 
 /// A bind that was sent.
 struct relay_bind_request {
-    uint8_t tid[KO_TRANSACTION_ID_SIZE] = {};
+    ko_transaction_id tid = {};
     pj_timestamp sent;
     int64_t sent_wall_ms = 0;           ///< the same in milliseconds since 1970
     bool carried_subscription = false;  ///< a subscription was due when it left
 };
 
 struct relay_ping {
-    uint8_t tid[KO_TRANSACTION_ID_SIZE] = {};
+    ko_transaction_id tid = {};
     pj_timestamp sent;
     bool is_fast_only = false;  ///< sent between the regular ones, for the network's health
     bool is_answered = false;
@@ -62,7 +62,7 @@ struct relay_request_ring {
     size_t held() const { return count < SIZE ? count : SIZE; }
     /// `age` 0 is the newest.
     const Request& newest(size_t age) const { return entries[(count - 1 - age) % SIZE]; }
-    Request* find(const uint8_t (&tid)[KO_TRANSACTION_ID_SIZE]);
+    Request* find(const ko_transaction_id& tid);
 };
 
 // ---- relays ----
@@ -140,10 +140,10 @@ struct transport_peer {
 };
 
 template <class Request>
-Request* relay_request_ring<Request>::find(const uint8_t (&tid)[KO_TRANSACTION_ID_SIZE])
+Request* relay_request_ring<Request>::find(const ko_transaction_id& tid)
 {
     for (size_t i = 0; i < held(); i++)
-        if (std::equal(tid, tid + KO_TRANSACTION_ID_SIZE, entries[i].tid))
+        if (entries[i].tid == tid)
             return &entries[i];
     return nullptr;
 }

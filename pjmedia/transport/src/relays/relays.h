@@ -6,8 +6,6 @@
 
 /// Where the relay is reached over the protocol in use; none when it isn't.
 const pj_sockaddr* transport_relay_address(const transport_p2p* transport, int32_t relay);
-/// The transport's next request has this transaction id.
-void transport_next_tid(transport_p2p* transport, uint8_t (&tid)[KO_TRANSACTION_ID_SIZE]);
 /// Index of the relay with that address, over any protocol and family, or -1. Any of the first four mutexes is held.
 int32_t transport_find_relay(const transport_p2p* transport, const pj_sockaddr& address, int32_t* protocol = nullptr);
 /// Index of the peer one of whose streams it is, or -1.
