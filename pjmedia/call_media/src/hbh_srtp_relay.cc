@@ -85,17 +85,18 @@ pjmedia_rtcp_nack_list read_feedback(pjmedia_rtcp_session* session, uint8_t* pac
 }
 
 /// RTCP that came from the relay, unprotected.
-void process_hbh_srtp_rtcp(void* user_data, uint8_t* packet, size_t size, bool is_video, uint32_t)
+size_t process_hbh_srtp_rtcp(void* user_data, uint8_t* packet, size_t size, bool is_video, uint32_t)
 {
     if (size < RTCP_FB_HEADER_SIZE || (packet[1] != RTCP_PT_RTPFB && packet[1] != RTCP_PT_PSFB)) {
         PJ_LOG(3, SENDER, "process_hbh_srtp_rtcp: received HBH RTCP not a feedback message.  Discarding.");
-        return;
+        return size;
     }
     const uint32_t media_ssrc = read_be32(packet + 8);
     const pjmedia_rtcp_nack_list missing =
         read_feedback(static_cast<pjmedia_rtcp_session*>(user_data), packet, size, is_video);
     if (missing.count > 0)
         publish_nack(media_ssrc, missing);
+    return size;
 }
 
 /// The caller holds the channel's lock, here and below.

@@ -134,8 +134,11 @@ public:
             .user_data = this,
             .rtp_cb = [](void* self, uint8_t* packet, size_t size, uint8_t,
                          uint32_t) { static_cast<srtp_side*>(self)->received.assign(packet, packet + size); },
-            .rtcp_cb = [](void* self, uint8_t* packet, size_t size, bool,
-                          uint32_t) { static_cast<srtp_side*>(self)->received.assign(packet, packet + size); }};
+            .rtcp_cb =
+                [](void* self, uint8_t* packet, size_t size, bool, uint32_t) {
+                    static_cast<srtp_side*>(self)->received.assign(packet, packet + size);
+                    return size;
+                }};
         EXPECT_EQ(transport->op->attach(transport, &user, 15, SSRC, nullptr), PJ_SUCCESS);
     }
     ~srtp_side()

@@ -35,7 +35,8 @@ enum pjmedia_send_flags : uint32_t {
 struct pjmedia_transport_user {
     void* user_data = nullptr;
     void (*rtp_cb)(void* user_data, uint8_t* packet, size_t size, uint8_t payload_type, uint32_t ssrc) = nullptr;
-    void (*rtcp_cb)(void* user_data, uint8_t* packet, size_t size, bool is_video, uint32_t ssrc) = nullptr;
+    /// Returns the size of the packet without its protection, 0 for one that was refused.
+    size_t (*rtcp_cb)(void* user_data, uint8_t* packet, size_t size, bool is_video, uint32_t ssrc) = nullptr;
     /// Completes each packet that goes out through the splitter: its header extensions tell when it left. Runs on the
     /// thread that sends.
     void (*tx_cb)(void* user_data, uint8_t* packet, size_t size, uint8_t payload_type) = nullptr;

@@ -217,7 +217,7 @@ void srtp_rtp_cb(void* user_data, uint8_t* data, size_t size, uint8_t payload_ty
                                          static_cast<int32_t>(duplicates), false);
 }
 
-void srtp_rtcp_cb(void* user_data, uint8_t* data, size_t size, bool is_video, uint32_t ssrc)
+size_t srtp_rtcp_cb(void* user_data, uint8_t* data, size_t size, bool is_video, uint32_t ssrc)
 {
     auto* srtp = static_cast<transport_srtp*>(user_data);
     const running_callback running(srtp);
@@ -236,4 +236,5 @@ void srtp_rtcp_cb(void* user_data, uint8_t* data, size_t size, bool is_video, ui
     else if (ssrc != PJMEDIA_HBH_SSRC)
         pjmedia_transport_srtp_log_event(srtp, TRANSPORT_SRTP_SRTCP_REJECTED, srtp_now(),
                                          static_cast<int32_t>(rejected), false);
+    return is_accepted ? packet.size : 0;
 }

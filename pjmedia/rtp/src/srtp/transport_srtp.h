@@ -83,7 +83,7 @@ pj_status_t transport_save_pkt_tx_cache(pjmedia_transport* transport, const void
 // ---- what the member calls for each packet ----
 
 void srtp_rtp_cb(void* user_data, uint8_t* data, size_t size, uint8_t payload_type, uint32_t ssrc);
-void srtp_rtcp_cb(void* user_data, uint8_t* data, size_t size, bool is_video, uint32_t ssrc);
+size_t srtp_rtcp_cb(void* user_data, uint8_t* data, size_t size, bool is_video, uint32_t ssrc);
 
 /// The kind of an RTCP packet from or to the relay, which sends and gets one kind in each.
 uint32_t srtp_hbh_packet_kind(const void* packet, size_t size);
