@@ -3,7 +3,6 @@
 #include <pjmedia/audiodev.h>
 
 #include <algorithm>
-#include <array>
 
 #include <pj/status.h>
 
@@ -14,9 +13,6 @@ namespace {
 
 constexpr char SENDER[] = "audiodev";
 constexpr int32_t NONE = PJMEDIA_AUD_INVALID_DEV;
-
-/// In the order of their places.
-constexpr std::array<pjmedia_aud_dev_factory_create_func, 0> BUILT_IN_DRIVERS = {};
 
 /// Numbers in the driver.
 struct default_devices {
@@ -57,6 +53,7 @@ using found_device = audio_device_list::found_device;
 struct {
     uint32_t init_count = 0;
     pj_pool_factory* pool_factory = nullptr;  ///< none: not initialised
+    pjmedia_aud_dev_factory_create_func built_in_driver = nullptr;
     audio_device_list devices{SENDER};
 } registry;
 
@@ -100,6 +97,11 @@ pj_status_t find_asked_device(int32_t id, const void* out, found_device* found)
 
 // ---- drivers and devices ----
 
+void pjmedia_aud_set_built_in_driver(pjmedia_aud_dev_factory_create_func create)
+{
+    registry.built_in_driver = create;
+}
+
 pj_status_t pjmedia_aud_subsys_init(pj_pool_factory* factory)
 {
     if (registry.init_count++ > 0)
@@ -108,9 +110,7 @@ pj_status_t pjmedia_aud_subsys_init(pj_pool_factory* factory)
     pj_register_strerror(PJMEDIA_AUDIODEV_ERRNO_START, PJ_ERRNO_SPACE_SIZE, pjmedia_audiodev_strerror);
     registry.pool_factory = factory;
 
-    pj_status_t status = PJ_SUCCESS;
-    for (const auto create : BUILT_IN_DRIVERS)
-        status = add_driver(create);
+    const pj_status_t status = registry.built_in_driver ? add_driver(registry.built_in_driver) : PJ_SUCCESS;
     return registry.devices.device_count() > 0 ? PJ_SUCCESS : status;
 }
 

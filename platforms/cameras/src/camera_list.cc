@@ -34,9 +34,9 @@ public:
     ~camera_list() override { stop_watching(); }
 
     device_error start_watching(device_list_callbacks callbacks) override;
-    device_error stop_watching() override;
+    void stop_watching() override;
     device_error get_device_info(const std::string& id, device_type type, device_info* out) override;
-    device_error get_default_device(device_type type, std::string* id) override;
+    std::string get_default_device(device_type type) override;
 
 private:
     void watch(const device_list_callbacks& callbacks);
@@ -60,16 +60,15 @@ device_error camera_list::start_watching(device_list_callbacks callbacks)
     return in_time ? device_error() : DEVICE_TIMED_OUT;
 }
 
-device_error camera_list::stop_watching()
+void camera_list::stop_watching()
 {
     if (!watcher_.joinable())
-        return {};
+        return;
     cameras_->stop_waiting();
     watcher_.join();
     const std::lock_guard lock(mutex_);
     is_listed_ = false;
     known_.clear();
-    return {};
 }
 
 void camera_list::watch(const device_list_callbacks& callbacks)
@@ -117,11 +116,10 @@ device_error camera_list::get_device_info(const std::string& id, device_type typ
     return {};
 }
 
-device_error camera_list::get_default_device(device_type type, std::string* id)
+std::string camera_list::get_default_device(device_type type)
 {
     const std::lock_guard lock(mutex_);
-    *id = type == DEVICE_VIDEO_CAPTURE && !known_.empty() ? known_.front().id : std::string();
-    return {};
+    return type == DEVICE_VIDEO_CAPTURE && !known_.empty() ? known_.front().id : std::string();
 }
 
 }  // namespace

@@ -32,7 +32,7 @@ TEST(DeviceIssues, WhatThePlatformSaysBecomesACodeOfEachKindOfDevice)
         int32_t microphone, speaker, camera;
     } const cases[] = {
         {ENODEV, 128, 129, 2}, {EBUSY, 134, 135, 5},     {EACCES, 137, 138, 6},
-        {0, 253, 254, 127},    {ETIMEDOUT, 140, 141, 7}, {ENOMEM, 143, 144, 127},
+        {EIO, 253, 254, 127},  {ETIMEDOUT, 140, 141, 7}, {ENOMEM, 143, 144, 127},
     };
     for (const auto& [os_errno, microphone, speaker, camera] : cases) {
         const device_failure cause = device_error_from_os(os_errno).cause;

@@ -112,6 +112,8 @@ using pjmedia_aud_dev_factory_create_func = pjmedia_aud_dev_factory* (*)(pj_pool
 
 // ---- the registry ----
 
+/// This platform's driver, which the registry then always has. Set before it is initialised; without it, it is empty.
+void pjmedia_aud_set_built_in_driver(pjmedia_aud_dev_factory_create_func create);
 /// Counted. The first call creates the drivers, the last shutdown destroys them.
 pj_status_t pjmedia_aud_subsys_init(pj_pool_factory* factory);
 pj_status_t pjmedia_aud_subsys_shutdown();

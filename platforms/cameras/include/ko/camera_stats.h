@@ -2,33 +2,10 @@
 
 /// What happens to the camera during a call: how long its operations take, and what went wrong.
 
-#include <algorithm>
 #include <cstdint>
 #include <mutex>
 
-#include <pj/time.h>
-
-/// Measures something again and again, and keeps the longest time.
-class longest_time {
-public:
-    void start() { pj_get_timestamp(&started_); }
-    void clear() { started_.u64 = 0; }
-    /// Nothing when it was not started.
-    void stop()
-    {
-        if (started_.u64 == 0)
-            return;
-        pj_timestamp now;
-        pj_get_timestamp(&now);
-        msec_ = std::max(msec_, pj_elapsed_msec64(&started_, &now));
-        clear();
-    }
-    uint64_t msec() const { return msec_; }
-
-private:
-    pj_timestamp started_;
-    uint64_t msec_ = 0;
-};
+#include <ko/longest_time.h>
 
 /// Times are the longest ones, in milliseconds.
 struct camera_figures {

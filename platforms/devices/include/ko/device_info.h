@@ -28,4 +28,6 @@ struct device_info {
     bool is_selected = false;  ///< the application's choice
     int32_t weight = 100;      ///< 0 for sound over Bluetooth
     int32_t panel = 0;         ///< where the camera sits: 1 front, 2 back, 3 top, 4 bottom, 5 left, 6 right
+
+    bool operator==(const device_info&) const = default;
 };

@@ -20,13 +20,13 @@ public:
     virtual ~platform_device_list() = default;
 
     /// Reports the devices that exist as added, and from then on every change. Returns when the first ones were
-    /// reported, at the latest after 2,000 ms.
+    /// reported, at the latest after 2,000 ms. An error says why there are none yet; the list goes on trying.
     virtual device_error start_watching(device_list_callbacks callbacks) = 0;
     /// When it returns, no callback runs any more.
-    virtual device_error stop_watching() = 0;
+    virtual void stop_watching() = 0;
 
-    /// Everything but whether it is selected.
+    /// Everything but whether it is the default or the selected one.
     virtual device_error get_device_info(const std::string& id, device_type type, device_info* out) = 0;
     /// Empty when there is none.
-    virtual device_error get_default_device(device_type type, std::string* id) = 0;
+    virtual std::string get_default_device(device_type type) = 0;
 };

@@ -2,8 +2,6 @@
 
 /// The device manager: which devices there are, which of them the application has chosen, and whom to tell about
 /// changes and problems.
-///
-/// Its operations may be called from any thread, but not from its own callbacks.
 
 #include <functional>
 #include <memory>
@@ -15,7 +13,7 @@
 #include <ko/device_issues.h>
 #include <ko/device_list.h>
 
-/// What needs no platform.
+/// What needs no platform. Any thread may call it, but not its callbacks.
 class device_manager_base {
 public:
     using audio_device_callback = std::function<int32_t(const std::string& capture_id, const std::string& playback_id)>;
@@ -28,13 +26,13 @@ public:
 
     // ---- the application's choice ----
 
-    /// Switch the devices of a call that runs. Their results are those of the operations below.
+    /// These switch the devices of a call that runs.
     void set_audio_device_callback(audio_device_callback callback);
     void clear_audio_device_callback() { set_audio_device_callback({}); }
     void set_video_device_callback(video_device_callback callback);
     void clear_video_device_callback() { set_video_device_callback({}); }
 
-    /// 0 when nothing changes.
+    /// Both return what the callback did. 0 without one, and when nothing changes.
     int32_t set_selected_audio_devices(const std::string& capture_id, const std::string& playback_id);
     int32_t set_selected_video_device(const std::string& id);
     std::string get_current_device_id(device_type type);
@@ -43,14 +41,14 @@ public:
 
     void set_device_status_callback(device_status_callback callback);
     void clear_device_status_callback() { set_device_status_callback({}); }
-    /// Drivers call it. `status` is a device_issue, `context` a device_issue_context.
-    virtual void report_device_issue(device_type type, const std::string& id, int32_t status, int32_t context);
+    /// For drivers. `status` is a device_issue, `context` a device_issue_context.
+    void report_device_issue(device_type type, const std::string& id, int32_t status, int32_t context);
 
     // ---- what there is ----
 
-    /// The devices that exist are known, and were reported to `sink`, when it returns.
+    /// When it returns, the devices that exist were reported to `sink`. An error says why there are none yet.
     virtual device_error start_watching(device_event_sink sink) = 0;
-    virtual device_error stop_watching() = 0;
+    virtual void stop_watching() = 0;
     /// Those that are connected.
     virtual std::vector<device_info> enumerate_devices(device_type type) = 0;
     virtual std::string get_default_device(device_type type) = 0;
@@ -58,33 +56,38 @@ public:
     virtual device_info get_device_info(const std::string& id, device_type type) = 0;
 
 protected:
-    struct audio_selection {
-        std::string capture_id;
-        std::string playback_id;
-    };
+    /// Before the manager is shared with other threads.
+    void set_first_selection(const std::string& capture_id, const std::string& playback_id,
+                             const std::string& video_id);
+    /// When nothing is selected. A call that runs gets it too.
+    void select_if_none(device_type type, const std::string& id);
 
-    /// Held while a selection changes and its callback runs, so that the last one chosen is the last one opened.
-    /// Taken before the two locks below.
+private:
+    int32_t select_audio(const std::string& capture_id, const std::string& playback_id);
+    int32_t select_video(const std::string& id);
+
+    /// Held while a selection changes and its callback runs: what was chosen last is also opened last. Taken before the
+    /// next two.
     std::mutex selection_order_mutex_;
-    std::mutex audio_mutex_;  ///< guards the next two
-    audio_selection audio_;
+    std::mutex audio_mutex_;  ///< guards the next three
+    std::string capture_id_;
+    std::string playback_id_;
     audio_device_callback audio_device_callback_;
     std::mutex video_mutex_;  ///< guards the next two
     std::string video_id_;
     video_device_callback video_device_callback_;
-
-private:
-    std::mutex status_mutex_;  ///< guards the callback, and is held while it runs
+    std::mutex status_mutex_;  ///< guards the next one, and is held while it runs
     device_status_callback device_status_callback_;
 };
 
 /// Either list may be missing. An empty id stands for the default device.
 std::shared_ptr<device_manager_base> device_manager_create(std::shared_ptr<platform_device_list> sound,
                                                            std::shared_ptr<platform_device_list> cameras,
-                                                           const std::string& capture_id,
-                                                           const std::string& playback_id, const std::string& video_id);
+                                                           const std::string& capture_id = {},
+                                                           const std::string& playback_id = {},
+                                                           const std::string& video_id = {});
 
-/// Through these the media framework's devices find the manager. Set before the first call, and never destroyed.
+/// Here the media framework's devices find the manager. Set before the first call, and never destroyed.
 using platform_device_manager_factory = std::function<std::shared_ptr<device_manager_base>()>;
 void set_platform_device_manager_factory(platform_device_manager_factory factory);
 /// None without a factory.

@@ -1,0 +1,111 @@
+/// The application's choice among the devices, and reports about their problems.
+
+#include <utility>
+
+#include <ko/device_manager.h>
+#include <pj/log.h>
+
+static constexpr char SENDER[] = "device_manager_base";
+
+// ---- the application's choice ----
+
+void device_manager_base::set_audio_device_callback(audio_device_callback callback)
+{
+    const std::lock_guard lock(audio_mutex_);
+    audio_device_callback_ = std::move(callback);
+}
+
+void device_manager_base::set_video_device_callback(video_device_callback callback)
+{
+    const std::lock_guard lock(video_mutex_);
+    video_device_callback_ = std::move(callback);
+}
+
+int32_t device_manager_base::set_selected_audio_devices(const std::string& capture_id, const std::string& playback_id)
+{
+    const std::lock_guard order(selection_order_mutex_);
+    return select_audio(capture_id, playback_id);
+}
+
+int32_t device_manager_base::set_selected_video_device(const std::string& id)
+{
+    const std::lock_guard order(selection_order_mutex_);
+    return select_video(id);
+}
+
+std::string device_manager_base::get_current_device_id(device_type type)
+{
+    if (type == DEVICE_VIDEO_CAPTURE) {
+        const std::lock_guard lock(video_mutex_);
+        return video_id_;
+    }
+    const std::lock_guard lock(audio_mutex_);
+    return type == DEVICE_AUDIO_CAPTURE ? capture_id_ : type == DEVICE_AUDIO_PLAYBACK ? playback_id_ : std::string();
+}
+
+void device_manager_base::set_first_selection(const std::string& capture_id, const std::string& playback_id,
+                                              const std::string& video_id)
+{
+    capture_id_ = capture_id;
+    playback_id_ = playback_id;
+    video_id_ = video_id;
+}
+
+void device_manager_base::select_if_none(device_type type, const std::string& id)
+{
+    const std::lock_guard order(selection_order_mutex_);
+    if (!get_current_device_id(type).empty())
+        return;
+    if (type == DEVICE_VIDEO_CAPTURE)
+        select_video(id);
+    else if (type == DEVICE_AUDIO_CAPTURE)
+        select_audio(id, get_current_device_id(DEVICE_AUDIO_PLAYBACK));
+    else
+        select_audio(get_current_device_id(DEVICE_AUDIO_CAPTURE), id);
+}
+
+/// The callback takes locks under which drivers ask for the selection: none of the manager's is held around it but the
+/// one that keeps selections in order.
+int32_t device_manager_base::select_audio(const std::string& capture_id, const std::string& playback_id)
+{
+    std::unique_lock lock(audio_mutex_);
+    if (capture_id == capture_id_ && playback_id == playback_id_)
+        return 0;
+    capture_id_ = capture_id;
+    playback_id_ = playback_id;
+    const audio_device_callback callback = audio_device_callback_;
+    lock.unlock();
+    return callback ? callback(capture_id, playback_id) : 0;
+}
+
+int32_t device_manager_base::select_video(const std::string& id)
+{
+    std::unique_lock lock(video_mutex_);
+    if (id == video_id_)
+        return 0;
+    video_id_ = id;
+    const video_device_callback callback = video_device_callback_;
+    lock.unlock();
+    return callback ? callback(id) : 0;
+}
+
+// ---- problems ----
+
+void device_manager_base::set_device_status_callback(device_status_callback callback)
+{
+    const std::lock_guard lock(status_mutex_);
+    device_status_callback_ = std::move(callback);
+}
+
+void device_manager_base::report_device_issue(device_type type, const std::string& id, int32_t status, int32_t context)
+{
+    if (status == DEVICE_OKAY)
+        return;
+
+    PJ_LOG(4, SENDER, "Device %s is reported with status %d and context %d", id.c_str(), status, context);
+    const std::lock_guard lock(status_mutex_);
+    if (!device_status_callback_)
+        return;
+    PJ_LOG(3, SENDER, "Reporting device issue to callback");
+    device_status_callback_(type, id, status, context);
+}

@@ -1,0 +1,107 @@
+#include <ko/device_manager.h>
+
+#include <tuple>
+
+#include <gmock/gmock.h>
+#include <testing/simulated_sound/device_list.h>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+using event = std::tuple<device_type, device_event_kind, std::string>;
+
+struct DeviceManager : testing::Test {
+    const std::shared_ptr<simulated_device_list> sound = std::make_shared<simulated_device_list>();
+    const std::shared_ptr<simulated_device_list> cameras = std::make_shared<simulated_device_list>();
+    std::vector<event> events;
+
+    std::shared_ptr<device_manager_base> create()
+    {
+        auto manager = device_manager_create(sound, cameras);
+        manager->start_watching([this](device_type type, device_event_kind kind, const std::string& id) {
+            events.emplace_back(type, kind, id);
+        });
+        return manager;
+    }
+};
+
+/// id, whether it is the default, whether it is selected
+using listed = std::tuple<std::string, bool, bool>;
+
+std::vector<listed> list(device_manager_base& manager, device_type type)
+{
+    std::vector<listed> all;
+    for (const device_info& device : manager.enumerate_devices(type))
+        all.emplace_back(device.id, device.is_default, device.is_selected);
+    return all;
+}
+
+TEST_F(DeviceManager, ListsWhatComesChangesAndGoes)
+{
+    sound->plug_in(DEVICE_AUDIO_PLAYBACK, "speaker");
+    const auto manager = create();
+    EXPECT_THAT(events, ElementsAre(event(DEVICE_AUDIO_PLAYBACK, DEVICE_ADDED, "speaker")));
+    EXPECT_THAT(list(*manager, DEVICE_AUDIO_PLAYBACK), ElementsAre(listed("speaker", true, true)));
+    EXPECT_THAT(list(*manager, DEVICE_AUDIO_CAPTURE), IsEmpty());
+    events.clear();
+
+    const device_info headset{.name = "Köpfhörer 🎧", .id = "Hörer", .type = DEVICE_AUDIO_PLAYBACK, .connected = true};
+    sound->plug_in(headset);
+    EXPECT_EQ(manager->enumerate_devices(DEVICE_AUDIO_PLAYBACK).front().name, headset.name);
+    sound->make_default(DEVICE_AUDIO_PLAYBACK, "Hörer");
+    EXPECT_THAT(list(*manager, DEVICE_AUDIO_PLAYBACK),
+                ElementsAre(listed("Hörer", true, false), listed("speaker", false, true)));
+
+    device_info unplugged = headset;
+    unplugged.connected = false;
+    sound->plug_in(unplugged);
+    EXPECT_THAT(list(*manager, DEVICE_AUDIO_PLAYBACK), ElementsAre(listed("speaker", true, true)));
+    sound->pull_out(DEVICE_AUDIO_PLAYBACK, "Hörer");
+    EXPECT_THAT(events, ElementsAre(event(DEVICE_AUDIO_PLAYBACK, DEVICE_ADDED, "Hörer"),
+                                    event(DEVICE_AUDIO_PLAYBACK, DEVICE_UPDATED, "Hörer"),  // the default
+                                    event(DEVICE_AUDIO_PLAYBACK, DEVICE_UPDATED, "Hörer"),
+                                    event(DEVICE_AUDIO_PLAYBACK, DEVICE_REMOVED, "Hörer")));
+}
+
+TEST_F(DeviceManager, TheFirstDeviceOfAKindIsSelectedAndACallGetsIt)
+{
+    const auto manager = create();
+    std::vector<std::string> opened;
+    manager->set_audio_device_callback([&](const std::string& microphone, const std::string& speaker) {
+        // The drivers ask for the selection while they change it.
+        EXPECT_EQ(manager->get_current_device_id(DEVICE_AUDIO_CAPTURE), microphone);
+        opened.push_back(microphone + "+" + speaker);
+        return 7;
+    });
+    manager->set_video_device_callback([&](const std::string& id) {
+        opened.push_back(id);
+        return 0;
+    });
+
+    sound->plug_in(DEVICE_AUDIO_CAPTURE, "m1");
+    sound->plug_in(DEVICE_AUDIO_CAPTURE, "m2");
+    sound->plug_in(DEVICE_AUDIO_PLAYBACK, "s1");
+    cameras->plug_in(DEVICE_VIDEO_CAPTURE, "c1");
+    EXPECT_THAT(opened, ElementsAre("m1+", "m1+s1", "c1"));
+
+    EXPECT_EQ(manager->set_selected_audio_devices("m1", "s1"), 0);
+    EXPECT_EQ(manager->set_selected_audio_devices("m2", "s1"), 7);
+    EXPECT_THAT(list(*manager, DEVICE_AUDIO_CAPTURE),
+                ElementsAre(listed("m1", true, false), listed("m2", false, true)));
+    EXPECT_EQ(opened.size(), 4u);
+}
+
+TEST_F(DeviceManager, ReportsProblemsButNoSuccess)
+{
+    const auto manager = create();
+    std::vector<int32_t> reported;
+    manager->set_device_status_callback(
+        [&](device_type, const std::string&, int32_t status, int32_t) { reported.push_back(status); });
+    manager->report_device_issue(DEVICE_AUDIO_CAPTURE, "m1", DEVICE_OKAY, DEVICE_CONTEXT_START);
+    manager->report_device_issue(DEVICE_AUDIO_CAPTURE, "m1", DEVICE_CAPTURE_IN_USE, DEVICE_CONTEXT_START);
+    EXPECT_THAT(reported, ElementsAre(DEVICE_CAPTURE_IN_USE));
+}
+
+}  // namespace

@@ -1,0 +1,83 @@
+#pragma once
+
+/// What the watchdog keeps for the microphone, and once more for the speaker.
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include <ko/audio_driver.h>
+#include <ko/device_manager.h>
+#include <ko/mic_speaker_stats.h>
+#include <ko/periodic_timer.h>
+
+/// A sink or source. The device calls it; while that is silent, the feeder does.
+class watched_callback {
+public:
+    watched_callback(const audio_format& format, audio_frame_callback callback);
+
+    int32_t call_from_device(void* frame, const audio_format& format);
+    /// Hands over a frame of silence. False when the device calls by itself.
+    bool feed();
+    /// Whether the device has called since the last time. If not, the feeder may.
+    bool take_calls();
+    /// It is not called any more.
+    void clear();
+
+private:
+    std::mutex mutex_;  ///< guards the rest, and is held while the callback runs
+    const audio_format format_;
+    audio_frame_callback callback_;
+    std::vector<uint8_t> frame_;
+    bool has_called_ = false;        ///< the device, since the last take_calls()
+    bool is_fed_by_device_ = false;  ///< the device, since it was last found silent
+};
+
+/// All but the timers' functions run under the watchdog's lock.
+class watched_direction {
+public:
+    /// The operations of the driver inside.
+    struct driver_operations {
+        int32_t (audio_driver::*start)();
+        int32_t (audio_driver::*stop)();
+        audio_driver_state (audio_driver::*get_state)();
+    };
+
+    watched_direction(device_type type, const driver_operations& operations, std::shared_ptr<audio_driver> inner,
+                      std::shared_ptr<device_manager_base> manager, std::shared_ptr<mic_speaker_stats> stats,
+                      std::mutex& watchdog_mutex);
+    ~watched_direction();
+
+    /// Returns what the driver is to call.
+    audio_frame_callback init(const std::string& id, const audio_format& format, audio_frame_callback callback);
+    void start();
+    void stop();
+    /// Before and after the driver has changed its devices. `result` is the driver's.
+    void end_watching();
+    void go_on(const std::string& id, int32_t result);
+
+private:
+    int32_t start_driver() { return device_issue_for_device((*inner_.*operations_.start)(), type_); }
+    void watch(int32_t issue, device_issue_context context);
+    void feed(int32_t issue, device_issue_context context);
+    void check();
+    void report(int32_t issue, device_issue_context context);
+
+    const device_type type_;
+    const driver_operations operations_;
+    const std::shared_ptr<audio_driver> inner_;
+    const std::shared_ptr<device_manager_base> manager_;  ///< may be missing, as the next one
+    const std::shared_ptr<mic_speaker_stats> stats_;
+    std::mutex& watchdog_mutex_;
+
+    std::shared_ptr<watched_callback> callback_;
+    std::string id_;
+    uint32_t frame_msec_ = 0;
+    bool is_started_ = false;
+    int32_t issue_ = DEVICE_OKAY;  ///< why the device could not be started, as the feeder reports it
+    std::optional<periodic_timer> feeder_;
+    std::optional<periodic_timer> check_timer_;
+};

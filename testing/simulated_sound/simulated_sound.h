@@ -1,0 +1,61 @@
+#pragma once
+
+/// Microphones and speakers that exist in memory only.
+///
+///     simulated_sound sound;
+///     sound.list->plug_in(DEVICE_AUDIO_CAPTURE, "microphone");
+///     ...                    // open and start it
+///     sound.tick();          // it has one more frame, and the speaker wants one
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <string>
+#include <vector>
+
+#include <ko/sound_system.h>
+
+#include "testing/simulated_sound/device_list.h"
+
+struct simulated_stream;
+
+/// Any thread.
+class simulated_sound : public sound_system {
+public:
+    /// Fills the next frame of every microphone; none: silence. Set before one is opened.
+    std::function<void(std::span<int16_t> samples, const audio_format& format)> microphone;
+    const std::shared_ptr<simulated_device_list> list = std::make_shared<simulated_device_list>();
+
+    /// One frame for each device that runs and isn't silent.
+    void tick();
+    /// What the speakers played since the last time.
+    std::vector<int16_t> take_played();
+
+    /// From now on the device doesn't open, for that reason; NONE: it does.
+    void refuse(const std::string& id, device_failure cause);
+    /// It says nothing while it is so.
+    void set_silent(const std::string& id, bool is_silent);
+    /// Takes it from the list, and from whoever uses it.
+    void pull_out(device_type type, const std::string& id);
+    /// Whether somebody has it open, and started.
+    bool is_running(const std::string& id);
+
+    std::shared_ptr<platform_device_list> devices() override { return list; }
+    device_error open_render(const std::string& id, const audio_format& format, event_callback on_event,
+                             std::unique_ptr<audio_render_client>* out) override;
+    device_error open_capture(const std::string& id, const audio_format& format, event_callback on_event,
+                              std::unique_ptr<audio_capture_client>* out) override;
+
+private:
+    device_error open(device_type type, const std::string& id, const audio_format& format, event_callback on_event,
+                      std::shared_ptr<simulated_stream>* out);
+    std::vector<std::shared_ptr<simulated_stream>> open_streams();
+
+    std::mutex mutex_;  ///< guards the rest
+    std::vector<std::weak_ptr<simulated_stream>> streams_;
+    std::map<std::string, device_failure> refusals_;
+    std::map<std::string, bool> silent_;
+    std::vector<int16_t> played_;
+};
