@@ -89,14 +89,11 @@ private:
     void hold(const tfrc_update& step);
     void track_turning_point(const tfrc_update& step);
     void finish(const tfrc_update& step);
-    void log_summary(const tfrc_update& step) const;
-    void log_ml_features(const tfrc_update& step);
 
     bool is_remote_valid() const;
     bool is_fast_ramp_stopped() const;
     void end_fast_ramp(const tfrc_update& step);
     void end_fast_ramp_at_max(const tfrc_update& step);
-    void close_log_file();
 
     // ---- signs of congestion: tfrc_signals.cc ----
 
@@ -134,6 +131,12 @@ private:
     ramp_up_ceiling find_ceiling(const rc_rtcp_report& report) const;
     void fall_back(const pj_timestamp& now);
     void pause_by_signals(const tfrc_update& step);
+
+    // ---- what it tells about itself: tfrc_records.cc ----
+
+    void log_summary(const tfrc_update& step) const;
+    void log_ml_features(const tfrc_update& step);
+    void close_log_file();
 
     bool is_inflection_reached_ = false;  ///< the remote estimate counts too
     sender_bwe_rtt_counts rtt_counts_;

@@ -1,65 +1,14 @@
-/// The estimators of what may be sent, with reports as the peer would send them.
+/// The rules by which the estimators of what may be sent go.
 
-#include <deque>
 #include <functional>
 #include <vector>
 
-#include <gtest/gtest.h>
 #include <pj/file.h>
-#include <pj/time.h>
-#include <pjmedia/bwe.h>
 #include <pjmedia/fast_ramp.h>
-#include <pjmedia/rc_rtcp_report.h>
-#include <pjmedia/receive_estimators.h>
-#include <pjmedia/sender_bwe.h>
-#include <pjmedia/sender_estimators.h>
 
-#include "testing/test_clock.h"
-#include "testing/test_pool.h"
+#include "sender_side.h"
 
 namespace {
-
-using namespace std::chrono_literals;
-
-pj_timestamp current_time()
-{
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return now;
-}
-
-/// A link and its estimator.
-struct sender_side {
-    explicit sender_side(rc_report_kind kind = RC_REPORT_VIDEO, uint32_t bitrate = 100'000)
-    {
-        report.kind = kind;
-        report.segment_start = report.stat_start = current_time();
-        report.is_one_to_one = true;
-        voice_params.min_target_bitrate = 6000;
-        if (kind == RC_REPORT_AUDIO)
-            audio_sender_bwe_create(pool, &voice_params, bitrate, &bwe);
-        else
-            tfrc_sender_bwe_create(pool, &params, bitrate, &bwe);
-    }
-
-    /// The peer's next report, a second later.
-    pj_status_t tell(int32_t rtt_ms, float loss = 0, sender_bwe_update_source source = UPDATE_BITRATE_FROM_RTCP_RR)
-    {
-        let_time_pass(1s);
-        report.rr_seq++;
-        report.loss = loss;
-        report.last_rtcp_time = current_time();
-        running_stat_add(&report.rtt, rtt_ms * 1000);
-        return sender_bwe_update(bwe, &report, source);
-    }
-    uint32_t estimate() { return sender_bwe_get_sender_bitrate(bwe); }
-
-    test_pool pool;
-    ko_vid_rc_params params;
-    ko_bwe_params::sender_bwe_settings voice_params;
-    rc_rtcp_report report;
-    sender_bwe* bwe = nullptr;
-};
 
 TEST(SenderBwe, ReportsChangeTheEstimateByTheRules)
 {
@@ -94,7 +43,7 @@ TEST(SenderBwe, ReportsChangeTheEstimateByTheRules)
             // The first reports raise nothing, because round-trip times are new.
             side.tell(50);
             side.tell(100);
-            sender_bwe_clamp_bitrate(side.bwe, 100'000, 100'000);
+            side.set_estimate(100'000);
             c.prepare(side);
             EXPECT_EQ(side.tell(c.rtt_ms, c.loss), PJ_SUCCESS);
             EXPECT_EQ(side.estimate(), kind == RC_REPORT_VIDEO ? c.video : c.voice) << c.what << ", kind " << kind;
@@ -102,113 +51,249 @@ TEST(SenderBwe, ReportsChangeTheEstimateByTheRules)
     }
 }
 
-// ---- on a link ----
-
-/// A link with a queue of one second. Both sides estimate, and the sender sends what the target says.
-class simulated_link {
-public:
-    explicit simulated_link(rc_report_kind kind) : side_(kind, 128'000), packet_(kind == RC_REPORT_VIDEO ? 1000 : 200)
-    {
-        ko_bwe_params params;
-        params.bwe_impl = 2;
-        params.webrtc.bwe_mode = 2;
-        receiver_ = webrtc_bwe_create(side_.pool, 96'000, params);
-        stream_ = bwe_attach_stream(receiver_, 90'000, kind == RC_REPORT_AUDIO);
-        bwe_stream_configure_bitrates(stream_, 6000, 5'000'000);
-    }
-    ~simulated_link() { bwe_destroy(receiver_); }
-
-    uint32_t capacity = 0;  ///< bps
-    uint32_t lost_of_100 = 0;
-
-    void run(std::chrono::seconds time)
-    {
-        for (auto passed = 0ms; passed < time; passed += STEP) {
-            let_time_pass(STEP);
-            now_ms_ += STEP.count();
-            send();
-            receive();
-            if (now_ms_ % 1000 == 0)
-                report();
-        }
-    }
-    uint32_t target() { return sender_bwe_get_target_bitrate(side_.bwe); }
-    int64_t queue_ms() const { return std::max<int64_t>(static_cast<int64_t>(free_ms_) - now_ms_, 0); }
-
-private:
-    static constexpr auto STEP = 5ms;
-    static constexpr int64_t PATH_MS = 30;
-
-    void send()
-    {
-        for (credit_ += target() / 8000.0 * STEP.count(); credit_ >= packet_; credit_ -= packet_) {
-            const uint32_t number = ++sent_;
-            if (queue_ms() > 1000 || number * 37 % 100 < lost_of_100) {
-                lost_++;
-                continue;
-            }
-            free_ms_ = std::max(free_ms_, static_cast<double>(now_ms_)) + packet_ * 8000.0 / capacity;
-            on_their_way_.push_back({.ssrc = 1,
-                                     .seq = static_cast<uint16_t>(number),
-                                     .size = packet_,
-                                     .send_time_ms = now_ms_,
-                                     .arrival_time_ms = static_cast<int64_t>(free_ms_) + PATH_MS});
-        }
-    }
-
-    void receive()
-    {
-        while (!on_their_way_.empty() && on_their_way_.front().arrival_time_ms <= now_ms_) {
-            bwe_stream_incoming_packet(stream_, &on_their_way_.front());
-            bwe_process(receiver_);
-            received_++;
-            on_their_way_.pop_front();
-        }
-    }
-
-    void report()
-    {
-        rc_rtcp_report& report = side_.report;
-        report.rr_seq += received_;
-        report.loss = static_cast<float>(lost_) / static_cast<float>(std::max(received_ + lost_, 1u));
-        report.peer_video_rx_rate = report.peer_audio_rx_rate = received_ * packet_ * 8;
-        report.peer_video_rx_time = report.last_rtcp_time = current_time();
-        running_stat_add(&report.rtt, static_cast<int32_t>(2 * PATH_MS + queue_ms()) * 1000);
-        received_ = lost_ = 0;
-        sender_bwe_set_remote_bitrate(side_.bwe, bwe_get_estimate(receiver_));
-        sender_bwe_update(side_.bwe, &report, UPDATE_BITRATE_FROM_RTCP_RR);
-    }
-
-    sender_side side_;
-    uint32_t packet_;  ///< bytes
-    rbwe* receiver_ = nullptr;
-    rbwe_stream* stream_ = nullptr;
-    int64_t now_ms_ = 0;
-    double free_ms_ = 0;  ///< when the link is free for the next packet
-    double credit_ = 0;   ///< bytes
-    std::deque<rbwe_packet_info> on_their_way_;
-    uint32_t sent_ = 0;
-    uint32_t received_ = 0, lost_ = 0;  ///< since the last report
-};
-
-TEST(SenderBwe, TheTargetFollowsTheLink)
+TEST(SenderBwe, SignsOfCongestionBringTheEstimateDown)
 {
-    simulated_link link(RC_REPORT_VIDEO);
-    const auto expect_target = [&](double capacity) {
-        EXPECT_GT(link.target(), 0.8 * capacity);
-        EXPECT_LT(link.target(), 1.2 * capacity);
+    using setup = std::function<void(sender_side&)>;
+    const auto without_steps = [](setup more) {
+        return [more](sender_side& side) {
+            side.params.rtt_congestion_step_highest = 0;
+            more(side);
+        };
     };
-    link.capacity = 300'000;
-    link.run(20s);
-    expect_target(300'000);
-    link.capacity = 1'000'000;
-    link.run(40s);
-    expect_target(1'000'000);
-    link.capacity = 300'000;
-    link.run(8s);
-    EXPECT_LT(link.queue_ms(), 300);
-    link.run(10s);
-    expect_target(300'000);
+    const setup nothing = [](sender_side&) {};
+    struct sign {
+        const char* what;
+        setup prepare;
+        std::vector<int32_t> rtts_ms;  ///< of reports in turn
+        bool is_congested;             ///< as the last one tells
+    };
+    const sign signs[] = {
+        {"just below the step above the highest", nothing, {50, 60, 149}, false},
+        {"a step above the highest", nothing, {50, 60, 150}, true},
+        {"the highest has moved", nothing, {50, 60, 150, 240}, false},
+        {"nearly twice the shortest", without_steps(nothing), {600, 700, 1199}, false},
+        {"twice the shortest", without_steps(nothing), {600, 700, 1200}, true},
+        {"the first one is too long",
+         [](sender_side& side) { side.params.initial_rtt_congestion_threshold = 200; },
+         {201},
+         true},
+        {"a step above the one before",
+         without_steps([](sender_side& side) { side.params.rtt_congestion_step_previous = 30; }),
+         {50, 60, 90},
+         true},
+        {"about as in earlier calls",
+         [](sender_side& side) { tfrc_set_history_based_min_rtt(side.bwe, 40); },
+         {80, 85, 90},
+         false},
+        {"longer than in earlier calls",
+         [](sender_side& side) { tfrc_set_history_based_min_rtt(side.bwe, 40); },
+         {80, 85, 91},
+         true},
+        {"long anyway",
+         without_steps([](sender_side& side) { side.params.abs_rtt_congestion_threshold = 300; }),
+         {250, 260, 300},
+         true},
+        {"much data on its way",
+         without_steps([](sender_side& side) { side.params.sbwe_bw_delay_product = 30'000; }),
+         {250, 260, 310},
+         true},
+        {"rising slowly",
+         without_steps([](sender_side& side) {
+             side.params.rtt_congestion_slope_threshold = 12;
+             side.params.rtt_congestion_slope_window_size = 3;
+         }),
+         {50, 60, 70, 80},
+         false},
+        {"rising fast",
+         without_steps([](sender_side& side) {
+             side.params.rtt_congestion_slope_threshold = 12;
+             side.params.rtt_congestion_slope_window_size = 3;
+         }),
+         {50, 60, 70, 90},
+         true},
+        {"the peer's picture stands",
+         [](sender_side& side) {
+             side.params.strm_param.freeze_msg_settings.freeze_and_cong_signal_max_diff_ms = 1500;
+             sender_bwe_on_freeze_msg(side.bwe, true);
+         },
+         {50},
+         true},
+    };
+    for (const sign& s : signs) {
+        sender_side side;
+        s.prepare(side);
+        for (const int32_t rtt_ms : s.rtts_ms) {
+            side.set_estimate(100'000);
+            side.tell(rtt_ms);
+        }
+        EXPECT_EQ(side.estimate() < 100'000, s.is_congested) << s.what;
+    }
+}
+
+TEST(SenderBwe, SilenceIsASignToo)
+{
+    for (const rc_report_kind kind : {RC_REPORT_VIDEO, RC_REPORT_AUDIO}) {
+        sender_side side(kind);
+        side.params.no_data_received_threshold = 2000;
+        side.tell(50);
+        side.set_estimate(100'000);
+
+        // The regular look at the link says nothing while reports come.
+        const auto longest = kind == RC_REPORT_VIDEO ? 2499ms : 12'499ms;
+        let_time_pass(longest);
+        EXPECT_EQ(sender_bwe_update(side.bwe, &side.report, UPDATE_BITRATE_FROM_PERIODIC_EVENT), PJ_EIGNORED);
+        EXPECT_EQ(side.estimate(), 100'000);
+        let_time_pass(2ms);
+        EXPECT_EQ(sender_bwe_update(side.bwe, &side.report, UPDATE_BITRATE_FROM_PERIODIC_EVENT), PJ_SUCCESS);
+        EXPECT_LT(side.estimate(), 100'000);
+
+        // Reports come, but tell of no new packet.
+        side.tell(50);
+        side.set_estimate(100'000);
+        side.report.rr_seq--;
+        let_time_pass(1s);
+        side.tell(50);
+        EXPECT_LT(side.estimate(), 100'000);
+    }
+}
+
+TEST(SenderBwe, RandomLossesNeedNotBeCongestion)
+{
+    sender_side side;
+    side.params.sbwe_use_plr_classifier = side.params.sbwe_ignore_rnd_plr_cong = true;
+    side.params.sbwe_bursty_plr_rtt_lowerbound = 300;
+    side.tell(50);
+    side.set_estimate(100'000);
+    side.report.loss_spread = RC_LOSS_RANDOM;
+    side.tell(60, 0.2f);
+    EXPECT_EQ(side.estimate(), 100'000);
+    side.report.loss_spread = RC_LOSS_BURSTY;
+    side.tell(60, 0.2f);
+    EXPECT_EQ(side.estimate(), 90'000);
+}
+
+TEST(SenderBwe, TheTargetCombinesBothSides)
+{
+    constexpr uint32_t OWN = 200'000;
+    struct combination {
+        int32_t policy;
+        std::vector<uint32_t> remotes;  ///< in turn
+        uint32_t target;
+    };
+    const auto check = [](rc_report_kind kind, const std::vector<combination>& combinations) {
+        for (const combination& c : combinations) {
+            sender_side side(kind, OWN);
+            side.params.video_rc_policy = c.policy;
+            side.voice_params.combine_policy = c.policy;
+            uint32_t target = 0;
+            for (const uint32_t remote : c.remotes) {
+                sender_bwe_set_remote_bitrate(side.bwe, remote);
+                target = sender_bwe_get_target_bitrate(side.bwe);
+            }
+            EXPECT_EQ(target, c.target) << "kind " << kind << ", policy " << c.policy << ", " << c.remotes.size();
+        }
+    };
+    check(RC_REPORT_VIDEO, {{0, {100'000}, 100'000},
+                            {1, {100'000}, OWN},
+                            {2, {100'001}, 150'000},
+                            {3, {100'000}, OWN},
+                            {4, {300'000}, 300'000},
+                            {5, {100'000}, OWN},  // the peer's estimate is still rising
+                            {5, {100'000, 200'000, 100'000}, 100'000},
+                            {6, {100'000}, OWN},
+                            {6, {300'000}, 250'000},
+                            {0, {1000}, OWN}});  // too little to be true
+    check(RC_REPORT_AUDIO, {{0, {100'000}, 100'000},
+                            {1, {300'000}, 300'000},
+                            {2, {100'000}, OWN},
+                            {2, {200'000, 100'000}, 100'000},
+                            {3, {300'000}, 300'000},
+                            {3, {100'000, 300'000}, OWN}});
+}
+
+/// A slow link that fails at about the same rate each time.
+TEST(SenderBwe, ConservativeModeStaysBelowWhatFailedBefore)
+{
+    sender_side side;
+    side.params.conservative_mode_enabled = true;
+    const auto fail_at = [&](uint32_t bitrate) {
+        side.set_estimate(bitrate);
+        side.tell(50, 0.2f);
+    };
+    for (int i = 0; i < 5; ++i)
+        fail_at(100'000);
+    side.tell(50);
+    side.tell(50);
+    EXPECT_EQ(side.estimate(), 90'000) << "held for two seconds";
+    side.tell(50);
+    EXPECT_GT(side.estimate(), 90'000);
+
+    // It fails at much less now: the wait is twice as long.
+    fail_at(70'000);
+    for (int i = 0; i < 4; ++i)
+        side.tell(50);
+    EXPECT_EQ(side.estimate(), 68'400) << "nine tenths of the average that failed";
+    side.tell(50);
+    EXPECT_GT(side.estimate(), 68'400);
+    EXPECT_GT(side.stats().conservative.capped_ms, 0);
+}
+
+TEST(SenderBwe, TheRisePausesNearWhatThePeerReceives)
+{
+    sender_side side;
+    side.params.enable_cc_bwe_slow_ramp_up = side.params.cc_bwe_slow_ramp_up_peer_rx_bitrate = true;
+    side.report.peer_video_rx_rate = 500'000;  // and 10,000 for the voice
+    side.tell(50);
+    side.tell(50);
+    side.set_estimate(460'001);
+    side.tell(50);
+    EXPECT_EQ(side.estimate(), 460'001);
+    side.report.peer_video_rx_rate = 520'000;
+    side.tell(50);
+    EXPECT_GT(side.estimate(), 460'001);
+
+    // By signs of congestion: once paused, it takes five seconds without any.
+    side.params.cc_bwe_slow_ramp_up_peer_rx_bitrate = false;
+    side.params.cc_bwe_slow_ramp_up_only_near_ceiling = false;
+    side.params.cc_abs_rtt_congestion_threshold = 100;
+    side.tell(60);
+    side.set_estimate(100'000);
+    for (int i = 0; i < 5; ++i)
+        side.tell(50);
+    EXPECT_EQ(side.estimate(), 100'000);
+    side.tell(50);
+    EXPECT_GT(side.estimate(), 100'000);
+}
+
+TEST(SenderBwe, EarlierCallsLetTheEstimateJump)
+{
+    sender_side side;
+    side.params.history_based_bwe_instant_ramp_up = true;
+    side.params.history_based_bwe_instant_ramp_up_ratio = 0.5f;
+    EXPECT_EQ(sender_bwe_set_history_bitrate(side.bwe, 900'000), PJ_SUCCESS);
+    EXPECT_EQ(sender_bwe_set_history_bitrate(side.bwe, 100'000), PJ_EIGNORED);
+    side.tell(50);
+    side.set_estimate(100'000);
+    side.tell(50);
+    EXPECT_EQ(side.estimate(), (106'049 + 900'000) / 2);
+    const uint32_t before = side.estimate();
+    side.tell(50);
+    EXPECT_LT(side.estimate(), before * 1.1) << "only once";
+}
+
+TEST(SenderBwe, EachEstimateGoesIntoTheFile)
+{
+    const std::string directory = testing::TempDir();
+    sender_side side;
+    EXPECT_EQ(tfrc_open_log_file(side.bwe, side.pool, ""), PJ_EINVAL);
+    ASSERT_EQ(tfrc_open_log_file(side.bwe, side.pool, directory.c_str()), PJ_SUCCESS);
+    for (int i = 0; i < 3; ++i)
+        side.tell(50);
+    tfrc_flush_ts_events(side.bwe);
+    side.tell(50);
+    const std::string path = directory + "/ko_log_sender_bwe.tmp";
+    EXPECT_EQ(pj_file_size(path.c_str()), 3 * 8);
+    pj_file_delete(path.c_str());
 }
 
 }  // namespace

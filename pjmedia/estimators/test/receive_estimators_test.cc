@@ -1,0 +1,103 @@
+/// The receive-side estimators as streams share them.
+
+#include <pjmedia/receive_estimators.h>
+
+#include <gtest/gtest.h>
+#include <pj/status.h>
+#include <pjmedia/bwe.h>
+
+#include "testing/test_clock.h"
+#include "testing/test_pool.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+/// A second of packets on a free path: 50 of 1,000 bytes.
+void feed(rbwe_stream* stream, int64_t* send_ms)
+{
+    for (int i = 0; i < 50; ++i) {
+        const rbwe_packet_info packet = {.ssrc = 1, .size = 1000, .send_time_ms = *send_ms += 20};
+        let_time_pass(20ms);
+        bwe_stream_incoming_packet(stream, &packet);
+        bwe_process(stream->owner);
+    }
+}
+
+TEST(ReceiveEstimators, StreamsShareTheEstimateAndItsFloor)
+{
+    test_pool pool;
+    ko_bwe_params params;
+    params.bwe_impl = 2;
+    params.webrtc.bwe_mode = 2;
+    params.webrtc.action_on_rtp_marker = 2;
+    int64_t send_ms = 1000;
+    for (rbwe* bwe : {webrtc_bwe_create(pool, 96'000, params), webrtc_bwe_local_create(pool, 10'000, params)}) {
+        rbwe_stream* audio = bwe_attach_stream(bwe, 16'000, true);
+        rbwe_stream* video = bwe_attach_stream(bwe, 90'000, false);
+        EXPECT_EQ(bwe_stream_configure_bitrates(audio, 6000, 40'000), PJ_SUCCESS);
+        EXPECT_EQ(bwe_stream_configure_bitrates(video, 24'000, 5'000'000), PJ_SUCCESS);
+        EXPECT_EQ(bwe_get_last_estimate(bwe), 30'000);
+
+        const uint32_t none = bwe_get_estimate(bwe);
+        EXPECT_TRUE(none == 0 || none == RBWE_NO_ESTIMATE);
+        for (int i = 0; i < 6; ++i)
+            feed(video, &send_ms);
+        const uint32_t estimate = bwe_get_estimate(bwe);
+        EXPECT_GT(estimate, 300'000);
+        bwe_stream_set_bitrate(audio, 2'000'000);
+        EXPECT_GT(bwe_get_estimate(bwe), estimate);
+
+        bwe_on_rx_rtp_marker(bwe);
+        bwe_detach_stream(audio);
+        EXPECT_EQ(bwe_get_last_estimate(bwe), 24'000);
+        bwe_destroy(bwe);
+        feed(video, &send_ms);  // a stream that ends later does no harm
+        EXPECT_EQ(bwe_get_estimate(bwe), none);
+    }
+}
+
+TEST(ReceiveEstimators, TheModeChoosesTheStreams)
+{
+    test_pool pool;
+    ko_bwe_params params;
+    for (int32_t mode = 0; mode <= 4; ++mode) {
+        params.webrtc.bwe_mode = mode;
+        rbwe* bwe = webrtc_bwe_create(pool, 96'000, params);
+        EXPECT_EQ(bwe_attach_stream(bwe, 16'000, true) != nullptr, mode != 1) << mode;
+        EXPECT_EQ(bwe_attach_stream(bwe, 90'000, false) != nullptr, mode != 0) << mode;
+        bwe_destroy(bwe);
+    }
+}
+
+/// Voice and pictures count their time from different moments. When they count as one stream and the pictures end, the
+/// voice must not look like packets from long ago.
+TEST(ReceiveEstimators, SenderReportsBringStreamsOntoOneTime)
+{
+    test_pool pool;
+    ko_bwe_params params;
+    params.bwe_impl = 2;
+    params.webrtc.bwe_mode = 3;
+    rbwe* bwe = webrtc_bwe_create(pool, 96'000, params);
+    rbwe_stream* streams[] = {bwe_attach_stream(bwe, 16'000, true), bwe_attach_stream(bwe, 90'000, false)};
+    const int64_t starts_ms[] = {5000, 90'000};
+    const uint32_t clock_rates[] = {16'000, 90'000};
+    bwe_stream_configure_bitrates(streams[0], 6000, 5'000'000);
+
+    for (int64_t ms = 0; ms < 20'000; ms += 10) {
+        const bool is_late = ms >= 15'000;  // a queue builds up
+        let_time_pass(is_late ? 12ms : 10ms);
+        const size_t i = ms < 10'000 ? ms / 10 % 2 : 0;
+        const int64_t send_ms = starts_ms[i] + ms;
+        if (ms % 1000 < 20)
+            bwe_set_stream_offset(streams[i], static_cast<uint32_t>(65'536 + ms * 65'536 / 1000),
+                                  static_cast<uint32_t>(send_ms * clock_rates[i] / 1000));
+        const rbwe_packet_info packet = {.ssrc = 1, .size = 1000, .send_time_ms = send_ms};
+        bwe_stream_incoming_packet(streams[i], &packet);
+        bwe_process(bwe);
+    }
+    EXPECT_LT(bwe_get_estimate(bwe), 670'000) << "what comes at last";
+    bwe_destroy(bwe);
+}
+
+}  // namespace
