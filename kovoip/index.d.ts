@@ -77,6 +77,12 @@ export const enum CallLogResult {
   AcceptedElsewhere = 6,
 }
 
+export const enum DeviceType {
+  Microphone = 0,
+  Speaker = 1,
+  Camera = 2,
+}
+
 /** What functions call back with; there are others. */
 export const enum Status {
   Success = 0,
@@ -419,6 +425,16 @@ type EventAndPayload =
 /** An event, its payload, and the call as it is now. */
 export type CallEvent = [...event: EventAndPayload, info: CallInfo | null];
 
+export interface Device {
+  name: string;
+  /** What selectAudio() and selectCamera() take. */
+  uid: string;
+  connected: boolean;
+  deviceType: DeviceType;
+  isDefault: Flag;
+  isSelected: Flag;
+}
+
 // ---- functions: start and end ----
 
 // A callback that takes less than it is given needs a form of its own, since the payload depends on the event.
@@ -533,12 +549,19 @@ export function cleanupAudioBuffer(): void;
 
 // ---- functions: devices ----
 
-export function getAVDevices(callback: (...devices: unknown[]) => void): void;
+/** Doesn't call back when there is no device at all. */
+export function getAVDevices(callback: (devices: Device[]) => void): void;
 export function selectDevice(): void;
 export function selectAudio(microphone: string, speaker: string, callback?: (isChosen: Flag) => void): void;
 export function selectCamera(camera: string, callback?: (isChosen: Flag) => void): void;
-export function registerAVDeviceChangedCallback(callback: (...change: unknown[]) => void): void;
-export function registerAVDeviceStatusChangedCallback(callback: (...status: unknown[]) => void): void;
+/** `change` is 0 when the device came, 1 when it went, and 2 when it is another now or the default one. */
+export function registerAVDeviceChangedCallback(
+  callback: (type: DeviceType, change: 0 | 1 | 2, uid: string) => void,
+): void;
+/** The numbers of the problems are in docs/add-on.md. `when` is 0 opening, 1 running, 2 choosing, 3 closing. */
+export function registerAVDeviceStatusChangedCallback(
+  callback: (type: DeviceType, problem: number, uid: string, when: 0 | 1 | 2 | 3) => void,
+): void;
 export function startScreenSharing(): void;
 export function stopScreenSharing(): void;
 export function getScreenSharingSources(): void;

@@ -129,5 +129,7 @@ void cleanup_context()
     state.events.close();
     state.signaling.close();
     state.log.close();
+    state.device_changes.close();
+    state.device_statuses.close();
     cleanup_video_buffer_internal();
 }

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "call_event.h"
+#include "device_events.h"
 #include "js_channel.h"
 #include "log_writer.h"
 #include "stanza_pool.h"
@@ -32,6 +33,8 @@ struct kovoip_binding_state {
     js_channel<queued_call_event> events;
     js_channel<queued_stanza> signaling;
     js_channel<log_line> log;
+    js_channel<device_change_event> device_changes;
+    device_status_channel device_statuses;
 
     std::atomic<bool> md_mode = false;
     std::atomic<bool> audio_video_switch = false;

@@ -7,6 +7,7 @@
 #include <ko/call_events.h>
 #include <ko/field_stats.h>
 
+#include "device_manager.h"
 #include "to_js.h"
 
 namespace {
@@ -132,6 +133,40 @@ double number_for_js(field_stat_type type, double value)
     }
 }
 
+/// Of the devices that the call has used.
+void add_device_figures(statistics* copy)
+{
+    const auto add = [copy](const char* name, uint64_t value) {
+        copy->numbers.emplace_back(name, static_cast<int32_t>(value));
+    };
+    if (const std::shared_ptr<mic_speaker_stats> stats = audio_stats_handle()) {
+        const mic_speaker_figures audio = stats->figures();
+        add("audio_device_issues", audio.issues);
+        add("audio_device_last_issue", audio.last_issue);
+        add("audio_device_switch_count", audio.switch_count);
+        add("audio_device_switch_duration", audio.switch_duration);
+        add("mic_permission", audio.permission);
+        add("mic_start_duration", audio.mic_start_duration);
+        add("mic_stop_duration", audio.mic_stop_duration);
+        add("speaker_start_duration", audio.speaker_start_duration);
+        add("speaker_stop_duration", audio.speaker_stop_duration);
+        add("speaker_start_to_first_callback_t", audio.first_output_duration);
+    }
+    if (const std::shared_ptr<camera_stats> stats = camera_stats_handle()) {
+        const camera_figures camera = stats->figures();
+        add("camera_issues", camera.issues);
+        add("camera_last_issue", camera.last_issue);
+        add("camera_permission", camera.permission);
+        add("camera_start_duration", camera.start_duration);
+        add("camera_start_failure_duration", camera.start_failure_duration);
+        add("camera_stop_duration", camera.stop_duration);
+        add("camera_stop_failure_count", camera.stop_failure_count);
+        add("camera_switch_count", camera.switch_count);
+        add("camera_switch_duration", camera.switch_duration);
+        add("camera_switch_failure_duration", camera.switch_failure_duration);
+    }
+}
+
 statistics copy_statistics(const field_stats_report& report)
 {
     const field_stats_record& record = *report.record;
@@ -153,6 +188,7 @@ statistics copy_statistics(const field_stats_report& report)
         copy.texts.emplace_back("call_random_id", record.owner.call_random_id);
         copy.texts.emplace_back("abtest_bucket", record.owner.test_bucket);
     }
+    add_device_figures(&copy);
     return copy;
 }
 

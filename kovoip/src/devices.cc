@@ -53,13 +53,6 @@ void run_selection(const js_call_info& info, int callback_index, std::function<i
     });
 }
 
-/// Nothing reports changes, so nothing keeps the callback.
-void check_registration(const js_call_info& info)
-{
-    if (info.Length() != 1)
-        trace_output() << "Invalid number of args = " << info.Length() << std::endl;
-}
-
 }  // namespace
 
 void js_api::get_av_devices(const js_call_info& info)
@@ -101,18 +94,6 @@ void js_api::select_camera(const js_call_info& info)
     run_selection(info, 1, [camera = convert_to_std_string(info[0])](device_manager_base& manager) {
         return manager.set_selected_video_device(camera);
     });
-}
-
-void js_api::register_av_device_changed_callback(const js_call_info& info)
-{
-    const function_trace_scope trace("binding_start_device_watching");
-    check_registration(info);
-}
-
-void js_api::register_av_device_status_changed_callback(const js_call_info& info)
-{
-    const function_trace_scope trace("binding_start_device_status_watching");
-    check_registration(info);
 }
 
 void js_api::start_screen_sharing(const js_call_info& info)

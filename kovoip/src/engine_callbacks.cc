@@ -9,6 +9,7 @@
 #include <pj/string.h>
 
 #include "binding_state.h"
+#include "device_manager.h"
 #include "shared_buffers.h"
 #include "to_js.h"
 #include "trace.h"
@@ -90,6 +91,8 @@ int ko_callevent_cb(ko_call_event_id event, void*, const void* data)
     if (state.events.has_callback())
         state.events.post({event, copy_event_payload(event, data)});
     prepare_windows(event, data);
+    if (event == KO_EVENT_CALL_STATE_CHANGED && static_cast<const ko_call_info*>(data)->call_state == kCallStateNone)
+        release_device_stats();
     return 0;
 }
 

@@ -22,6 +22,8 @@ void open_channels()
     state.events.open(loop, flush_call_event);
     state.signaling.open(loop, flush_signaling_event_xmpp);
     state.log.open(loop, flush_log_lines);
+    state.device_changes.open(loop, flush_device_event);
+    state.device_statuses.open(loop, flush_device_status_event);
 }
 
 void keep_own_device(v8::Local<v8::Value> value)
@@ -40,6 +42,7 @@ void init_base(const js_call_info& info)
     open_channels();
     keep_own_device(info[0]);
     ko_call_register_app_settings_callback(get_app_settings, nullptr);
+    register_device_drivers();
     voip_init();  // when it fails, the operations do so too
 
     trace_output() << "Voip init in MD mode" << std::endl;
