@@ -9,11 +9,12 @@ void bitrate_window::drop_old(int64_t now_ms)
     const int64_t oldest = now_ms - window_ms_ + 1;
     // Only what passed since the last time is looked at, each bucket at most once.
     const int64_t end = std::min(oldest, oldest_ms_ + window_ms_);
+    bucket* old = &at(std::max<int64_t>(oldest_ms_, 0));
     for (int64_t time = oldest_ms_; time < end && samples_ > 0; ++time) {
-        bucket& old = at(time);
-        bytes_ -= old.bytes;
-        samples_ -= old.samples;
-        old = {};
+        bytes_ -= old->bytes;
+        samples_ -= old->samples;
+        *old = {};
+        old = old == &buckets_[static_cast<size_t>(window_ms_) - 1] ? &buckets_[0] : old + 1;
     }
     oldest_ms_ = std::max(oldest_ms_, oldest);
 }

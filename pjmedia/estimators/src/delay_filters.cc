@@ -86,9 +86,11 @@ void trendline_estimator::update(double arrived_ms, double sent_ms, int64_t arri
 
     double mean_arrival = 0, mean_delay = 0;
     for (const point& each : history_) {
-        mean_arrival += each.arrival_ms / static_cast<double>(window_);
-        mean_delay += each.delay_ms / static_cast<double>(window_);
+        mean_arrival += each.arrival_ms;
+        mean_delay += each.delay_ms;
     }
+    mean_arrival /= static_cast<double>(window_);
+    mean_delay /= static_cast<double>(window_);
     double numerator = 0, denominator = 0;
     for (const point& each : history_) {
         const double x = each.arrival_ms - mean_arrival;

@@ -169,14 +169,15 @@ void with_estimator(rbwe* base, Use use)
 
 // ---- operations of a stream ----
 
-void webrtc_stream_incoming_packet(rbwe_stream* base, const rbwe_packet_info* packet)
+void webrtc_stream_incoming_packets(rbwe_stream* base, std::span<const rbwe_packet_info> packets)
 {
     with_estimator(base->owner, [&](webrtc_bwe&, estimator& impl) {
-        rbwe_packet_info timed = *packet;
         const int64_t now = now_ms();
-        if (timed.arrival_time_ms < 1)
-            timed.arrival_time_ms = now;
-        impl.add_packet(*static_cast<webrtc_stream*>(base), timed, now);
+        for (rbwe_packet_info packet : packets) {
+            if (packet.arrival_time_ms < 1)
+                packet.arrival_time_ms = now;
+            impl.add_packet(*static_cast<webrtc_stream*>(base), packet, now);
+        }
     });
 }
 
@@ -230,7 +231,7 @@ void webrtc_stream_set_bitrate(rbwe_stream* base, uint32_t bitrate)
 constexpr rbwe_stream_op STREAM_OP = {
     .detach = webrtc_stream_detach,
     .set_stream_offset = webrtc_stream_set_offset,
-    .incoming_packet = webrtc_stream_incoming_packet,
+    .incoming_packets = webrtc_stream_incoming_packets,
     .configure_bitrates = webrtc_stream_configure_bitrates,
     .set_bitrate = webrtc_stream_set_bitrate,
 };

@@ -15,17 +15,22 @@ pj_status_t bwe_stream_configure_bitrates(rbwe_stream* stream, uint32_t min, uin
 void bwe_process_feedback_ring(const tfb_send_buffer* buffer, uint32_t first, uint32_t last, rbwe* bwe,
                                rbwe_stream* stream, sender_bwe* sender)
 {
+    rbwe_packet_info told[100];  // handed over together: whoever sends waits for the buffer meanwhile
+    size_t count = 0;
     for (uint32_t i = first;; i = (i + 1) % TFB_MAX_SENT_PACKETS) {
         const tfb_sent_packet& packet = buffer->packets[i];
-        if (packet.arrival_time_ms > 0 && bwe) {
-            const rbwe_packet_info info = {
+        if (packet.arrival_time_ms > 0)
+            told[count++] = {
                 .ssrc = packet.ssrc,
                 .seq = packet.seq,
                 .size = packet.size,
                 .send_time_ms = packet.send_time_ms,
                 .arrival_time_ms = packet.arrival_time_ms,
             };
-            bwe_stream_incoming_packet(stream, &info);
+        if (count == std::size(told) || i == last) {
+            if (bwe)
+                pj_tell(stream, &rbwe_stream_op::incoming_packets, {told, count});
+            count = 0;
         }
         if (i == last)
             break;

@@ -22,9 +22,10 @@ const rbwe_op bwe_op = {
     .get_estimate = [](rbwe* bwe) { return static_cast<recording_bwe*>(bwe)->estimate; },
 };
 const rbwe_stream_op stream_op = {
-    .incoming_packet =
-        [](rbwe_stream* stream, const rbwe_packet_info* packet) {
-            static_cast<recording_bwe*>(stream->owner)->sizes.push_back(packet->size);
+    .incoming_packets =
+        [](rbwe_stream* stream, std::span<const rbwe_packet_info> packets) {
+            for (const rbwe_packet_info& packet : packets)
+                static_cast<recording_bwe*>(stream->owner)->sizes.push_back(packet.size);
         },
 };
 const sender_bwe_op sender_op = {
@@ -58,9 +59,10 @@ TEST(Bwe, FeedbackAboutSentPacketsReachesBothEstimators)
     EXPECT_THAT(bwe.sizes, ElementsAre(3399, 1, 7));
     EXPECT_EQ(sender.remote_bitrate, 300'000) << "no estimate is no rate";
 
-    bwe_process_feedback_ring(buffer.get(), 7, 8, &bwe, &stream, nullptr);
+    bwe_process_feedback_ring(buffer.get(), 7, 256, &bwe, &stream, nullptr);
     bwe_process_feedback_ring(buffer.get(), 7, 8, nullptr, nullptr, &sender);
-    EXPECT_EQ(bwe.sizes.size(), 5);
+    ASSERT_EQ(bwe.sizes.size(), 3 + 250);
+    EXPECT_EQ(bwe.sizes.back(), 256);
 }
 
 }  // namespace

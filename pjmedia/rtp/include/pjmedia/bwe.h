@@ -8,6 +8,8 @@
 ///
 /// Rates are in bits per second.
 
+#include <span>
+
 #include <pj/types.h>
 #include <pjmedia/utils/optional_call.h>
 
@@ -64,7 +66,7 @@ struct rbwe_op {
 struct rbwe_stream_op {
     void (*detach)(rbwe_stream* stream) = nullptr;
     void (*set_stream_offset)(rbwe_stream* stream, uint32_t ntp_time, uint32_t rtp_timestamp) = nullptr;
-    void (*incoming_packet)(rbwe_stream* stream, const rbwe_packet_info* packet) = nullptr;
+    void (*incoming_packets)(rbwe_stream* stream, std::span<const rbwe_packet_info> packets) = nullptr;
     pj_status_t (*configure_bitrates)(rbwe_stream* stream, uint32_t min, uint32_t max) = nullptr;
     void (*set_bitrate)(rbwe_stream* stream, uint32_t bitrate) = nullptr;
 };
@@ -130,7 +132,7 @@ inline void bwe_set_stream_offset(rbwe_stream* stream, uint32_t ntp_time, uint32
 }
 inline void bwe_stream_incoming_packet(rbwe_stream* stream, const rbwe_packet_info* packet)
 {
-    pj_tell(stream, &rbwe_stream_op::incoming_packet, packet);
+    pj_tell(stream, &rbwe_stream_op::incoming_packets, {packet, 1});
 }
 /// -1 when that can't be.
 pj_status_t bwe_stream_configure_bitrates(rbwe_stream* stream, uint32_t min, uint32_t max);
