@@ -2,9 +2,7 @@
 
 #include <pj/pool.h>
 #include <pj/status.h>
-#include <pjmedia/traffic_shaper.h>
 #include <pjmedia/transport_p2p.h>
-#include <pjmedia/transport_splitter.h>
 
 #include "packets/sending.h"
 #include "paths/alt_network.h"
@@ -20,8 +18,6 @@
 // What is created here is only there.
 struct pj_initial_bwe {};
 struct ko_one_side_bwe {};
-struct ko_packet_cache {};
-struct ko_traffic_shaper {};
 struct ko_direct_paths {};
 struct ko_alt_network {};
 struct ko_transport_worker {};
@@ -78,30 +74,6 @@ pj_status_t pj_initial_bwe_create(transport_p2p* transport, pj_initial_bwe** out
 void pj_initial_bwe_destroy(pj_initial_bwe*) {}
 pj_status_t ko_one_side_bwe_create(transport_p2p* transport, ko_one_side_bwe** out) { *out = pj_pool_new<ko_one_side_bwe>(transport->pool); return *out ? PJ_SUCCESS : PJ_ENOMEM; }
 void ko_one_side_bwe_destroy(ko_one_side_bwe*) {}
-pj_status_t ko_packet_cache_create(pj_pool_t* pool, ko_packet_cache** out) { *out = pj_pool_new<ko_packet_cache>(pool); return *out ? PJ_SUCCESS : PJ_ENOMEM; }
-void ko_packet_cache_destroy(ko_packet_cache*) {}
-void ko_packet_cache_configure(ko_packet_cache*, const ko_transport_params&) {}
-
-// transport_splitter.h; until then streams get the transport below
-pj_status_t pjmedia_transport_splitter_create(pjmedia_endpt*, const char*, pjmedia_transport* member, bool, ko_traffic_shaper*, const ko_transport_splitter_params&, pjmedia_transport** out) { *out = member; return PJ_SUCCESS; }
-pj_status_t pjmedia_transport_splitter_update_config(pjmedia_transport*, const ko_transport_splitter_params&) { return PJ_SUCCESS; }
-bool pjmedia_transport_splitter_send_stats_enabled(pjmedia_transport*) { return false; }
-void pjmedia_transport_splitter_get_send_stats(pjmedia_transport*, splitter_send_stats* out) { *out = {}; }
-void pjmedia_transport_splitter_update_send_stats(pjmedia_transport*) {}
-void pjmedia_transport_splitter_reset_send_stats(pjmedia_transport*) {}
-
-// traffic_shaper.h
-pj_status_t ko_traffic_shaper_create(ko_traffic_shaper_mode, const ko_traffic_shaper_params&, pj_pool_t* pool, ko_traffic_shaper** out) { *out = pj_pool_new<ko_traffic_shaper>(pool); return *out ? PJ_SUCCESS : PJ_ENOMEM; }
-pj_status_t ko_traffic_shaper_destroy(ko_traffic_shaper*) { return PJ_SUCCESS; }
-pj_status_t ko_traffic_shaper_start(ko_traffic_shaper*, void*, ko_shaper_send_cb) { return PJ_SUCCESS; }
-pj_status_t ko_traffic_shaper_stop(ko_traffic_shaper*) { return PJ_SUCCESS; }
-pj_status_t ko_traffic_shaper_pause(ko_traffic_shaper*) { return PJ_SUCCESS; }
-pj_status_t ko_traffic_shaper_resume(ko_traffic_shaper*) { return PJ_SUCCESS; }
-pj_status_t ko_traffic_shaper_send(ko_traffic_shaper*, uint8_t*, size_t, uint32_t, int) { return PJ_SUCCESS; }
-pj_status_t ko_traffic_shaper_charge_resend(ko_traffic_shaper*, size_t) { return PJ_SUCCESS; }
-pj_status_t ko_traffic_shaper_set_audio_bitrate(ko_traffic_shaper*, int32_t) { return PJ_SUCCESS; }
-pj_status_t ko_traffic_shaper_set_video_bitrate(ko_traffic_shaper*, int32_t) { return PJ_SUCCESS; }
-pj_status_t ko_traffic_shaper_get_and_reset_stats(ko_traffic_shaper*, ko_traffic_shaper_stats* out) { *out = {}; return PJ_SUCCESS; }
 
 // paths/direct_paths.h
 pj_status_t ko_direct_paths_create(transport_p2p* transport, ko_direct_paths** out) { *out = pj_pool_new<ko_direct_paths>(transport->pool); return *out ? PJ_SUCCESS : PJ_ENOMEM; }

@@ -67,6 +67,7 @@ struct pjmedia_transport_op {
     pj_status_t (*media_stop)(pjmedia_transport* transport) = nullptr;
     pj_status_t (*destroy)(pjmedia_transport* transport) = nullptr;
 
+    /// The estimator of what may be sent. It lives until another one, or none, is set.
     void (*set_bwe)(pjmedia_transport* transport, sender_bwe* bwe) = nullptr;
 
     /// Sends a kept packet once more. PJ_EIGNORED when that happened less than `min_interval_ms` ago.

@@ -6,7 +6,7 @@
 /// that it was given. What it sends goes through the call's traffic shaper, when there is one; then tx_cb runs on the
 /// shaper's thread too.
 ///
-/// Attaching again under the same payload type and SSRC returns PJ_EEXISTS and the token that holds already: the stream
+/// A stream that attaches once more under the same payload type and SSRC gets PJ_EEXISTS and the token that it has: it
 /// is attached.
 
 #include <ko/voip_params.h>
@@ -31,18 +31,10 @@ pj_status_t pjmedia_transport_splitter_update_config(pjmedia_transport* splitter
 /// Windows of `sample_interval_ms`. One overshoots when it sent at least 5 % more than the target; such windows in a
 /// row are a streak.
 struct splitter_send_stats {
-    uint32_t under_10 = 0;  ///< windows that sent at least 10 % less
-    uint32_t under_20 = 0;
-    uint32_t under_40 = 0;
-    uint32_t over_10 = 0;  ///< at least 10 % more
-    uint32_t over_20 = 0;
-    uint32_t over_40 = 0;
-    uint32_t over_within_1s = 0;  ///< overshot, and began so soon after the one before
-    uint32_t over_within_5s = 0;
-    uint32_t over_within_10s = 0;
-    uint32_t over_within_15s = 0;
-    uint32_t over_within_30s = 0;
-    uint32_t streak_count = 0;  ///< that ended
+    uint32_t over[3] = {};         ///< windows that sent at least 10, 20 and 40 % more than the target
+    uint32_t under[3] = {};        ///< the same for less
+    uint32_t over_within[5] = {};  ///< that overshot, and began at most 1, 5, 10, 15 and 30 s after the one before
+    uint32_t streak_count = 0;     ///< that ended
     uint32_t streak_total_ms = 0;
     uint32_t longest_streak_ms = 0;
     uint32_t gap_total_ms = 0;  ///< between streaks

@@ -1,0 +1,47 @@
+#pragma once
+
+/// The last packets that the transport sent, protected as they went out, so that they can be sent again when a peer
+/// misses them.
+
+#include <pjmedia/transport.h>
+
+#include "transport_p2p_state.h"
+
+constexpr size_t KO_CACHED_PACKET_SIZE = 1480;
+
+struct ko_packet_cache_entry {
+    ko_media_type kind = kMediaTypeNone;
+    uint16_t seq = 0;
+    uint32_t ssrc = 0;
+    bool never_resend = false;
+    uint32_t resend_count = 0;
+    pj_timestamp last_resend;  ///< 0: never
+    size_t length = 0;
+    uint8_t data[KO_CACHED_PACKET_SIZE] = {};
+};
+
+struct ko_packet_cache {
+    pj_pool_t* pool = nullptr;
+    pj_mutex_t* lock = nullptr;  ///< guards the rest; an entry is used under it
+    ko_packet_cache_entry* entries = nullptr;
+    size_t capacity = 0;  ///< 0: nothing is kept
+    size_t written = 0;   ///< packets so far; the next one goes to `written` % `capacity`
+    bool match_ssrc = false;
+    uint32_t max_audio_resends = 0;
+    uint32_t max_video_resends = 0;
+};
+
+/// Keeps an RTP packet. One that is longer than KO_CACHED_PACKET_SIZE is not kept.
+void ko_packet_cache_store(ko_packet_cache* cache, const void* packet, size_t size, ko_media_type kind,
+                           bool never_resend);
+/// None when the packet isn't there any more. `oldest` gets the number of the eldest packet of that kind, 65535 without
+/// any. Under the cache's lock.
+ko_packet_cache_entry* ko_packet_cache_lookup(ko_packet_cache* cache, ko_media_type kind, uint16_t seq, uint32_t ssrc,
+                                              uint16_t* oldest);
+
+// ---- operations of the transport; pjmedia/transport.h tells what they do ----
+
+pj_status_t transport_resend_rtp(pjmedia_transport* transport, ko_media_type kind, uint16_t seq,
+                                 uint32_t min_interval_ms, size_t* sent_size, uint32_t ssrc);
+pj_status_t transport_get_pkt_cache(pjmedia_transport* transport, ko_packet_cache** cache);
+pj_status_t transport_save_pkt_tx_cache(pjmedia_transport* transport, const void* packet, size_t size);
