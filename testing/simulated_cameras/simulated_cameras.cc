@@ -170,8 +170,7 @@ std::vector<device_info> simulated_cameras::list()
         devices.push_back({.name = device->settings.name,
                            .id = device->settings.id,
                            .type = DEVICE_VIDEO_CAPTURE,
-                           .connected = true,
-                           .is_default = devices.empty()});
+                           .connected = true});
     }
     return devices;
 }

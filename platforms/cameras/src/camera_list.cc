@@ -23,11 +23,6 @@ const device_info* find(const std::vector<device_info>& devices, const std::stri
     return found == devices.end() ? nullptr : &*found;
 }
 
-bool is_same(const device_info& a, const device_info& b)
-{
-    return a.name == b.name && a.is_default == b.is_default && a.panel == b.panel;
-}
-
 class camera_list final : public platform_device_list {
 public:
     explicit camera_list(std::shared_ptr<camera_system> cameras) : cameras_(std::move(cameras)) {}
@@ -98,7 +93,7 @@ void camera_list::report_changes(const device_list_callbacks& callbacks)
         const device_info* old = find(before, device.id);
         if (!old)
             report(DEVICE_ADDED, device);
-        else if (!is_same(*old, device))
+        else if (*old != device)
             report(DEVICE_UPDATED, device);
     }
     const std::lock_guard lock(mutex_);

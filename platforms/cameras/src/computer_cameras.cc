@@ -113,7 +113,6 @@ std::vector<computer_cameras::listed_camera> computer_cameras::list_cameras() co
         };
         for (int number = 2; is_taken(); number++)
             found.info.id = place + '#' + std::to_string(number);
-        found.info.is_default = cameras.empty();
         cameras.push_back(std::move(found));
     }
     return cameras;

@@ -27,9 +27,11 @@ virtual_capture_factory* self(pjmedia_vid_dev_factory* factory)
 void list_capabilities(virtual_capture_factory* factory, device_manager_base* manager, const std::string& camera_id)
 {
     std::vector<video_capability> capabilities;
-    if (!camera_id.empty())
+    bool is_back = false;
+    if (!camera_id.empty()) {
         capabilities = get_video_capabilities(camera_id);
-    const bool is_back = manager && manager->get_device_info(camera_id, DEVICE_VIDEO_CAPTURE).panel == BACK_PANEL;
+        is_back = manager && manager->get_device_info(camera_id, DEVICE_VIDEO_CAPTURE).panel == BACK_PANEL;
+    }
 
     const std::lock_guard lock(factory->info_mutex);
     factory->capabilities = choose_offered_capabilities(std::move(capabilities));

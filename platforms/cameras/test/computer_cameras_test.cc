@@ -58,12 +58,11 @@ TEST_F(ComputerCameras, AreListedInTheirOrder)
     EXPECT_EQ(cameras[0].name, "Schöne Kamera mit langem Namen") << "half a character is left";
     EXPECT_EQ(cameras[0].id, "usb-0000:00:14.0-1");
     EXPECT_EQ(cameras[0].panel, 1);
-    EXPECT_TRUE(cameras[0].is_default && cameras[0].connected);
+    EXPECT_TRUE(cameras[0].connected);
     EXPECT_EQ(cameras[1].id, "usb-0000:00:14.0-1#2");
     EXPECT_EQ(cameras[1].panel, 0);
     EXPECT_EQ(cameras[2].name, "Kamera für hinten");
     EXPECT_EQ(cameras[2].panel, 2);
-    EXPECT_FALSE(cameras[2].is_default);
 }
 
 TEST_F(ComputerCameras, TellTheirFormats)

@@ -124,6 +124,8 @@ void device_manager::on_device_changed(device_type type, device_event_kind kind,
     PJ_LOG(4, SENDER, "Event Type: %d for %s.", kind, tables_[type].name);
     update_table(type, kind, id);
     if (kind == DEVICE_ADDED) {
+        if (type == DEVICE_VIDEO_CAPTURE)
+            select_video_again(id);
         const std::string default_id = platform_default(type);
         select_if_none(type, default_id.empty() ? id : default_id);
     }

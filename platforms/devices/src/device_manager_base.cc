@@ -64,6 +64,16 @@ void device_manager_base::select_if_none(device_type type, const std::string& id
         select_audio(get_current_device_id(DEVICE_AUDIO_CAPTURE), id);
 }
 
+void device_manager_base::select_video_again(const std::string& id)
+{
+    const std::lock_guard order(selection_order_mutex_);
+    std::unique_lock lock(video_mutex_);
+    const video_device_callback callback = id == video_id_ ? video_device_callback_ : nullptr;
+    lock.unlock();
+    if (callback)
+        callback(id);
+}
+
 /// The callback takes locks under which drivers ask for the selection: none of the manager's is held around it but the
 /// one that keeps selections in order.
 int32_t device_manager_base::select_audio(const std::string& capture_id, const std::string& playback_id)

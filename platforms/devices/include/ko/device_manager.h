@@ -61,6 +61,8 @@ protected:
                              const std::string& video_id);
     /// When nothing is selected. A call that runs gets it too.
     void select_if_none(device_type type, const std::string& id);
+    /// The selected camera was pulled out and is back. Microphones and speakers start again by themselves.
+    void select_video_again(const std::string& id);
 
 private:
     int32_t select_audio(const std::string& capture_id, const std::string& playback_id);
