@@ -154,6 +154,35 @@ TEST_F(Endpoint, WhoWaitsForTheWorkersWaitsForTheirCallbacks)
     pausing.join();
 }
 
+TEST_F(Endpoint, WhatCallbacksUseIsReleasedWhenTheyHaveEnded)
+{
+    std::atomic<bool> is_inside = false;
+    std::atomic<bool> may_leave = false;
+    on_packet_ = [&] {
+        is_inside = true;
+        is_inside.notify_all();
+        may_leave.wait(false);
+    };
+    create(2);
+    const std::atomic<size_t>& used = static_cast<pj_caching_pool*>(pool_.factory())->used_size;
+    const size_t before = used;
+    const auto create_and_release = [this] {
+        pjmedia_endpt_release_pool(endpoint_, pjmedia_endpt_create_pool(endpoint_, "used", 10'000, 0));
+    };
+    send_packet();
+    is_inside.wait(false);
+    create_and_release();
+    EXPECT_GT(used, before);
+    may_leave = true;
+    may_leave.notify_all();
+    wait_for_packets(1);
+    pjmedia_endpt_pause_threads(endpoint_);
+    EXPECT_TRUE(happens([&] { return used == before; })) << used;
+    create_and_release();
+    EXPECT_EQ(used, before) << "nobody runs";
+    pjmedia_endpt_resume_threads(endpoint_);
+}
+
 TEST_F(Endpoint, WorksWhileSeveralThreadsPauseItAndWaitForIt)
 {
     constexpr int PACKETS = 500;

@@ -83,6 +83,18 @@ void set_length(byte_cursor* message)
     write_be16(message->base + LENGTH_AT, static_cast<uint16_t>(message->position - KO_STUN_HEADER_SIZE));
 }
 
+/// Over all that the message holds by now.
+bool add_stun_attr_message_integrity_s(byte_cursor* message, std::span<const uint8_t> key)
+{
+    const std::span<const uint8_t> protected_part(message->base, message->position);
+    uint8_t* digest = add_attr(message, KO_STUN_MESSAGE_INTEGRITY, PJ_SHA1_DIGEST_SIZE);
+    if (!digest)
+        return false;
+    set_length(message);
+    make_digest(protected_part, key, digest);
+    return true;
+}
+
 }  // namespace
 
 // ---- writing ----
@@ -158,14 +170,10 @@ bool ko_stun_add_xor_relayed_address_and_integrity(byte_cursor* message, const p
         PJ_LOG(1, SENDER, "failed to add xor-relayed-address.");
         return false;
     }
-    const std::span<const uint8_t> protected_part(message->base, message->position);
-    uint8_t* digest = add_attr(message, KO_STUN_MESSAGE_INTEGRITY, PJ_SHA1_DIGEST_SIZE);
-    if (!digest) {
+    if (!add_stun_attr_message_integrity_s(message, key)) {
         PJ_LOG(1, SENDER, "failed to add message-integrity.");
         return false;
     }
-    set_length(message);
-    make_digest(protected_part, key, digest);
     return true;
 }
 

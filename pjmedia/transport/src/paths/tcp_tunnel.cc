@@ -26,13 +26,13 @@ constexpr size_t CONNECTIONS = 8;
 constexpr uint32_t MAX_ATTEMPTS = 64;
 constexpr uint32_t MAX_SLOTS = 1024;
 
-struct tcp_connection;
+struct ko_tcp_connection;
 
 /// A socket with what belongs to it. Each attempt to connect makes another, since callbacks of the last one may still
 /// run.
 struct tcp_link {
     pj_pool_t* pool = nullptr;
-    tcp_connection* connection = nullptr;
+    ko_tcp_connection* connection = nullptr;
     pj_sockaddr remote;
     pj_activesock_t* asock = nullptr;
     ko_tcp_frame_reader reader;
@@ -51,7 +51,7 @@ struct tcp_frame {
     uint8_t data[KO_TCP_BUFFER_SIZE];
 };
 
-struct tcp_connection {
+struct ko_tcp_connection {
     ko_tcp_tunnel* tunnel = nullptr;
     pj_sockaddr remote;  ///< without a family: the place is free
     pj_timestamp last_used = {};
@@ -80,12 +80,12 @@ struct ko_tcp_tunnel {
     ko_transport_active_sock* owner = nullptr;
     std::mutex mutex;  ///< guards the rest; taken last
     uint32_t scrambler = 0;
-    tcp_connection connections[CONNECTIONS];
+    ko_tcp_connection connections[CONNECTIONS];
 };
 
 namespace {
 
-const ko_transport_params::socket_params& config_of(const tcp_connection* connection)
+const ko_transport_params::socket_params& config_of(const ko_tcp_connection* connection)
 {
     return connection->tunnel->owner->config;
 }
@@ -98,12 +98,12 @@ bool is_current(const tcp_link* link)
 
 // ---- the frames that wait ----
 
-size_t slots_of(const tcp_connection* connection)
+size_t slots_of(const ko_tcp_connection* connection)
 {
     return std::clamp<uint32_t>(config_of(connection).num_tcp_tunnel_buffer_slots, 2, MAX_SLOTS);
 }
 
-pj_status_t create_slots(tcp_connection* connection)
+pj_status_t create_slots(ko_tcp_connection* connection)
 {
     const size_t size = slots_of(connection) * sizeof(tcp_frame);
     connection->pool =
@@ -114,7 +114,7 @@ pj_status_t create_slots(tcp_connection* connection)
 }
 
 /// PJ_EIGNORED when too many wait.
-pj_status_t queue_frame(tcp_connection* connection, std::span<const uint8_t> datagram)
+pj_status_t queue_frame(ko_tcp_connection* connection, std::span<const uint8_t> datagram)
 {
     if (!connection->slots)
         if (const pj_status_t status = create_slots(connection))
@@ -138,7 +138,7 @@ size_t random_piece(const ko_transport_params::socket_params& config)
 }
 
 /// Goes on with the first frame: in pieces, if so configured, until one has to wait. Then the rest follows at once.
-pj_status_t send_first_frame(tcp_connection* connection)
+pj_status_t send_first_frame(ko_tcp_connection* connection)
 {
     const tcp_frame& frame = connection->slots[connection->first];
     const bool in_pieces = config_of(connection).tcp_enable_segment_send && connection->sent == 0;
@@ -154,10 +154,10 @@ pj_status_t send_first_frame(tcp_connection* connection)
     return PJ_SUCCESS;
 }
 
-pj_status_t ko_transport_active_sock_connect(tcp_connection* connection);
+pj_status_t ko_transport_active_sock_connect(ko_tcp_connection* connection);
 
 /// Sends until the socket takes no more. A connection that fails is made again.
-pj_status_t flush_all_queued_data(tcp_connection* connection)
+pj_status_t flush_all_queued_data(ko_tcp_connection* connection)
 {
     while (connection->count > 0 && !connection->is_blocked) {
         const pj_status_t status = send_first_frame(connection);
@@ -178,7 +178,7 @@ pj_status_t flush_all_queued_data(tcp_connection* connection)
 // ---- the connection ----
 
 /// The frames stay; one that was under way begins anew.
-void reset_connection(tcp_connection* connection)
+void reset_connection(ko_tcp_connection* connection)
 {
     tcp_link* link = std::exchange(connection->link, nullptr);
     connection->is_connecting = false;
@@ -195,7 +195,7 @@ void reset_connection(tcp_connection* connection)
 }
 
 /// Neither soon after the last attempt, nor too often in a while.
-bool may_connect(const tcp_connection* connection, const pj_timestamp& now)
+bool may_connect(const ko_tcp_connection* connection, const pj_timestamp& now)
 {
     const ko_transport_params::socket_params& config = config_of(connection);
     const uint32_t count = connection->attempt_count;
@@ -207,10 +207,10 @@ bool may_connect(const tcp_connection* connection, const pj_timestamp& now)
            !(count >= limit && is_younger(count - limit, config.tcp_reconnect_reset_window_in_msec));
 }
 
-pj_status_t open_link(tcp_connection* connection);
+pj_status_t open_link(ko_tcp_connection* connection);
 
 /// PJ_EIGNORED when it is too early for that.
-pj_status_t ko_transport_active_sock_connect(tcp_connection* connection)
+pj_status_t ko_transport_active_sock_connect(ko_tcp_connection* connection)
 {
     reset_connection(connection);
     pj_timestamp now;
@@ -251,7 +251,7 @@ bool send_hello(tcp_link* link)
 /// What to do on a connection that is there. False when it is of no use.
 bool begin_link(tcp_link* link)
 {
-    tcp_connection* connection = link->connection;
+    ko_tcp_connection* connection = link->connection;
     PJ_LOG(4, SENDER, "TCP connection completes");
     if (const pj_status_t status = pj_activesock_start_read(link->asock, link->pool, KO_TCP_BUFFER_SIZE, 0)) {
         PJ_LOG(1, SENDER, "pj_activesock_start_read failed: status = %d", status);
@@ -268,7 +268,7 @@ bool begin_link(tcp_link* link)
 bool on_connect_complete(pj_activesock_t* asock, pj_status_t status)
 {
     auto* link = static_cast<tcp_link*>(pj_activesock_get_user_data(asock));
-    tcp_connection* connection = link->connection;
+    ko_tcp_connection* connection = link->connection;
     ko_tcp_tunnel* tunnel = connection->tunnel;
     {
         const std::lock_guard lock(tunnel->mutex);
@@ -300,7 +300,7 @@ bool on_connect_complete(pj_activesock_t* asock, pj_status_t status)
 bool on_data_sent(pj_activesock_t* asock, pj_ioqueue_op_key_t* op_key, int64_t sent)
 {
     auto* link = static_cast<tcp_link*>(pj_activesock_get_user_data(asock));
-    tcp_connection* connection = link->connection;
+    ko_tcp_connection* connection = link->connection;
     const std::lock_guard lock(connection->tunnel->mutex);
     if (!is_current(link))
         return false;
@@ -350,7 +350,7 @@ bool ko_transport_active_sock_on_data_read(pj_activesock_t* asock, void* data, s
                                            size_t* remainder)
 {
     auto* link = static_cast<tcp_link*>(pj_activesock_get_user_data(asock));
-    tcp_connection* connection = link->connection;
+    ko_tcp_connection* connection = link->connection;
     bool is_good = status == PJ_SUCCESS;
     std::span<uint8_t> stream(static_cast<uint8_t*>(data), size);
     while (is_good) {
@@ -377,7 +377,7 @@ constexpr pj_activesock_cb TCP_CALLBACKS = {.on_data_read = ko_transport_active_
                                             .on_data_sent = on_data_sent,
                                             .on_connect_complete = on_connect_complete};
 
-pj_status_t open_link(tcp_connection* connection)
+pj_status_t open_link(ko_tcp_connection* connection)
 {
     const ko_transport_active_sock* owner = connection->tunnel->owner;
     pj_pool_t* pool = pjmedia_endpt_create_pool(owner->setting.endpoint, "tcp_link", 8192, 1024);
@@ -407,13 +407,13 @@ pj_status_t open_link(tcp_connection* connection)
 // ---- places ----
 
 /// The connection to that relay. A new one takes the place that was idle longest: relays come and go.
-tcp_connection* find_connection(ko_tcp_tunnel* tunnel, const pj_sockaddr& remote)
+ko_tcp_connection* find_connection(ko_tcp_tunnel* tunnel, const pj_sockaddr& remote)
 {
-    for (tcp_connection& connection : tunnel->connections)
+    for (ko_tcp_connection& connection : tunnel->connections)
         if (connection.remote.family == remote.family && pj_sockaddr_cmp(&connection.remote, &remote) == 0)
             return &connection;
-    tcp_connection* place =
-        &*std::ranges::min_element(tunnel->connections, {}, [](const tcp_connection& c) { return c.last_used.u64; });
+    ko_tcp_connection* place =
+        &*std::ranges::min_element(tunnel->connections, {}, [](const ko_tcp_connection& c) { return c.last_used.u64; });
     PJ_LOG(4, SENDER, "Start new TCP connection");
     reset_connection(place);
     *place = {.tunnel = tunnel, .remote = remote, .pool = place->pool, .slots = place->slots};
@@ -437,7 +437,7 @@ pj_status_t ko_tcp_tunnel_create(ko_transport_active_sock* owner, ko_tcp_tunnel*
     if (is_scrambled)
         if (const pj_status_t status = ko_xor_cipher_init_state(&tunnel->scrambler))
             return status;
-    for (tcp_connection& connection : tunnel->connections)
+    for (ko_tcp_connection& connection : tunnel->connections)
         connection.tunnel = tunnel;
     *out = tunnel;
     return PJ_SUCCESS;
@@ -446,7 +446,7 @@ pj_status_t ko_tcp_tunnel_create(ko_transport_active_sock* owner, ko_tcp_tunnel*
 void ko_tcp_tunnel_close(ko_tcp_tunnel* tunnel)
 {
     const std::lock_guard lock(tunnel->mutex);
-    for (tcp_connection& connection : tunnel->connections) {
+    for (ko_tcp_connection& connection : tunnel->connections) {
         reset_connection(&connection);
         pj_pool_safe_release(&connection.pool);
         connection.slots = nullptr;
@@ -456,7 +456,7 @@ void ko_tcp_tunnel_close(ko_tcp_tunnel* tunnel)
 pj_status_t ko_tcp_tunnel_send(ko_tcp_tunnel* tunnel, std::span<const uint8_t> datagram, const pj_sockaddr& destination)
 {
     const std::lock_guard lock(tunnel->mutex);
-    tcp_connection* connection = find_connection(tunnel, destination);
+    ko_tcp_connection* connection = find_connection(tunnel, destination);
     pj_get_timestamp(&connection->last_used);
     const pj_status_t status = queue_frame(connection, datagram);
     if (!connection->link) {
@@ -471,7 +471,7 @@ void ko_tcp_tunnel_get_stats(ko_tcp_tunnel* tunnel, ko_transport_active_sock_sta
     const std::lock_guard lock(tunnel->mutex);
     uint32_t places = 0, attempts = 0, connects = 0;
     uint64_t connect_ms = 0;
-    for (const tcp_connection& connection : tunnel->connections) {
+    for (const ko_tcp_connection& connection : tunnel->connections) {
         if (connection.attempt_count == 0)
             continue;
         places++;
