@@ -316,8 +316,8 @@ bool on_data_sent(pj_activesock_t* asock, pj_ioqueue_op_key_t* op_key, int64_t s
 
 // ---- receiving ----
 
-/// Streams lack the order of datagrams in memory: readers of packets want them at a multiple of 4. What stands before
-/// the datagram has been read.
+/// In a stream a datagram begins anywhere, but its readers want it at a multiple of 4. It moves over what has been
+/// read.
 std::span<uint8_t> aligned(std::span<uint8_t> datagram)
 {
     const size_t shift = reinterpret_cast<uintptr_t>(datagram.data()) % 4;
