@@ -268,15 +268,3 @@ pjmedia_stream_pause_list* hbh_srtp_get_stream_pause_stats(pjmedia_rtcp_session*
     }
     return &session->stream_pause;
 }
-
-// ---- telling it ----
-
-pj_status_t hbh_srtp_prepare_rtcp_header(uint8_t* packet, size_t length)
-{
-    constexpr uint8_t EXTENDED = 0x10;  // marks extended reports; the relay speaks the published formats only
-    if (!packet || length < RTCP_HEADER_SIZE)
-        return pj_invalid_arg();
-    packet[0] &= static_cast<uint8_t>(~EXTENDED);
-    write_be32(packet + 4, PJMEDIA_HBH_SSRC);
-    return PJ_SUCCESS;
-}

@@ -144,12 +144,3 @@ TEST(HbhSrtpRelay, MakesNoKeyWithoutItsSecretsOrAHost)
     const foundation_callbacks none;
     foundation_set_callbacks(&none);
 }
-
-TEST(HbhSrtpRelay, MarksPacketsForTheRelay)
-{
-    uint8_t packet[] = {0x91, 205, 0, 1, 1, 2, 3, 4};
-    EXPECT_EQ(hbh_srtp_prepare_rtcp_header(packet, 7), PJ_EINVAL);
-    EXPECT_EQ(hbh_srtp_prepare_rtcp_header(packet, 8), PJ_SUCCESS);
-    EXPECT_EQ(packet[0], 0x81);
-    EXPECT_EQ(read_be32(packet + 4), 1u);
-}

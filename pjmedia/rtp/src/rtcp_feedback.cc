@@ -8,6 +8,7 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/transport_feedback_util.h>
+#include <pjmedia/transport_srtp.h>
 
 #include "rtcp_packets.h"
 #include "rtcp_seq_list.h"
@@ -400,5 +401,17 @@ pj_status_t parse_rtcp_tf(pjmedia_rtcp_session* session, std::span<const uint8_t
     }
     if (!session->standard_mode)
         rtcp_take_feedback_times(session, times.own_time, times.echo, times.delay);
+    return PJ_SUCCESS;
+}
+
+// ---- for the relay ----
+
+pj_status_t hbh_srtp_prepare_rtcp_header(uint8_t* packet, size_t length)
+{
+    constexpr uint8_t EXTENDED = 0x10;  // marks extended reports
+    if (!packet || length < RTCP_HEADER_SIZE)
+        return pj_invalid_arg();
+    packet[0] &= static_cast<uint8_t>(~EXTENDED);
+    write_be32(packet + 4, PJMEDIA_HBH_SSRC);
     return PJ_SUCCESS;
 }

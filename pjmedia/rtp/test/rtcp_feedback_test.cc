@@ -268,3 +268,12 @@ TEST_F(RtcpFeedback, DamagedPacketsChangeNothing)
     EXPECT_FALSE(feedback.rpsi || feedback.fir || feedback.video_pause);
     EXPECT_EQ(there_.session.stat.tx.peer_aqs, 0);
 }
+
+TEST_F(RtcpFeedback, MarksPacketsForTheRelay)
+{
+    uint8_t packet[] = {0x91, 205, 0, 1, 1, 2, 3, 4};
+    EXPECT_EQ(hbh_srtp_prepare_rtcp_header(packet, 7), PJ_EINVAL);
+    EXPECT_EQ(hbh_srtp_prepare_rtcp_header(packet, 8), PJ_SUCCESS);
+    EXPECT_EQ(packet[0], 0x81);
+    EXPECT_EQ(read_be32(packet + 4), 1u);
+}

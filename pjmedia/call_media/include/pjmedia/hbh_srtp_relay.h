@@ -48,8 +48,3 @@ pj_status_t hbh_srtp_fb_unsubscribe(uint32_t ssrc);
 pj_status_t hbh_srtp_get_remb(const pjmedia_rtcp_session* session, uint32_t* bitrate);
 /// Guarded by the session's lock. None without a session.
 pjmedia_stream_pause_list* hbh_srtp_get_stream_pause_stats(pjmedia_rtcp_session* session);
-
-// ---- telling it ----
-
-/// Makes an RTCP packet one for the relay.
-pj_status_t hbh_srtp_prepare_rtcp_header(uint8_t* packet, size_t length);

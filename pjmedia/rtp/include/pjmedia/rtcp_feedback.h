@@ -29,6 +29,9 @@ pj_status_t pjmedia_rtcp_build_rtcp_cc(pjmedia_rtcp_session* session, uint8_t* b
 pj_status_t pjmedia_rtcp_build_rtcp_tf(pjmedia_rtcp_session* session, uint8_t* buffer, size_t* size,
                                        tfb_receive_state* received);
 
+/// Makes a finished packet one for the relay, which knows the published formats only.
+pj_status_t hbh_srtp_prepare_rtcp_header(uint8_t* packet, size_t length);
+
 // ---- about pictures ----
 
 /// A picture is lost.

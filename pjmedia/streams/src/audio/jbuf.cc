@@ -275,6 +275,10 @@ pjmedia_jb_frame_type take_next(pjmedia_jbuf* jbuf, pjmedia_frame* out)
         return PJMEDIA_JB_MISSING_FRAME;
     }
     jbuf->counters.voice += jb_has_voice(jbuf, *out);
+    if (out->bit_info & PJMEDIA_AUDIO_FRAME_REGULAR) {
+        jbuf->has_played = true;
+        jbuf->last_rtp_seq = out->rtp_seq;
+    }
     if (!out->late) {
         const pj_timestamp time = now();
         jb_stat_add(jbuf, JB_STAT_DELAY_TS, static_cast<int32_t>(pj_elapsed_msec(&arrival, &time)));
@@ -353,6 +357,7 @@ void pjmedia_jbuf_reset(pjmedia_jbuf* jbuf)
     jbuf->prefetching = {.is_on = jbuf->prefetch != 0, .start = {}};
     jbuf->disorder_prefetching = {};
     jbuf->nack_cursor = -1;
+    jbuf->has_played = false;
     jb_framelist_reset(jbuf);
     jbuf->counters.resets_full++;
 }

@@ -163,7 +163,9 @@ struct pjmedia_jbuf {
     pj_timestamp last_discard_time;
     pj_timestamp last_cutoff_log;
 
-    int32_t nack_cursor = -1;  ///< number of the frame up to which gaps were asked for; -1: none
+    bool has_played = false;
+    uint16_t last_rtp_seq = 0;  ///< of the packet whose frame was played last
+    int32_t nack_cursor = -1;   ///< number of the frame up to which gaps were asked for; -1: none
 
     uint32_t empty_run = 0;  ///< gets in a row without a frame
     jb_counters counters;

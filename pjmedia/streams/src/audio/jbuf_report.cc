@@ -41,8 +41,10 @@ std::optional<int32_t> find_start(const pjmedia_jbuf* jbuf, uint32_t rtt_us)
 }
 
 /// The packet before a gap of so many frames, which ends at `index`: to judge by how many frames the next packet has.
-std::optional<uint16_t> guess_packet_before(const jb_framelist& list, int32_t index, int32_t gap)
+/// After a silence frames are missing that were never sent.
+std::optional<uint16_t> guess_packet_before(const pjmedia_jbuf* jbuf, int32_t index, int32_t gap)
 {
+    const jb_framelist& list = jbuf->list;
     const uint16_t next = list.at(index).frame.rtp_seq;
     int32_t frames = 0;
     while (index + frames < list.size && list.at(index + frames).type == JB_SLOT_NORMAL &&
@@ -50,7 +52,9 @@ std::optional<uint16_t> guess_packet_before(const jb_framelist& list, int32_t in
         frames++;
     if (frames == 0)
         return {};
-    return static_cast<uint16_t>(next - (gap + frames - 1) / frames - 1);
+    const auto guess = static_cast<uint16_t>(next - (gap + frames - 1) / frames - 1);
+    const bool is_played = jbuf->has_played && static_cast<int16_t>(guess - jbuf->last_rtp_seq) < 0;
+    return is_played ? jbuf->last_rtp_seq : guess;
 }
 
 /// Walks over the frames, from gap to gap.
@@ -73,7 +77,7 @@ public:
         if (index_ == list_.size || is_young(list_.at(index_)))
             return false;
         if (!before_)
-            before_ = guess_packet_before(list_, index_, index_ - start);
+            before_ = guess_packet_before(jbuf_, index_, index_ - start);
         if (!before_)
             return false;
         *before = *before_;

@@ -1,0 +1,283 @@
+/// What the device hears: frames from the jitter buffer, and what takes the place of those that are missing.
+
+#include <algorithm>
+#include <cstring>
+
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pj/time.h>
+#include <pjmedia/codec.h>
+#include <pjmedia/utils/audio_level.h>
+
+#include "audio_stream.h"
+
+namespace {
+
+constexpr char const* SENDER = AUDIO_STREAM_SENDER;
+constexpr uint32_t SHORTEST_GAP_MS = 120;  ///< that is heard
+
+/// What is left to do once the receiver's lock is free.
+struct playout_news {
+    audio_nack_list nacks;
+    bool has_new_aqs = false;
+    int32_t aqs = 0;
+};
+
+void play_silence(const pjmedia_stream* stream, pjmedia_frame* out)
+{
+    std::memset(out->buf, 0, stream->samples_per_frame * sizeof(int16_t));
+}
+
+/// The codec makes up for a frame from those before it.
+void conceal(pjmedia_stream* stream, pjmedia_frame* out)
+{
+    const size_t size = stream->samples_per_frame * sizeof(int16_t);
+    if (stream->info.param.setting.plc == 0 || stream->codec->op->recover(stream->codec, size, out) != PJ_SUCCESS)
+        play_silence(stream, out);
+}
+
+// ---- gaps ----
+
+/// 0 for gaps that nobody hears, up to 3.
+int32_t gap_level(uint32_t msec)
+{
+    return msec >= 8 * SHORTEST_GAP_MS ? 3 : msec >= 2 * SHORTEST_GAP_MS ? 2 : msec >= SHORTEST_GAP_MS ? 1 : 0;
+}
+
+void add_gap(pjmedia_audio_gaps* gaps, uint32_t msec)
+{
+    gaps->total_ms += msec;
+    gaps->last_ms = msec;
+    gaps->count += msec >= SHORTEST_GAP_MS;
+    gaps->ms_1x += msec >= SHORTEST_GAP_MS ? msec : 0;
+    gaps->ms_2x += msec >= 2 * SHORTEST_GAP_MS ? msec : 0;
+    gaps->ms_4x += msec >= 4 * SHORTEST_GAP_MS ? msec : 0;
+    gaps->ms_8x += msec >= 8 * SHORTEST_GAP_MS ? msec : 0;
+}
+
+audio_frame_loss_category category_of(const audio_receiver& receiver)
+{
+    const bool came_in_time = receiver.last_type != PJMEDIA_JB_MISSING_FRAME;
+    switch (receiver.last_wait) {
+        case PJMEDIA_JB_NACK_WAIT:
+            return came_in_time ? AUDIO_GAP_NACK_SUCCESS : AUDIO_GAP_NACK_FAILURE;
+        case PJMEDIA_JB_DISORDER_PREFETCHING:
+            return came_in_time ? AUDIO_GAP_DISORDER_SUCCESS : AUDIO_GAP_DISORDER_FAILURE;
+        case PJMEDIA_JB_NORMAL_FRAME:
+            return AUDIO_GAP_PURE_LOSS;
+        default:
+            return AUDIO_GAP_OTHER;
+    }
+}
+
+/// Silence of the peer's is no gap.
+bool counts_gaps(const audio_receiver& receiver)
+{
+    return receiver.has_played && !receiver.last_was_dtx &&
+           pjmedia_jbuf_get_dtx_status(receiver.jbuf) == PJMEDIA_JBUF_SOUND;
+}
+
+// ---- the quality score, as the peer is told ----
+
+void set_own_aqs(pjmedia_stream* stream, int32_t score, const char* rule, playout_news* news)
+{
+    audio_receiver* receiver = stream->receiver;
+    pj_get_timestamp(&receiver->last_aqs_change);
+    if (score == receiver->own_aqs)
+        return;
+    receiver->own_aqs = news->aqs = score;
+    news->has_new_aqs = true;
+    receiver->counters.aqs_sent++;
+    PJ_LOG(4, SENDER, "Updated Self AQS %s = %d", rule, score);
+}
+
+void judge_present_gap(pjmedia_stream* stream, pj_timestamp now, playout_news* news)
+{
+    audio_receiver* receiver = stream->receiver;
+    if (!(receiver->aqs.params.aqs_bitmap & AQS_BY_PRESENT_GAPS) || !counts_gaps(*receiver))
+        return;
+    const int32_t level = gap_level(pj_elapsed_msec(&receiver->playout_end, &now));
+    if (level > receiver->own_aqs)
+        set_own_aqs(stream, level, "using realtime afl", news);
+}
+
+/// The score falls again while nothing is missing.
+void decay_aqs(pjmedia_stream* stream, pj_timestamp now, playout_news* news)
+{
+    audio_receiver* receiver = stream->receiver;
+    if ((receiver->aqs.params.aqs_bitmap & (AQS_BY_GAPS | AQS_BY_PRESENT_GAPS)) && receiver->own_aqs > 0 &&
+        pj_elapsed_msec(&receiver->last_aqs_change, &now) >= receiver->aqs.params.aqs_trigger_gap_in_ms)
+        set_own_aqs(stream, receiver->own_aqs - 1, "V2", news);
+}
+
+void judge_losses(pjmedia_stream* stream, playout_news* news)
+{
+    audio_receiver* receiver = stream->receiver;
+    if (!(receiver->aqs.params.aqs_bitmap & AQS_BY_LOSS))
+        return;
+    pjmedia_jbuf_state state;
+    pjmedia_jbuf_query_state(receiver->jbuf, &state);
+    const int32_t score =
+        aqs_calc_compute(&receiver->aqs, state, pjmedia_jbuf_get_dtx_status(receiver->jbuf) != PJMEDIA_JBUF_SOUND);
+    if (score != receiver->own_aqs)
+        set_own_aqs(stream, score, "V1", news);
+}
+
+// ---- frames ----
+
+void stream_playout_gap_end(pjmedia_stream* stream, bool has_voice, pj_timestamp now, playout_news* news)
+{
+    audio_receiver* receiver = stream->receiver;
+    if (!receiver->has_played)
+        return;
+    if (receiver->last_type == PJMEDIA_JB_NORMAL_FRAME) {
+        decay_aqs(stream, now, news);
+        return;
+    }
+    if (!counts_gaps(*receiver))
+        return;
+    const uint32_t gap_ms = pj_elapsed_msec(&receiver->playout_end, &now);
+    pjmedia_audio_gaps* gaps = receiver->counters.gaps;
+    const bool is_within_speech = has_voice && receiver->last_had_voice;
+    add_gap(&gaps[AUDIO_GAP_ALL], gap_ms);
+    if (is_within_speech)
+        add_gap(&gaps[AUDIO_GAP_VOICE_TO_VOICE], gap_ms);
+    if (is_within_speech || !stream->info.tuning.get_detailed_v2v_afl_stats)
+        add_gap(&gaps[category_of(*receiver)], gap_ms);
+    if (receiver->aqs.params.aqs_bitmap & AQS_BY_GAPS)
+        set_own_aqs(stream, gap_level(gap_ms), "V2", news);
+    audio_stream_log_dec_event(stream, AUDIO_DEC_GAP, 0, receiver->last_played, false);
+    audio_stream_log_dec_event(stream, AUDIO_DEC_GAP, 1, now, false);
+}
+
+void play_frame(pjmedia_stream* stream, const pjmedia_frame& coded, pjmedia_frame* out, playout_news* news)
+{
+    audio_receiver* receiver = stream->receiver;
+    pjmedia_frame input = coded;
+    input.inband_fec = coded.fec_fill;
+    bool has_voice = false;
+    stream->codec->op->has_voice(stream->codec, &coded, &has_voice);
+    if (const pj_status_t status =
+            stream->codec->op->decode(stream->codec, &input, stream->samples_per_frame * sizeof(int16_t), out)) {
+        PJ_PERROR(3, SENDER, status, "codec decode() error");
+        play_silence(stream, out);
+    } else {
+        receiver->counters.inband_fec_frames += coded.fec_fill;
+    }
+    out->has_voice = has_voice;
+
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    if (!coded.after_dtx)
+        stream_playout_gap_end(stream, has_voice, now, news);
+    receiver->last_type = receiver->last_wait = PJMEDIA_JB_NORMAL_FRAME;
+    receiver->has_played = true;
+    receiver->last_was_dtx = coded.dtx_marked;
+    receiver->last_had_voice = has_voice;
+    receiver->last_played = receiver->playout_end = now;
+    pj_timestamp_add_msec(&receiver->playout_end, stream->frame_ms);
+    receiver->last_played_ts = coded.frame_seq * stream->rtp_per_frame();
+}
+
+void play_gap(pjmedia_stream* stream, pjmedia_jb_frame_type type, pjmedia_frame* out, playout_news* news)
+{
+    audio_receiver* receiver = stream->receiver;
+    receiver->last_type = type;
+    if (type != PJMEDIA_JB_MISSING_FRAME)
+        receiver->last_wait = type;
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    judge_present_gap(stream, now, news);
+    const bool is_held_back =
+        type == PJMEDIA_JB_EMPTY && pjmedia_jbuf_get_dtx_status(receiver->jbuf) == PJMEDIA_JBUF_DTX_FORCED;
+    if (is_held_back)
+        play_silence(stream, out);
+    else
+        conceal(stream, out);
+}
+
+void stream_decode_frame(pjmedia_stream* stream, pjmedia_frame* out, playout_news* news)
+{
+    audio_receiver* receiver = stream->receiver;
+    pjmedia_jbuf_sample_delay(receiver->jbuf);
+    pjmedia_frame coded;
+    coded.buf = receiver->packet;
+    coded.capacity = sizeof receiver->packet;
+    const pjmedia_jb_frame_type type = pjmedia_jbuf_get(receiver->jbuf, &coded);
+    if (type == PJMEDIA_JB_NORMAL_FRAME)
+        play_frame(stream, coded, out, news);
+    else
+        play_gap(stream, type, out, news);
+    out->type = PJMEDIA_FRAME_AUDIO;
+    out->size = stream->samples_per_frame * sizeof(int16_t);
+    out->timestamp = {};
+    judge_losses(stream, news);
+    stream_nack_on_playout(stream, &news->nacks);
+}
+
+void stream_update_speaker(pjmedia_stream* stream, const pjmedia_frame& frame)
+{
+    speaker_detector* speaker = stream->receiver->speaker;
+    if (!speaker)
+        return;
+    const bool needs_level = stream->info.tuning.compute_rx_audio_level &&
+                             (frame.has_voice || speaker_detector_get_state(speaker) == SPEAKER_TALKING);
+    const auto level = static_cast<uint8_t>(needs_level ? pjmedia_frame_audio_level(&frame) : 0);
+    speaker_detector_update(speaker, frame.has_voice, needs_level ? &level : nullptr);
+    stream->audio_level = speaker_detector_get_level(speaker);
+    const int32_t status = speaker_detector_get_state(speaker);
+    if (stream->speaker_status.exchange(status) != status)
+        audio_stream_publish(stream, PJMEDIA_EVENT_SPEAKING_STATE_CHANGED, status);
+}
+
+}  // namespace
+
+pj_status_t stream_port_get_frame(pjmedia_port* port, pjmedia_frame* frame)
+{
+    auto* stream = static_cast<pjmedia_stream*>(port->owner);
+    audio_receiver* receiver = stream->receiver;
+    frame->type = PJMEDIA_FRAME_NONE;
+    if (receiver->is_paused)
+        return PJ_SUCCESS;
+    if (frame->capacity < stream->samples_per_frame * sizeof(int16_t))
+        return pj_invalid_arg();
+    playout_news news;
+    {
+        const pj_mutex_guard lock(receiver->mutex);
+        stream_decode_frame(stream, frame, &news);
+        stream_update_speaker(stream, *frame);
+    }
+    stream_send_nack(stream, news.nacks);
+    if (news.has_new_aqs)
+        audio_stream_send_rtcp(stream, {.flags = PJMEDIA_RTCP_PEER_QUALITY, .aqs = news.aqs});
+    return PJ_SUCCESS;
+}
+
+uint32_t pjmedia_stream_get_playout_position_ms(const pjmedia_stream* stream)
+{
+    const audio_receiver* receiver = stream ? stream->receiver : nullptr;
+    if (!receiver)
+        return 0;
+    const pj_mutex_guard lock(receiver->mutex);
+    if (!receiver->has_played)
+        return 0;
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    return receiver->last_played_ts / stream->info.rtp_clock_khz + pj_elapsed_msec(&receiver->last_played, &now);
+}
+
+bool pjmedia_stream_is_jbuf_in_dtx(const pjmedia_stream* stream)
+{
+    if (!stream || !stream->receiver)
+        return false;
+    const pj_mutex_guard lock(stream->receiver->mutex);
+    return pjmedia_jbuf_get_dtx_status(stream->receiver->jbuf) != PJMEDIA_JBUF_SOUND;
+}
+
+bool pjmedia_stream_is_capping_paused(const pjmedia_stream* stream)
+{
+    if (!stream || !stream->receiver)
+        return false;
+    const pj_mutex_guard lock(stream->receiver->mutex);
+    return stream->receiver->capping.is_on;
+}

@@ -1,0 +1,363 @@
+#pragma once
+
+/// The audio stream, for its own sources.
+///
+/// A stream has a half that sends, or one that receives, or both. Each half has a lock, and the RTCP sessions have one
+/// that all streams of the call share. They are taken in this order:
+///
+///   the sender's cache, `receiver->mutex`, audio_rtcp_mutex()
+///
+/// Settings in `info` change under the first two: either is enough to read them.
+
+#include <atomic>
+#include <mutex>
+#include <span>
+
+#include <pj/math.h>
+#include <pj/sync.h>
+#include <pjmedia/event.h>
+#include <pjmedia/port.h>
+#include <pjmedia/rtp.h>
+#include <pjmedia/rtp_fec.h>
+#include <pjmedia/stream.h>
+#include <pjmedia/stream_info.h>
+#include <pjmedia/transport.h>
+
+#include "aqs.h"
+#include "jbuf.h"
+#include "speaker_detector.h"
+#include "stream_cache.h"
+
+struct ko_audio_level_history;
+struct nack_req_history;
+struct packet_reorder_buffer;
+struct rbwe_stream;
+
+constexpr char AUDIO_STREAM_SENDER[] = "audio_stream.c";
+constexpr size_t AUDIO_MAX_PACKET = 1470;
+constexpr size_t AUDIO_MAX_RTCP_PACKET = 1420;
+constexpr size_t AUDIO_MAX_FEC_EXT = 1024;      ///< bytes of earlier frames that go with a packet
+constexpr size_t AUDIO_MAX_FRAMES = 48;         ///< in one packet, and in one call of the sender
+constexpr uint32_t AUDIO_BELOW_RTP = 28;        ///< bytes of IP and UDP headers
+constexpr uint8_t AUDIO_PT_WITH_FEC_EXT = 125;  ///< earlier frames travel in front of the packet's own
+constexpr size_t AUDIO_MAX_RTCP_SESSIONS = 63;
+
+/// An event of the statistics by the peer's bandwidth.
+constexpr int32_t AUDIO_AFB_PEER_BANDWIDTH = 0;
+
+/// What a stream attached to the transport.
+struct audio_attachment {
+    uint8_t pt = 0;
+    int token = 0;  ///< 0: not attached
+};
+
+/// Tells the peers that this client speaks the system's own packet headers.
+enum audio_zero_rate_state : int32_t {
+    AUDIO_ZERO_RATE_OFF = 0,
+    AUDIO_ZERO_RATE_WAITING = 1,  ///< until the peer does it first
+    AUDIO_ZERO_RATE_SHOULD_ADD = 2,
+    AUDIO_ZERO_RATE_DONE = 3,
+};
+
+struct audio_sender {
+    ko_stream_cache* cache = nullptr;      ///< coded frames; its lock guards all of the sender but the atomics
+    ko_stream_cache* fec_cache = nullptr;  ///< the same frames, to be sent once more with later ones; may be none
+    std::atomic<bool> is_paused{true};
+    std::atomic<bool> is_muted{false};
+    std::atomic<bool> video_takes_packets{false};
+
+    // The three sessions: sound, error correction, and what is sent again apart.
+
+    pjmedia_rtp_session rtp;
+    pjmedia_rtp_session fec_rtp;
+    pjmedia_rtp_session nack_rtp;
+    audio_attachment attached;
+    audio_attachment fec_attached;
+    audio_attachment fec_ext_attached;
+    bool has_extenders = false;
+
+    uint32_t encode_mtu = 0;         ///< bytes for RTP
+    uint32_t frames_per_packet = 1;  ///< to aim at
+    uint32_t rtx_interval_ms = 0;
+    const int16_t* silence = nullptr;  ///< one frame
+    uint8_t packet[AUDIO_MAX_PACKET] = {};
+    uint8_t fec_packet[AUDIO_MAX_PACKET] = {};
+
+    bool sends_sound = false;         ///< false from one silence to the next sound
+    bool encoder_was_silent = false;  ///< its last answer
+    audio_zero_rate_state zero_rate = AUDIO_ZERO_RATE_OFF;
+    bool initial_bandwidth_is_over = false;
+    bool can_piggyback = false;
+    uint32_t piggyback_timeout_ms = 0;
+
+    speaker_detector* speaker = nullptr;
+    ko_audio_level_history* levels = nullptr;
+
+    pjmedia_rtp_fec_sender* fec = nullptr;
+
+    bool has_report_time = false;
+    uint32_t last_report_ts = 0;   ///< RTP time
+    uint32_t report_interval = 0;  ///< RTP units
+    pj_timestamp last_video_stat;
+    pj_timestamp last_remb;
+
+    pjmedia_stream_tx_counters counters;
+    pj_timestamp start;
+    uint32_t bitrate = 0;  ///< of the codec; 0: not known yet
+    pj_timestamp bitrate_since;
+    peak_counter bitrate_peaks;
+    uint32_t bytes_at_last_query = 0;
+    pj_timestamp last_rate_query;
+};
+
+/// The relay holds the peer's sound back.
+struct audio_capping_pause {
+    bool is_on = false;
+    uint16_t last_seq = 0;
+    pj_timestamp start;
+    pj_timestamp last_notification;
+};
+
+struct audio_receiver {
+    pj_mutex_t* mutex = nullptr;  ///< "aud_jb_mutex"; guards all of the receiver but the atomic
+    std::atomic<bool> is_paused{true};
+
+    pjmedia_rtp_session rtp;
+    pjmedia_rtp_session fec_rtp;
+    pjmedia_rtp_session nack_rtp;
+    audio_attachment attached;
+    audio_attachment fec_attached;
+    audio_attachment fec_ext_attached;
+    audio_attachment nack_attached;
+
+    pjmedia_jbuf* jbuf = nullptr;
+    packet_reorder_buffer* reordering = nullptr;
+    nack_req_history* nacks = nullptr;
+    rbwe_stream* bwe_stream = nullptr;
+    pjmedia_rtp_fec_receiver* fec = nullptr;
+    bool fec_needs_reset = false;
+    uint8_t* fec_ext_frames = nullptr;  ///< room for the earlier frames of one packet
+    ko_afb_module* afb = nullptr;
+    int32_t ts_registers[2] = {-1, -1};  ///< of the gaps, and of the jitter buffer's silence
+
+    audio_capping_pause capping;
+    bool has_told_signature = false;  ///< that the peer speaks the system's own packet headers
+    bool has_told_initial_bandwidth = false;
+    bool has_asked_for_report = false;  ///< for the first one
+    bool has_answered_report = false;   ///< the same
+    int32_t subscription_version = -1;
+    uint32_t frames_per_packet = 1;
+    pj_status_t last_error = PJ_SUCCESS;
+
+    // ---- playout ----
+
+    uint8_t packet[AUDIO_MAX_PACKET] = {};
+    pjmedia_jb_frame_type last_type = PJMEDIA_JB_EMPTY;
+    pjmedia_jb_frame_type last_wait = PJMEDIA_JB_EMPTY;  ///< the last type that was not a missing frame
+    bool has_played = false;
+    bool last_was_dtx = false;
+    bool last_had_voice = false;
+    pj_timestamp last_played;
+    pj_timestamp playout_end;     ///< of the last frame
+    uint32_t last_played_ts = 0;  ///< RTP time
+
+    speaker_detector* speaker = nullptr;
+    aqs_calc aqs;
+    int32_t own_aqs = 0;  ///< as the peer was told
+    pj_timestamp last_aqs_change;
+
+    pjmedia_stream_rx_counters counters;
+};
+
+/// One peer of the own stream, or the only one of a peer's.
+struct audio_rtcp_peer {
+    pjmedia_rtcp_session* session = nullptr;
+    rbwe* receive_bwe = nullptr;  ///< of the peer's stream
+};
+
+struct pjmedia_stream {
+    char name[40] = {};
+    char cname[20] = {};
+    pjmedia_stream_info info;
+    pjmedia_endpt* endpoint = nullptr;
+    pj_pool_t* pool = nullptr;
+    bool owns_pool = false;
+    pjmedia_port port;
+    pjmedia_transport* transport = nullptr;
+
+    pjmedia_codec* codec = nullptr;
+    uint32_t frame_ms = 0;
+    uint32_t clock_khz = 0;          ///< the codec's
+    uint32_t samples_per_frame = 0;  ///< of all channels
+
+    audio_sender* sender = nullptr;
+    audio_receiver* receiver = nullptr;
+
+    /// Set while nobody is inside put_frame, or takes a packet for video; destroying waits for both.
+    pj_event_t* put_frame_finished_event = nullptr;
+    pj_event_t* get_unsent_packet_event = nullptr;
+    std::atomic<bool> destroying{false};
+
+    std::atomic<int32_t> speaker_status{SPEAKER_SILENT};
+    std::atomic<uint8_t> audio_level{0};
+
+    // ---- guarded by audio_rtcp_mutex(), like the sessions themselves ----
+
+    audio_rtcp_peer peers[AUDIO_MAX_RTCP_SESSIONS];
+    size_t peer_count = 0;
+    uint32_t rtcp_bytes = 0;
+
+    std::atomic<tfb_receive_state*> tfb{nullptr};
+    std::atomic<tfb_send_buffer*> tfb_sent{nullptr};
+    std::atomic<ko_trov_mcs*> media_control{nullptr};
+    std::atomic<pjmedia_peer_times_cb> get_peer_times{nullptr};
+
+    uint32_t rtp_per_frame() const { return info.rtp_clock_khz * frame_ms; }
+};
+
+/// The streams of a call share their RTCP sessions, and there is one call at a time.
+std::recursive_mutex& audio_rtcp_mutex();
+
+/// Holds all locks under which settings change.
+class audio_settings_guard {
+public:
+    explicit audio_settings_guard(const pjmedia_stream* stream);
+    ~audio_settings_guard();
+    audio_settings_guard(const audio_settings_guard&) = delete;
+    audio_settings_guard& operator=(const audio_settings_guard&) = delete;
+
+private:
+    pj_mutex_t* sender_;
+    pj_mutex_t* receiver_;
+};
+
+/// Tells whoever destroys the stream that this thread is inside.
+class audio_busy_mark {
+public:
+    explicit audio_busy_mark(pj_event_t* event) : event_(event) { pj_event_reset(event_); }
+    ~audio_busy_mark() { pj_event_set(event_); }
+    audio_busy_mark(const audio_busy_mark&) = delete;
+    audio_busy_mark& operator=(const audio_busy_mark&) = delete;
+
+private:
+    pj_event_t* event_;
+};
+
+/// Publishes an event of the stream, in turn.
+template <class T>
+void audio_stream_publish(pjmedia_stream* stream, pjmedia_event_type type, const T& record)
+{
+    pjmedia_event event;
+    pjmedia_event_init_with_name(&event, type, stream->info.peer_name, nullptr, stream);
+    pjmedia_event_set_data(&event, record);
+    pjmedia_event_publish(nullptr, stream, &event, PJMEDIA_EVENT_PUBLISH_POST);
+}
+
+// ---- making it ----
+
+pj_status_t audio_sender_create(pjmedia_stream* stream);
+pj_status_t audio_receiver_create(pjmedia_stream* stream);
+void audio_sender_destroy(pjmedia_stream* stream);
+void audio_receiver_destroy(pjmedia_stream* stream);
+/// The kinds that `info` names; once.
+void create_rtp_extenders(pjmedia_stream* stream);
+void audio_stream_change_encode_mtu(pjmedia_stream* stream);
+void audio_stream_register_ts_events(pjmedia_stream* stream);
+/// Makes the statistics by the peer's bandwidth when they are wanted, or begins them anew.
+void audio_stream_update_afb_module(pjmedia_stream* stream);
+
+// ---- sending ----
+
+pj_status_t audio_stream_put_frame(pjmedia_port* port, pjmedia_frame* frame);
+/// Completes the header extensions of a packet right before it leaves.
+void audio_stream_on_tx(void* stream, uint8_t* packet, size_t size, uint8_t payload_type);
+/// Brings the clock of the packets to that of the call, when it is too far from it or with `force`.
+void update_rtp_session_ts(pjmedia_stream* stream, bool force);
+/// Decides where the estimate is told.
+void audio_stream_update_fast_remb(pjmedia_stream* stream);
+
+/// Coded frames that become one packet.
+struct audio_packet {
+    uint8_t* payload = nullptr;
+    size_t size = 0;
+    size_t frames = 0;  ///< of the entries that it was made from
+    uint32_t rtp_ts = 0;
+    uint32_t bit_info = 0;
+    bool is_dtx = false;
+    bool after_dtx = false;
+};
+/// As many of the entries as fit into `room`. PJ_EIGNORED when the first can't be sent.
+pj_status_t stream_cache_repack(pjmedia_stream* stream, std::span<stream_cache_entry* const> entries, size_t room,
+                                uint32_t bit_info, audio_packet* out);
+/// Sets the header extensions that belong to the packet with these frames.
+void audio_stream_set_extensions(pjmedia_stream* stream, const stream_cache_entry& first);
+/// Writes the header in front of the payload, which stands `header_size` bytes into `buffer`.
+pj_status_t stream_build_rtp_packet(pjmedia_stream* stream, const audio_packet& packet, uint8_t* buffer,
+                                    size_t header_size);
+/// Counts a packet that went out, and shows it to the error correction.
+void audio_stream_on_sent(pjmedia_stream* stream, const uint8_t* packet, size_t size, size_t header_size);
+void stream_fec_add_packet(pjmedia_stream* stream, const uint8_t* packet, size_t size);
+void stream_resend_nacked(pjmedia_stream* stream, std::span<const uint16_t> seqs);
+
+// ---- receiving ----
+
+void audio_stream_on_rx_rtp(void* stream, uint8_t* packet, size_t size, uint8_t payload_type, uint32_t ssrc);
+void audio_stream_on_rx_fec(void* stream, uint8_t* packet, size_t size, uint8_t payload_type, uint32_t ssrc);
+void audio_stream_on_rx_oob_nack(void* stream, uint8_t* packet, size_t size, uint8_t payload_type, uint32_t ssrc);
+size_t audio_stream_on_rx_rtcp(void* stream, uint8_t* packet, size_t size, bool is_video, uint32_t ssrc);
+/// From the receiver's error correction.
+pj_status_t audio_stream_on_recovered(void* stream, uint8_t* packet, size_t size);
+
+/// Sequence numbers of packets that are to be sent again.
+struct audio_nack_list {
+    uint16_t seq[PJMEDIA_RTCP_MAX_NACKS];
+    size_t count = 0;
+};
+
+/// A later packet came: `gap` is how many numbers it is ahead of the last.
+struct audio_gap {
+    uint16_t seq = 0;
+    uint16_t gap = 0;
+    uint32_t frames_per_packet = 0;
+    int32_t last_frame = 0;  ///< its last frame's number
+};
+void stream_schedule_nack(pjmedia_stream* stream, const audio_gap& gap, audio_nack_list* out);
+/// What is missing in the jitter buffer.
+void stream_nack_on_playout(pjmedia_stream* stream, audio_nack_list* out);
+bool stream_dtx_allows_nack(const pjmedia_stream* stream);
+/// With no lock of the stream held.
+void stream_send_nack(pjmedia_stream* stream, const audio_nack_list& list);
+
+// ---- playing ----
+
+pj_status_t stream_port_get_frame(pjmedia_port* port, pjmedia_frame* frame);
+
+/// What the time-series logger keeps of a stream.
+enum audio_dec_event : int32_t {
+    AUDIO_DEC_GAP = 0,  ///< 0 when one begins, 1 when it is over
+    AUDIO_DEC_DTX_STATE = 1,
+};
+void audio_stream_log_dec_event(pjmedia_stream* stream, audio_dec_event event, int32_t value, pj_timestamp time,
+                                bool ignore_duplicate);
+
+// ---- RTCP ----
+
+struct audio_rtcp_request {
+    uint32_t flags = 0;  ///< pjmedia_rtcp_flags
+    const char* bye_reason = nullptr;
+    const audio_nack_list* nacks = nullptr;
+    int32_t aqs = 0;
+};
+/// Builds what was asked for and sends it. The caller holds neither the RTCP sessions' lock nor a receiver's.
+pj_status_t audio_stream_send_rtcp(pjmedia_stream* stream, const audio_rtcp_request& request);
+/// For every encoded frame, with the time of its packet.
+void stream_rtcp_periodic(pjmedia_stream* stream, uint32_t rtp_ts);
+/// Tells the peers what they may send: in a packet of its own, or in the headers of those that go anyway.
+void stream_update_bwe_feedback(pjmedia_stream* stream, bool send_now);
+/// Times of the peer, from wherever they are known.
+pjmedia_peer_times audio_stream_peer_times(const pjmedia_stream* stream);
+
+// ---- statistics ----
+
+void pjmedia_stream_log_stats(const pjmedia_stream* stream);
+void audio_stream_note_bitrate(audio_sender* sender, uint32_t bitrate);

@@ -1,0 +1,390 @@
+#pragma once
+
+/// Two people who talk: the four streams of their call, over a network as bad as a test wants it.
+
+#include <cmath>
+#include <deque>
+#include <functional>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include <gtest/gtest.h>
+
+#include <pj/status.h>
+#include <pj/time.h>
+#include <pjmedia/audio_codecs.h>
+#include <pjmedia/codec.h>
+#include <pjmedia/endpoint.h>
+#include <pjmedia/event.h>
+#include <pjmedia/port.h>
+#include <pjmedia/rtp.h>
+#include <pjmedia/stream.h>
+#include <pjmedia/stream_info.h>
+#include <pjmedia/transport.h>
+#include <testing/happens.h>
+#include <testing/simulated_call/simulated_call.h>
+#include <testing/speech.h>
+#include <testing/test_clock.h>
+
+using samples = std::vector<int16_t>;
+
+/// One way of the network. Packets are numbered from 0 in the order in which they are sent.
+struct test_network {
+    std::function<bool(int packet)> loses = [](int) { return false; };
+    std::function<int(int packet)> delay_ms = [](int) { return 20; };
+    int packets = 0;
+    int bytes = 0;
+};
+
+/// What the streams of one side attach to.
+class test_transport : public pjmedia_transport {
+public:
+    test_transport() { op = &OPERATIONS; }
+    test_network network;
+    test_transport* peer = nullptr;
+    bool is_refusing = false;
+
+    /// Hands over what has arrived by now.
+    void receive()
+    {
+        pj_timestamp now;
+        pj_get_timestamp(&now);
+        while (!arriving_.empty() && arriving_.begin()->first <= now.u64) {
+            datagram packet = std::move(arriving_.extract(arriving_.begin()).mapped());
+            packet.is_rtcp ? receive_rtcp(&packet.bytes) : receive_rtp(&packet.bytes);
+        }
+    }
+
+private:
+    struct datagram {
+        std::vector<uint8_t> bytes;
+        bool is_rtcp = false;
+    };
+    struct attachment {
+        pjmedia_transport_user user;
+        uint8_t pt;
+        uint32_t ssrc;
+    };
+    static test_transport* self(pjmedia_transport* transport) { return static_cast<test_transport*>(transport); }
+
+    void send(const void* data, size_t size, bool is_rtcp)
+    {
+        const auto* bytes = static_cast<const uint8_t*>(data);
+        const int number = network.packets++;
+        network.bytes += static_cast<int>(size);
+        if (network.loses(number))
+            return;
+        pj_timestamp arrival;
+        pj_get_timestamp(&arrival);
+        pj_timestamp_add_msec(&arrival, static_cast<uint32_t>(network.delay_ms(number)));
+        peer->arriving_.emplace(arrival.u64, datagram{{bytes, bytes + size}, is_rtcp});
+    }
+    void receive_rtp(std::vector<uint8_t>* bytes)
+    {
+        const auto* header = reinterpret_cast<const pjmedia_rtp_header*>(bytes->data());
+        const uint8_t pt = pjmedia_rtp_payload_type(header);
+        const uint32_t ssrc = pjmedia_rtp_ssrc(header);
+        for (const auto& [token, each] : attachments_) {
+            if (each.user.rtp_cb && each.pt == pt && each.ssrc == ssrc)
+                return each.user.rtp_cb(each.user.user_data, bytes->data(), bytes->size(), pt, ssrc);
+        }
+    }
+    void receive_rtcp(std::vector<uint8_t>* bytes)
+    {
+        for (const auto& [token, each] : attachments_) {
+            if (each.user.rtcp_cb) {
+                each.user.rtcp_cb(each.user.user_data, bytes->data(), bytes->size(), false, each.ssrc);
+                return;
+            }
+        }
+    }
+
+    static constexpr pjmedia_transport_op make_operations()
+    {
+        pjmedia_transport_op op;
+        op.attach = [](pjmedia_transport* transport, const pjmedia_transport_user* user, uint8_t pt, uint32_t ssrc,
+                       int* token) -> pj_status_t {
+            *token = ++self(transport)->last_token_;
+            self(transport)->attachments_[*token] = {*user, pt, ssrc};
+            return PJ_SUCCESS;
+        };
+        op.detach = [](pjmedia_transport* transport, void*, uint8_t, int token) {
+            self(transport)->attachments_.erase(token);
+        };
+        op.send_rtp = [](pjmedia_transport* transport, uint8_t* packet, size_t size, int token) -> pj_status_t {
+            test_transport* own = self(transport);
+            if (own->is_refusing)
+                return PJ_EUNKNOWN;
+            const pjmedia_transport_user& user = own->attachments_.at(token).user;
+            const auto* header = reinterpret_cast<const pjmedia_rtp_header*>(packet);
+            user.tx_cb(user.user_data, packet, size, pjmedia_rtp_payload_type(header));
+            own->sent_[pjmedia_rtp_seq(header)].assign(packet, packet + size);
+            own->send(packet, size, false);
+            return PJ_SUCCESS;
+        };
+        op.send_rtcp = [](pjmedia_transport* transport, const void* packet, size_t size) -> pj_status_t {
+            self(transport)->send(packet, size, true);
+            return PJ_SUCCESS;
+        };
+        op.resend_rtp = [](pjmedia_transport* transport, ko_media_type, uint16_t seq, uint32_t, size_t* size,
+                           uint32_t) -> pj_status_t {
+            const auto found = self(transport)->sent_.find(seq);
+            if (found == self(transport)->sent_.end())
+                return PJ_ENOTFOUND;
+            *size = found->second.size();
+            self(transport)->send(found->second.data(), *size, false);
+            return PJ_SUCCESS;
+        };
+        return op;
+    }
+    static const pjmedia_transport_op OPERATIONS;
+
+    std::map<int, attachment> attachments_;
+    int last_token_ = 0;
+    std::multimap<uint64_t, datagram> arriving_;  ///< by their time
+    std::map<uint16_t, std::vector<uint8_t>> sent_;
+};
+inline const pjmedia_transport_op test_transport::OPERATIONS = make_operations();
+
+/// One side of the call: a stream that sends the own voice, and one that plays the other's.
+class test_person {
+public:
+    test_transport transport;
+    pjmedia_stream* own = nullptr;
+    pjmedia_stream* other = nullptr;
+    pjmedia_rtcp_session session;
+    samples voice;
+    samples heard;
+
+    void join(pjmedia_endpt* endpoint, pjmedia_stream_info info, uint32_t own_ssrc, uint32_t other_ssrc)
+    {
+        info.tx_ssrc = {own_ssrc, own_ssrc + 1, own_ssrc + 2};
+        info.rx_ssrc = {other_ssrc, other_ssrc + 1, other_ssrc + 2};
+        info.dir = PJMEDIA_DIR_ENCODING;
+        ASSERT_EQ(pjmedia_stream_create(endpoint, nullptr, info, &transport, &own), PJ_SUCCESS);
+        info.dir = PJMEDIA_DIR_DECODING;
+        ASSERT_EQ(pjmedia_stream_create(endpoint, nullptr, info, &transport, &other), PJ_SUCCESS);
+
+        pjmedia_rtcp_setting setting;
+        pjmedia_stream_get_rtcp_setting(other, &setting);
+        pjmedia_rtcp_sender_init(&rtcp_sender_, &setting);
+        pjmedia_rtcp_session_setup(&session, &setting, &rtcp_sender_, false);
+        ASSERT_EQ(pjmedia_stream_associate_rtcp_session(other, &session, nullptr), PJ_SUCCESS);
+        ASSERT_EQ(pjmedia_stream_associate_rtcp_session(own, &session, other), PJ_SUCCESS);
+        pjmedia_event_subscribe(nullptr, on_event, this, other);
+        pjmedia_stream_start(own);
+        pjmedia_stream_start(other);
+    }
+    void leave()
+    {
+        pjmedia_event_unsubscribe(nullptr, on_event, this, other);
+        pjmedia_stream_dissociate_rtcp_session(own, session.peer_name);
+        EXPECT_EQ(pjmedia_stream_destroy(other), PJ_SUCCESS);
+        EXPECT_EQ(pjmedia_stream_destroy(own), PJ_SUCCESS);
+    }
+
+    /// The next frame of the voice goes to the other, silence when it is over.
+    void speak(size_t frame_size)
+    {
+        samples sound(frame_size);
+        for (int16_t& sample : sound)
+            sample = said_ < voice.size() ? voice[said_++] : 0;
+        pjmedia_frame frame;
+        frame.type = PJMEDIA_FRAME_AUDIO;
+        frame.buf = sound.data();
+        frame.size = frame.capacity = frame_size * sizeof(int16_t);
+        pjmedia_port* port = nullptr;
+        pjmedia_stream_get_port(own, &port);
+        pjmedia_port_put_frame(port, &frame);
+    }
+    void listen(size_t frame_size)
+    {
+        heard.resize(heard.size() + frame_size);
+        pjmedia_frame frame;
+        frame.buf = &heard[heard.size() - frame_size];
+        frame.size = frame.capacity = frame_size * sizeof(int16_t);
+        pjmedia_port* port = nullptr;
+        pjmedia_stream_get_port(other, &port);
+        EXPECT_EQ(pjmedia_port_get_frame(port, &frame), PJ_SUCCESS);
+    }
+
+    std::vector<uint32_t> events;  ///< what the peer's stream published
+
+private:
+    /// What the media code of a call does with the events of a peer's stream.
+    static pj_status_t on_event(const pjmedia_event* event, void* user_data)
+    {
+        auto* person = static_cast<test_person*>(user_data);
+        person->events.push_back(event->type);
+        switch (event->type) {
+            case PJMEDIA_EVENT_NACK_RECEIVED:
+            case PJMEDIA_EVENT_SEND_RTCP:
+            case PJMEDIA_EVENT_KO_SIG_EXT_UPDATED:
+            case PJMEDIA_EVENT_PEER_LOSS_INFO:
+                return pjmedia_stream_handle_event(person->own, event);
+            default:
+                return PJ_SUCCESS;
+        }
+    }
+
+    pjmedia_rtcp_sender rtcp_sender_;
+    size_t said_ = 0;
+};
+
+class test_talk {
+public:
+    explicit test_talk(uint32_t clock_rate = 16000, uint16_t frame_ms = 60)
+        : clock_rate_(clock_rate), frame_ms_(frame_ms), frame_size(clock_rate * frame_ms / 1000)
+    {
+        EXPECT_EQ(pjmedia_endpt_create(call_.pool.factory(), nullptr, 0, &endpoint_), PJ_SUCCESS);
+        EXPECT_EQ(pjmedia_codec_opus_init(endpoint_), PJ_SUCCESS);
+        EXPECT_EQ(pjmedia_event_mgr_create(call_.pool, 0, &events_), PJ_SUCCESS);
+        pjmedia_event_subscribe(events_, on_barrier, this, this);
+
+        info.fmt = {.encoding_name = pj_str_of("opus"), .clock_rate = clock_rate, .channel_cnt = 1};
+        EXPECT_EQ(pjmedia_codec_mgr_get_default_param(pjmedia_endpt_get_codec_mgr(endpoint_), &info.fmt, &info.param),
+                  PJ_SUCCESS);
+        info.param.info.frm_ptime = frame_ms;
+        info.param.info.max_frames_per_packet = 8;
+        info.param.max_bandwidth = 4;
+        info.tx_pt.media = info.rx_pt.media = 120;
+        info.tx_pt.nack = info.rx_pt.nack = 110;
+        info.rtp_clock_khz = clock_rate / 1000;
+        info.rtp_ext_mask = 1 << (PJMEDIA_RTP_EXT_AUDIO_LEVEL - 1) | 1 << (PJMEDIA_RTP_EXT_FRAME_INFO - 1);
+        pj_get_timestamp(&info.call_ref);
+        pjmedia_stream_info_set_params(&info, call_.params->media);
+    }
+    ~test_talk()
+    {
+        if (alice.own) {
+            alice.leave();
+            bob.leave();
+        }
+        pjmedia_event_mgr_destroy(events_);
+        pjmedia_endpt_destroy(endpoint_);
+    }
+    test_talk(const test_talk&) = delete;
+
+    /// With the settings in `info`.
+    void begin()
+    {
+        alice.transport.peer = &bob.transport;
+        bob.transport.peer = &alice.transport;
+        alice.join(endpoint_, info, 0x1000, 0x2000);
+        bob.join(endpoint_, info, 0x2000, 0x1000);
+    }
+    void set_frames_per_packet(uint8_t frames)
+    {
+        pjmedia_codec_param param = info.param;
+        param.setting.frm_per_pkt = frames;
+        for (const test_person* person : {&alice, &bob})
+            EXPECT_EQ(pjmedia_stream_modify_codec(person->own, param), PJ_SUCCESS);
+    }
+    void run(int msec)
+    {
+        pj_get_timestamp(&time_);
+        for (int passed = 0; passed < msec; passed += frame_ms_) {
+            alice.speak(frame_size);
+            bob.speak(frame_size);
+            for (int step = 0; step < frame_ms_; step += STEP_MS) {
+                pass_step();
+                alice.transport.receive();
+                bob.transport.receive();
+                wait_for_events();
+            }
+            alice.listen(frame_size);
+            bob.listen(frame_size);
+        }
+    }
+
+    /// How much of what was said arrived, in percent of the loud frames; and how late, at the end.
+    struct understanding {
+        int percent = 0;
+        int delay_ms = 0;
+    };
+    understanding compare(const samples& said, const samples& heard, size_t from = 0) const;
+
+private:
+    static constexpr int STEP_MS = 10;
+
+    /// What the test itself takes counts too.
+    void pass_step()
+    {
+        pj_timestamp_add_msec(&time_, STEP_MS);
+        pj_timestamp now;
+        pj_get_timestamp(&now);
+        if (now.u64 < time_.u64)
+            let_time_pass(std::chrono::microseconds(static_cast<int64_t>(pj_elapsed_usec_double(&now, &time_))));
+    }
+    /// Until the events that were posted so far are dealt with.
+    void wait_for_events()
+    {
+        pjmedia_event barrier;
+        pjmedia_event_init(&barrier, 0, nullptr, this);
+        const int before = barriers_;
+        pjmedia_event_publish(events_, this, &barrier, PJMEDIA_EVENT_PUBLISH_POST);
+        ASSERT_TRUE(happens([&] { return barriers_ > before; }));
+    }
+    static pj_status_t on_barrier(const pjmedia_event*, void* user_data)
+    {
+        static_cast<test_talk*>(user_data)->barriers_++;
+        return PJ_SUCCESS;
+    }
+
+    simulated_call call_;
+    pjmedia_endpt* endpoint_ = nullptr;
+    pjmedia_event_mgr* events_ = nullptr;
+    std::atomic<int> barriers_{0};
+    uint32_t clock_rate_;
+    uint16_t frame_ms_;
+    pj_timestamp time_;
+
+public:
+    const size_t frame_size;
+    pjmedia_stream_info info;
+    test_person alice, bob;
+};
+
+/// Frames may be left out or put in, so the delay changes in whole frames only.
+inline test_talk::understanding test_talk::compare(const samples& said, const samples& heard, size_t from) const
+{
+    const size_t window = clock_rate_ * 60 / 1000;
+    const size_t most_late = clock_rate_ * 3 / 2;
+    const auto likeness = [&](size_t at, size_t delay) {
+        if (at + delay + window > heard.size())
+            return 0.0;
+        double both = 0, first = 1, second = 1;
+        for (size_t i = at; i < at + window; i++) {
+            both += double(said[i]) * heard[i + delay];
+            first += double(said[i]) * said[i];
+            second += double(heard[i + delay]) * heard[i + delay];
+        }
+        return both / std::sqrt(first * second);
+    };
+    const auto loudness = [&](size_t at) {
+        double sum = 0;
+        for (size_t i = at; i < at + window; i++)
+            sum += std::abs(said[i]);
+        return sum / static_cast<double>(window);
+    };
+
+    constexpr double LOUD = 1000, ALIKE = 0.7;
+    const size_t codec_delay = clock_rate_ * 13 / 2000;  // 6.5 ms
+    int loud = 0, arrived = 0;
+    understanding result;
+    for (size_t at = from; at + window <= said.size(); at += window) {
+        if (loudness(at) < LOUD)
+            continue;
+        loud++;
+        for (size_t delay = codec_delay; delay < most_late; delay += frame_size) {
+            if (likeness(at, delay) < ALIKE)
+                continue;
+            arrived++;
+            result.delay_ms = static_cast<int>(delay * 1000 / clock_rate_);
+            break;
+        }
+    }
+    result.percent = loud ? arrived * 100 / loud : 0;
+    return result;
+}
