@@ -62,8 +62,8 @@ void install_camera(const device_handles& devices)
 
 void register_device_drivers()
 {
-    constexpr pjmedia_vid_dev_factory_create_func VIDEO_DRIVERS[] = {virtual_capture_factory_create,
-                                                                     canvas_factory_create};
+    constexpr pjmedia_vid_dev_factory_create_func VIDEO_DRIVERS[] = {canvas_factory_create,
+                                                                     virtual_capture_factory_create};
     pjmedia_aud_set_built_in_driver(virtual_audio_factory_create);
     pjmedia_vid_dev_set_built_in_drivers(VIDEO_DRIVERS);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <ko/camera_chain.h>
 #include <ko/camera_list.h>
 #include <ko/device_manager.h>
 #include <pjmedia/event.h>
@@ -47,11 +48,18 @@ protected:
         set_platform_device_manager_factory(nullptr);
     }
 
-    /// The device manager knows the camera, and has selected it if there was none, when this returns.
+    // The device manager knows of the change, and has selected a camera if there was none, when these return.
+
     void plug_in_and_wait(std::vector<video_capability> formats, const char* id = CAMERA)
     {
         const int before = change_count_;
         plug_in(std::move(formats), id);
+        EXPECT_TRUE(happens([&] { return change_count_ > before; }));
+    }
+    void pull_out_and_wait(const char* id)
+    {
+        const int before = change_count_;
+        cameras_->pull_out(id);
         EXPECT_TRUE(happens([&] { return change_count_ > before; }));
     }
 
@@ -138,7 +146,7 @@ TEST_F(VirtualCapture, FollowsACameraThatComesAndGoes)
     EXPECT_EQ(window_.width(), 1280);
     EXPECT_NE(window_.luma(), 16);
 
-    cameras_->pull_out("usb-1");
+    pull_out_and_wait("usb-1");
     EXPECT_TRUE(happens([&] {
         let_time_pass(seconds(1));
         return was_reported("usb-1", DEVICE_VIDEO_OTHER);
@@ -196,6 +204,40 @@ TEST_F(VirtualCapture, KeepsItsStreamsApart)
     EXPECT_TRUE(happens([&] { return cameras_->tick(CAMERA) && fetch(large) == 640; }));
     large->op->destroy(large);
     small->op->destroy(small);
+}
+
+TEST_F(VirtualCapture, TakesPicturesFromTheHostApplication)
+{
+    plug_in_and_wait({HD});
+    plug_in_and_wait({VGA}, "usb-2");
+    factory_->op->destroy(factory_);
+    set_platform_device_manager_factory(nullptr);
+    camera_chain chain(manager_);
+    set_virtual_video_driver_factory([&](int32_t) { return chain.driver(); });
+    manager_->set_video_device_callback([&](const std::string& id) { return chain.select_device(id); });
+    factory_ = virtual_capture_factory_create(pool_.factory());
+    factory_->op->init(factory_);
+
+    pjmedia_vid_dev_stream* stream = open();
+    ASSERT_EQ(stream->op->start(stream), PJ_SUCCESS);
+    stream->is_running = true;  // as the registry has it
+    EXPECT_TRUE(happens([&] { return cameras_->tick(CAMERA) && fetch(stream) == 1280; }));
+    EXPECT_EQ(manager_->set_selected_video_device("usb-2"), 0);
+    EXPECT_TRUE(happens([&] { return cameras_->tick("usb-2") && fetch(stream) == 640; }));
+
+    // A shared screen comes from a new driver, and isn't shown in the preview.
+    pjmedia_vid_dev_cap_value share;
+    pjmedia_vid_dev_cap_value_set_bool(&share, true);
+    EXPECT_EQ(stream->op->set_cap(stream, PJMEDIA_VID_DEV_CAP_SCREEN_SHARE, &share), PJ_SUCCESS);
+    const int shown = window_.count();
+    EXPECT_TRUE(happens([&] { return cameras_->tick("usb-2") && fetch(stream) == 640; }));
+    EXPECT_EQ(window_.count(), shown);
+    EXPECT_EQ(chain.stats()->figures().issues, 0U);
+
+    stream->op->destroy(stream);
+    EXPECT_FALSE(cameras_->tick("usb-2"));
+    manager_->clear_video_device_callback();
+    set_virtual_video_driver_factory(nullptr);
 }
 
 }  // namespace
