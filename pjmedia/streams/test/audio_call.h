@@ -44,6 +44,7 @@ public:
     test_network network;
     test_transport* peer = nullptr;
     bool is_refusing = false;
+    std::function<void(bool begins)> on_use;  ///< around everything that it does for streams that send
 
     /// Hands over what has arrived by now.
     void receive()
@@ -65,6 +66,16 @@ private:
         pjmedia_transport_user user;
         uint8_t pt;
         uint32_t ssrc;
+    };
+    struct usage {
+        explicit usage(test_transport* transport) : transport_(transport) { tell(true); }
+        ~usage() { tell(false); }
+        void tell(bool begins) const
+        {
+            if (transport_->on_use)
+                transport_->on_use(begins);
+        }
+        test_transport* transport_;
     };
     static test_transport* self(pjmedia_transport* transport) { return static_cast<test_transport*>(transport); }
 
@@ -116,6 +127,7 @@ private:
             test_transport* own = self(transport);
             if (own->is_refusing)
                 return PJ_EUNKNOWN;
+            const usage use(own);
             const pjmedia_transport_user& user = own->attachments_.at(token).user;
             const auto* header = reinterpret_cast<const pjmedia_rtp_header*>(packet);
             user.tx_cb(user.user_data, packet, size, pjmedia_rtp_payload_type(header));
@@ -124,6 +136,7 @@ private:
             return PJ_SUCCESS;
         };
         op.send_rtcp = [](pjmedia_transport* transport, const void* packet, size_t size) -> pj_status_t {
+            const usage use(self(transport));
             self(transport)->send(packet, size, true);
             return PJ_SUCCESS;
         };
@@ -196,7 +209,9 @@ public:
         frame.size = frame.capacity = frame_size * sizeof(int16_t);
         pjmedia_port* port = nullptr;
         pjmedia_stream_get_port(own, &port);
+        tell(true);
         pjmedia_port_put_frame(port, &frame);
+        tell(false);
     }
     void listen(size_t frame_size)
     {
@@ -206,17 +221,24 @@ public:
         frame.size = frame.capacity = frame_size * sizeof(int16_t);
         pjmedia_port* port = nullptr;
         pjmedia_stream_get_port(other, &port);
-        EXPECT_EQ(pjmedia_port_get_frame(port, &frame), PJ_SUCCESS);
+        tell(true);
+        const pj_status_t status = pjmedia_port_get_frame(port, &frame);
+        tell(false);
+        EXPECT_EQ(status, PJ_SUCCESS);
     }
 
-    std::vector<uint32_t> events;  ///< what the peer's stream published
+    std::function<void(bool begins)> on_port_call;
 
 private:
+    void tell(bool begins) const
+    {
+        if (on_port_call)
+            on_port_call(begins);
+    }
     /// What the media code of a call does with the events of a peer's stream.
     static pj_status_t on_event(const pjmedia_event* event, void* user_data)
     {
         auto* person = static_cast<test_person*>(user_data);
-        person->events.push_back(event->type);
         switch (event->type) {
             case PJMEDIA_EVENT_NACK_RECEIVED:
             case PJMEDIA_EVENT_SEND_RTCP:
@@ -284,6 +306,7 @@ public:
     void run(int msec)
     {
         pj_get_timestamp(&time_);
+        alice.on_port_call = on_port_call;
         for (int passed = 0; passed < msec; passed += frame_ms_) {
             alice.speak(frame_size);
             bob.speak(frame_size);
@@ -292,11 +315,16 @@ public:
                 alice.transport.receive();
                 bob.transport.receive();
                 wait_for_events();
+                if (on_step)
+                    on_step();
             }
             alice.listen(frame_size);
             bob.listen(frame_size);
         }
     }
+
+    std::function<void()> on_step;                  ///< every 10 ms
+    std::function<void(bool begins)> on_port_call;  ///< around those of Alice's streams
 
     /// How much of what was said arrived, in percent of the loud frames; and how late, at the end.
     struct understanding {
@@ -373,7 +401,8 @@ inline test_talk::understanding test_talk::compare(const samples& said, const sa
     const size_t codec_delay = clock_rate_ * 13 / 2000;  // 6.5 ms
     int loud = 0, arrived = 0;
     understanding result;
-    for (size_t at = from; at + window <= said.size(); at += window) {
+    const size_t end = std::min(said.size(), heard.size() - std::min<size_t>(heard.size(), clock_rate_ / 3));
+    for (size_t at = from; at + window <= end; at += window) {
         if (loudness(at) < LOUD)
             continue;
         loud++;

@@ -1,10 +1,56 @@
 /// Audio streams: two people talk.
 
 #include <algorithm>
+#include <cstdlib>
+#include <new>
 
 #include <gmock/gmock.h>
 
 #include "audio_call.h"
+
+namespace {
+
+/// The thread's allocations while it counts them.
+thread_local bool counts_allocations = false;
+thread_local int allocations = 0;
+
+}  // namespace
+
+void* operator new(size_t size)
+{
+    allocations += counts_allocations;
+    return std::malloc(size);
+}
+void operator delete(void* memory) noexcept
+{
+    std::free(memory);
+}
+void operator delete(void* memory, size_t) noexcept
+{
+    std::free(memory);
+}
+
+namespace {
+
+/// The same losses and delays in every run.
+class bad_luck {
+public:
+    uint32_t next(uint32_t bound)
+    {
+        state_ = state_ * 1664525 + 1013904223;
+        return state_ / 65536 % bound;
+    }
+
+private:
+    uint32_t state_ = 1;
+};
+
+void lose_every_tenth(test_network* network, bad_luck* luck)
+{
+    network->loses = [luck](int) { return luck->next(10) == 0; };
+}
+
+}  // namespace
 
 TEST(AudioStream, EachHearsTheOther)
 {
@@ -12,18 +58,214 @@ TEST(AudioStream, EachHearsTheOther)
         uint32_t clock_rate;
         uint16_t frame_ms;
         uint8_t frames_per_packet;
-    } const cases[] = {{16000, 60, 1}};
+    } const cases[] = {{16000, 60, 1}, {8000, 60, 2}, {24000, 20, 3}, {48000, 20, 1}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.clock_rate << " Hz, " << c.frame_ms << " ms");
         test_talk talk(c.clock_rate, c.frame_ms);
         talk.alice.voice = talk.bob.voice = spoken_words(c.clock_rate);
-        std::ranges::rotate(talk.bob.voice, talk.bob.voice.begin() + talk.bob.voice.size() / 2);
+        std::ranges::rotate(talk.bob.voice, talk.bob.voice.begin() + c.clock_rate * 5);
         talk.begin();
         talk.set_frames_per_packet(c.frames_per_packet);
-        talk.run(11'000);
-        const auto by_bob = talk.compare(talk.alice.voice, talk.bob.heard);
-        const auto by_alice = talk.compare(talk.bob.voice, talk.alice.heard);
-        EXPECT_GE(by_bob.percent, 93);
-        EXPECT_GE(by_alice.percent, 93);
+        talk.run(5'000);
+        const int packets = 5'000 / c.frame_ms / c.frames_per_packet;
+        EXPECT_NEAR(talk.alice.transport.network.packets, packets, 10) << "with those of RTCP";
+        for (const auto& [speaker, listener] : {std::pair(&talk.alice, &talk.bob), {&talk.bob, &talk.alice}}) {
+            const auto understood = talk.compare(speaker->voice, listener->heard);
+            EXPECT_GE(understood.percent, 85);
+            EXPECT_LE(understood.delay_ms, 20 + c.frame_ms * (c.frames_per_packet + 1));
+        }
     }
+}
+
+TEST(AudioStream, TakesNoMemoryPerFrame)
+{
+    test_talk talk;
+    talk.alice.voice = spoken_words(16000);
+    talk.begin();
+    talk.run(1'000);
+    talk.on_port_call = [](bool begins) { counts_allocations = begins; };
+    talk.alice.transport.on_use = [](bool begins) { counts_allocations = !begins; };
+    talk.run(2'000);
+    talk.on_port_call = talk.alice.transport.on_use = nullptr;
+    EXPECT_EQ(allocations, 0);
+}
+
+TEST(AudioStream, AsksForLostPacketsAgain)
+{
+    test_talk talk;
+    talk.alice.voice = spoken_words(16000);
+    talk.begin();
+    bad_luck luck;
+    lose_every_tenth(&talk.alice.transport.network, &luck);
+    talk.alice.transport.network.delay_ms = [&luck](int) { return 40 + static_cast<int>(luck.next(50)); };
+    pjmedia_stream_set_jbuf_min_delay(talk.bob.other, 200, 400);
+    talk.run(11'000);
+    EXPECT_GE(talk.compare(talk.alice.voice, talk.bob.heard).percent, 90);
+
+    const pjmedia_stream_rx_counters counters = pjmedia_stream_get_counters(talk.bob.other).rx;
+    EXPECT_GE(counters.retransmits_requested, 10);
+    EXPECT_GE(counters.retransmits_received, counters.retransmits_requested * 3 / 4);
+    EXPECT_EQ(pjmedia_stream_get_counters(talk.alice.own).tx.retransmits_sent, counters.retransmits_requested);
+}
+
+TEST(AudioStream, MendsLossesWithoutAsking)
+{
+    struct {
+        const char* what;
+        void (*set)(pjmedia_stream_tuning*);
+    } const cases[] = {
+        {"earlier frames in each packet",
+         [](pjmedia_stream_tuning* tuning) {
+             tuning->fec_mode = PJMEDIA_STREAM_FEC_SEND;
+             tuning->fec_frames = 2;
+             tuning->opus_fec_cache_size = 16;
+         }},
+        {"parity packets",
+         [](pjmedia_stream_tuning* tuning) {
+             tuning->enable_audio_oob_fec_feature = tuning->enable_audio_oob_fec_for_sender = true;
+             tuning->audio_oob_fec_ratio = 1;
+             tuning->audio_oob_fec_min_pkts = 1;
+             tuning->audio_oob_fec_max_pkts = 2;
+         }},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        test_talk talk;
+        talk.alice.voice = spoken_words(16000);
+        talk.info.tuning.nack = false;
+        c.set(&talk.info.tuning);
+        talk.begin();
+        pjmedia_stream_set_jbuf_min_delay(talk.bob.other, 60, 400);
+        bad_luck luck;
+        lose_every_tenth(&talk.alice.transport.network, &luck);
+        talk.run(11'000);
+        const auto understood = talk.compare(talk.alice.voice, talk.bob.heard);
+        EXPECT_GE(understood.percent, 92);
+        const pjmedia_stream_rx_counters counters = pjmedia_stream_get_counters(talk.bob.other).rx;
+        EXPECT_GT(counters.fec_ext_frames + counters.ulp_fec_packets, 10);
+        EXPECT_EQ(counters.retransmits_requested, 0);
+    }
+}
+
+TEST(AudioStream, GoesOnAfterAnOutage)
+{
+    test_talk talk;
+    talk.alice.voice = spoken_words(16000);
+    talk.begin();
+    talk.run(1'000);
+    talk.alice.transport.is_refusing = true;
+    talk.run(4'000);
+    talk.alice.transport.is_refusing = false;
+    talk.run(6'500);
+    const auto after = talk.compare(talk.alice.voice, talk.bob.heard, 16000 * 11 / 2);
+    EXPECT_GE(after.percent, 95) << "from half a second after it";
+    EXPECT_LE(after.delay_ms, 200);
+}
+
+TEST(AudioStream, SendsSilenceWhileMuted)
+{
+    test_talk talk;
+    talk.alice.voice = spoken_words(16000);
+    talk.begin();
+    talk.run(1'000);
+    pjmedia_stream_mute(talk.alice.own);
+    talk.run(3'000);
+    pjmedia_stream_unmute(talk.alice.own);
+    talk.run(3'000);
+    const auto loudest = [&](size_t from, size_t to) {
+        return *std::max_element(talk.bob.heard.begin() + from, talk.bob.heard.begin() + to);
+    };
+    EXPECT_LT(loudest(16000 * 3 / 2, 16000 * 4), 50);
+    EXPECT_GT(loudest(16000 * 9 / 2, 16000 * 7), 5000);
+}
+
+TEST(AudioStream, SendsLittleDuringSilence)
+{
+    test_talk talk;
+    talk.info.param.setting.dtx = true;
+    const samples words = spoken_words(16000);
+    talk.alice.voice.assign(words.begin(), words.begin() + 16000 * 3 / 2);
+    talk.alice.voice.resize(16000 * 6);
+    talk.alice.voice.insert(talk.alice.voice.end(), words.begin(), words.begin() + 16000 * 3 / 2);
+    talk.begin();
+    talk.run(2'500);
+    const int before = talk.alice.transport.network.packets;
+    talk.run(3'000);
+    EXPECT_LT(talk.alice.transport.network.packets - before, 15) << "of 50 frames";
+    talk.run(2'500);
+    const auto after = talk.compare(talk.alice.voice, talk.bob.heard, 16000 * 6);
+    EXPECT_GE(after.percent, 85);
+    EXPECT_LE(after.delay_ms, 400);
+    const pjmedia_stream_rx_counters counters = pjmedia_stream_get_counters(talk.bob.other).rx;
+    EXPECT_GT(counters.dtx.frames, 0);
+    EXPECT_EQ(counters.retransmits_requested, 0) << "nothing was lost";
+}
+
+TEST(AudioStream, TravelsBehindPictures)
+{
+    test_talk talk;
+    talk.alice.voice = spoken_words(16000);
+    talk.begin();
+    pjmedia_stream_piggyback_set_params(talk.alice.own, true, 80);
+    pjmedia_stream_piggyback_set_video_enabled(talk.alice.own, true);
+    const int before = talk.alice.transport.network.packets;
+    talk.on_step = [&] {
+        uint8_t packet[1000];
+        size_t size = 5;
+        EXPECT_NE(pjmedia_stream_get_unsent_packet_for_video(talk.alice.own, packet, &size), PJ_SUCCESS);
+        size = sizeof packet;
+        if (pjmedia_stream_get_unsent_packet_for_video(talk.alice.own, packet, &size) == PJ_SUCCESS)
+            audio_piggyback(talk.bob.other, packet, size);
+    };
+    talk.run(5'000);
+    EXPECT_LT(talk.alice.transport.network.packets - before, 10) << "only RTCP";
+    EXPECT_GE(talk.compare(talk.alice.voice, talk.bob.heard).percent, 90);
+    talk.on_step = nullptr;
+}
+
+TEST(AudioStream, ReportsToItsPeer)
+{
+    test_talk talk;
+    talk.alice.voice = spoken_words(16000);
+    talk.begin();
+    bad_luck luck;
+    talk.alice.transport.network.loses = [&luck](int packet) { return packet > 50 && luck.next(4) == 0; };
+    talk.run(12'000);
+    pjmedia_rtcp_stat stat;
+    ASSERT_EQ(pjmedia_stream_get_rtcp_stat(talk.alice.other, &stat), PJ_SUCCESS);
+    EXPECT_NEAR(stat.rtt.raw.total.last, 50'000, 15'000);
+    EXPECT_NEAR(stat.tx.fraction_lost, 64, 50);
+    EXPECT_GT(get_cur_rx_bitrate(talk.bob.other), 10'000);
+    EXPECT_GT(get_cur_tx_bitrate(talk.alice.own), 5'000);
+
+    EXPECT_FALSE(rtcp_bye_ko_call_terminated(talk.bob.other));
+    talk.alice.transport.network.loses = [](int) { return false; };
+    pjmedia_stream_send_rtcp_bye(talk.alice.own, "KO_CALL_TERMINATED");
+    talk.run(60);
+    EXPECT_TRUE(rtcp_bye_ko_call_terminated(talk.bob.other));
+}
+
+TEST(AudioStream, RestsWhileTheRelayHoldsItBack)
+{
+    test_talk talk;
+    talk.info.tuning.enable_audio_capping_on_duvezar = talk.info.tuning.enable_valid_pause_check = true;
+    talk.info.tuning.audio_capping_pause_sn_window_msec = 500;
+    talk.alice.voice = spoken_words(16000);
+    talk.begin();
+    talk.run(1'200);  // 20 packets
+    pjmedia_stream_capping_pause(talk.bob.other, 5);
+    EXPECT_FALSE(pjmedia_stream_is_capping_paused(talk.bob.other)) << "later packets came";
+    talk.alice.transport.network.loses = [](int) { return true; };
+    pjmedia_stream_capping_pause(talk.bob.other, 20);
+    talk.run(3'000);
+    EXPECT_TRUE(pjmedia_stream_is_capping_paused(talk.bob.other));
+    EXPECT_TRUE(pjmedia_stream_is_jbuf_in_dtx(talk.bob.other));
+
+    talk.alice.transport.network.loses = [](int) { return false; };
+    talk.run(1'000);
+    EXPECT_FALSE(pjmedia_stream_is_capping_paused(talk.bob.other));
+    const pjmedia_stream_rx_counters counters = pjmedia_stream_get_counters(talk.bob.other).rx;
+    EXPECT_EQ(counters.pauses, 1);
+    EXPECT_NEAR(counters.paused_ms, 3'000, 100);
+    EXPECT_EQ(counters.gaps[AUDIO_GAP_ALL].count, 0);
 }

@@ -117,6 +117,8 @@ void stream_nack_on_playout(pjmedia_stream* stream, audio_nack_list* out)
     };
     out->count =
         build_audio_nack_seqs(stream->receiver->jbuf, query, std::span(out->seq).first(most_in_one_request(stream)));
+    out->count =
+        static_cast<size_t>(std::remove(out->seq, out->seq + out->count, stream->receiver->silence_seq) - out->seq);
     if (out->count == 0)
         return;
     pj_timestamp now;

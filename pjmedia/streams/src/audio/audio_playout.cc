@@ -73,7 +73,7 @@ audio_frame_loss_category category_of(const audio_receiver& receiver)
 /// Silence of the peer's is no gap.
 bool counts_gaps(const audio_receiver& receiver)
 {
-    return receiver.has_played && !receiver.last_was_dtx &&
+    return receiver.has_played && !receiver.has_been_silent &&
            pjmedia_jbuf_get_dtx_status(receiver.jbuf) == PJMEDIA_JBUF_SOUND;
 }
 
@@ -172,7 +172,7 @@ void play_frame(pjmedia_stream* stream, const pjmedia_frame& coded, pjmedia_fram
         stream_playout_gap_end(stream, has_voice, now, news);
     receiver->last_type = receiver->last_wait = PJMEDIA_JB_NORMAL_FRAME;
     receiver->has_played = true;
-    receiver->last_was_dtx = coded.dtx_marked;
+    receiver->has_been_silent = coded.dtx_marked;
     receiver->last_had_voice = has_voice;
     receiver->last_played = receiver->playout_end = now;
     pj_timestamp_add_msec(&receiver->playout_end, stream->frame_ms);
@@ -185,6 +185,7 @@ void play_gap(pjmedia_stream* stream, pjmedia_jb_frame_type type, pjmedia_frame*
     receiver->last_type = type;
     if (type != PJMEDIA_JB_MISSING_FRAME)
         receiver->last_wait = type;
+    receiver->has_been_silent |= pjmedia_jbuf_get_dtx_status(receiver->jbuf) != PJMEDIA_JBUF_SOUND;
     pj_timestamp now;
     pj_get_timestamp(&now);
     judge_present_gap(stream, now, news);

@@ -222,8 +222,10 @@ bool stream_codec_parse_and_put(pjmedia_stream* stream, const received_packet& p
                                 audio_nack_list* nacks)
 {
     audio_receiver* receiver = stream->receiver;
-    if (packet.payload_size() <= 1)
-        return true;  // silence
+    if (packet.payload_size() <= 1) {
+        receiver->silence_seq = packet.seq();
+        return true;
+    }
     packet_frames frames;
     const std::span<uint8_t> payload(packet.rtp.payload.base, packet.payload_size());
     const bool has_earlier = pjmedia_rtp_payload_type(packet.rtp.header) == AUDIO_PT_WITH_FEC_EXT;

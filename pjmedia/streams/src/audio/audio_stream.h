@@ -147,7 +147,7 @@ struct audio_receiver {
     bool has_answered_report = false;   ///< the same
     int32_t subscription_version = -1;
     uint32_t frames_per_packet = 1;
-    pj_status_t last_error = PJ_SUCCESS;
+    int32_t silence_seq = -1;  ///< of the last packet that only told of silence: it left no frame. -1: none
 
     // ---- playout ----
 
@@ -155,7 +155,7 @@ struct audio_receiver {
     pjmedia_jb_frame_type last_type = PJMEDIA_JB_EMPTY;
     pjmedia_jb_frame_type last_wait = PJMEDIA_JB_EMPTY;  ///< the last type that was not a missing frame
     bool has_played = false;
-    bool last_was_dtx = false;
+    bool has_been_silent = false;  ///< the peer, since the last frame that was played
     bool last_had_voice = false;
     pj_timestamp last_played;
     pj_timestamp playout_end;     ///< of the last frame

@@ -154,6 +154,7 @@ void update_after_get(pjmedia_jbuf* jbuf)
 
 void update_after_put(pjmedia_jbuf* jbuf)
 {
+    jbuf->last_put_time = now();
     if (jbuf->last_op != pjmedia_jbuf::operation::PUT) {
         jbuf->last_op = pjmedia_jbuf::operation::PUT;
         jbuf->level = 0;
@@ -162,7 +163,6 @@ void update_after_put(pjmedia_jbuf* jbuf)
             return;
         }
     }
-    jbuf->last_put_time = now();
     shrink(jbuf);
 }
 
@@ -466,7 +466,9 @@ void pjmedia_jbuf_set_min_delay(pjmedia_jbuf* jbuf, uint32_t msec)
     const int32_t wanted = std::min(jb_ms_to_frames(jbuf, msec), capacity);
     const int32_t size = jbuf->list.eff_size();
     if (size < wanted) {
-        jbuf->prefetch = std::min(std::max(jbuf->target - jbuf->min_delay, 0) + wanted, capacity);
+        // Until it knows the stream, the target is the most that it may hold.
+        const int32_t needed = jbuf->is_processing ? std::max(jbuf->target - jbuf->min_delay, 0) : 0;
+        jbuf->prefetch = std::min(needed + wanted, capacity);
         jbuf->prefetching.is_on = true;
         PJ_LOG(3, jbuf->name, "pjmedia_jbuf_set_min_delay to %d frames, prefetching %d->%d frames", wanted, size,
                jbuf->prefetch);
