@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <map>
+#include <mutex>
 #include <string_view>
 
 #include <linux/videodev2.h>
@@ -47,19 +49,16 @@ public:
     void stop_waiting() override { stop_.set(); }
 
 private:
-    struct listed_camera {
-        device_info info;
-        std::string path;
-    };
-
     std::vector<std::string> list_nodes() const;
-    bool describe(const std::string& path, device_info* out) const;
-    std::vector<listed_camera> list_cameras() const;
+    bool describe(const file_descriptor& node, device_info* out) const;
+    device_error open_listed(const std::string& id, file_descriptor* out);
     bool read_changes();
 
     const std::shared_ptr<const v4l2_calls> calls_;
     const file_descriptor changes_{inotify_init1(IN_NONBLOCK | IN_CLOEXEC)};
     wake_event stop_;
+    std::mutex mutex_;                          ///< guards the next one
+    std::map<std::string, std::string> nodes_;  ///< by the ids of the cameras, as they were listed last
 };
 
 /// In the order of their numbers.
@@ -76,9 +75,8 @@ std::vector<std::string> computer_cameras::list_nodes() const
 }
 
 /// False for what makes no pictures that we know, such as infrared cameras and metadata.
-bool computer_cameras::describe(const std::string& path, device_info* out) const
+bool computer_cameras::describe(const file_descriptor& node, device_info* out) const
 {
-    const file_descriptor node(calls_->open(path.c_str()));
     v4l2_capability capability = {};
     if (!node || calls_->control(node.get(), VIDIOC_QUERYCAP, &capability) != 0)
         return false;
@@ -98,44 +96,56 @@ bool computer_cameras::describe(const std::string& path, device_info* out) const
     return true;
 }
 
-std::vector<computer_cameras::listed_camera> computer_cameras::list_cameras() const
+std::vector<device_info> computer_cameras::list()
 {
-    std::vector<listed_camera> cameras;
+    std::vector<device_info> cameras;
+    std::map<std::string, std::string> nodes;
     for (const std::string& path : list_nodes()) {
-        listed_camera found;
-        found.path = path;
-        if (!describe(path, &found.info))
+        device_info camera;
+        if (!describe(file_descriptor(calls_->open(path.c_str())), &camera))
             continue;
         // Nodes change their numbers when a camera is plugged in again; its place on the bus stays.
-        const std::string place = found.info.id;
-        const auto is_taken = [&] {
-            return std::ranges::count(cameras, found.info.id, [](const auto& each) { return each.info.id; }) > 0;
-        };
-        for (int number = 2; is_taken(); number++)
-            found.info.id = place + '#' + std::to_string(number);
-        cameras.push_back(std::move(found));
+        const std::string place = camera.id;
+        for (int number = 2; nodes.contains(camera.id); number++)
+            camera.id = place + '#' + std::to_string(number);
+        nodes[camera.id] = path;
+        cameras.push_back(std::move(camera));
     }
+    const std::lock_guard lock(mutex_);
+    nodes_ = std::move(nodes);
     return cameras;
 }
 
-std::vector<device_info> computer_cameras::list()
+/// Doesn't touch other cameras, which may be blocked.
+device_error computer_cameras::open_listed(const std::string& id, file_descriptor* out)
 {
-    std::vector<device_info> devices;
-    std::ranges::transform(list_cameras(), std::back_inserter(devices), &listed_camera::info);
-    return devices;
+    std::string path;
+    {
+        const std::lock_guard lock(mutex_);
+        const auto found = nodes_.find(id);
+        if (found == nodes_.end())
+            return device_error_from_os(ENODEV);
+        path = found->second;
+    }
+    *out = file_descriptor(calls_->open(path.c_str()));
+    if (!*out)
+        return device_error_from_os(errno);
+    // Another camera may have that node by now.
+    device_info camera;
+    return device_error_from_os(describe(*out, &camera) && id.starts_with(camera.id) ? 0 : ENODEV);
 }
 
 device_error computer_cameras::open(const std::string& id, std::unique_ptr<camera>* out)
 {
-    const std::vector<listed_camera> cameras = list_cameras();
-    const auto found = std::ranges::find(cameras, id, [](const listed_camera& each) { return each.info.id; });
-    if (found == cameras.end())
-        return device_error_from_os(ENODEV);
-    file_descriptor node(calls_->open(found->path.c_str()));
-    if (!node)
-        return device_error_from_os(errno);
-    *out = v4l2_camera_create(calls_, std::move(node));
-    return {};
+    file_descriptor node;
+    device_error error = open_listed(id, &node);
+    if (error.cause == device_failure::NOT_FOUND) {
+        list();
+        error = open_listed(id, &node);
+    }
+    if (!error)
+        *out = v4l2_camera_create(calls_, std::move(node));
+    return error;
 }
 
 bool computer_cameras::wait_for_change()
