@@ -6,7 +6,7 @@
 #include <deque>
 #include <functional>
 #include <map>
-#include <memory>
+#include <mutex>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -51,9 +51,12 @@ public:
     {
         pj_timestamp now;
         pj_get_timestamp(&now);
+        std::unique_lock lock(mutex_);
         while (!arriving_.empty() && arriving_.begin()->first <= now.u64) {
             datagram packet = std::move(arriving_.extract(arriving_.begin()).mapped());
+            lock.unlock();
             packet.is_rtcp ? receive_rtcp(&packet.bytes) : receive_rtp(&packet.bytes);
+            lock.lock();
         }
     }
 
@@ -82,6 +85,7 @@ private:
     void send(const void* data, size_t size, bool is_rtcp)
     {
         const auto* bytes = static_cast<const uint8_t*>(data);
+        const std::lock_guard lock(peer->mutex_);
         const int number = network.packets++;
         network.bytes += static_cast<int>(size);
         if (network.loses(number))
@@ -131,7 +135,10 @@ private:
             const pjmedia_transport_user& user = own->attachments_.at(token).user;
             const auto* header = reinterpret_cast<const pjmedia_rtp_header*>(packet);
             user.tx_cb(user.user_data, packet, size, pjmedia_rtp_payload_type(header));
-            own->sent_[pjmedia_rtp_seq(header)].assign(packet, packet + size);
+            {
+                const std::lock_guard lock(own->mutex_);
+                own->sent_[pjmedia_rtp_seq(header)].assign(packet, packet + size);
+            }
             own->send(packet, size, false);
             return PJ_SUCCESS;
         };
@@ -142,17 +149,22 @@ private:
         };
         op.resend_rtp = [](pjmedia_transport* transport, ko_media_type, uint16_t seq, uint32_t, size_t* size,
                            uint32_t) -> pj_status_t {
-            const auto found = self(transport)->sent_.find(seq);
-            if (found == self(transport)->sent_.end())
+            std::vector<uint8_t> packet;
+            {
+                const std::lock_guard lock(self(transport)->mutex_);
+                packet = self(transport)->sent_[seq];
+            }
+            if (packet.empty())
                 return PJ_ENOTFOUND;
-            *size = found->second.size();
-            self(transport)->send(found->second.data(), *size, false);
+            *size = packet.size();
+            self(transport)->send(packet.data(), *size, false);
             return PJ_SUCCESS;
         };
         return op;
     }
     static const pjmedia_transport_op OPERATIONS;
 
+    std::mutex mutex_;  ///< guards what arrives and what was sent
     std::map<int, attachment> attachments_;
     int last_token_ = 0;
     std::multimap<uint64_t, datagram> arriving_;  ///< by their time

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <new>
+#include <thread>
 
 #include <gmock/gmock.h>
 
@@ -268,4 +269,50 @@ TEST(AudioStream, RestsWhileTheRelayHoldsItBack)
     EXPECT_EQ(counters.pauses, 1);
     EXPECT_NEAR(counters.paused_ms, 3'000, 100);
     EXPECT_EQ(counters.gaps[AUDIO_GAP_ALL].count, 0);
+}
+
+TEST(AudioStream, IsUsedByAllThreadsOfACall)
+{
+    test_talk talk;
+    talk.alice.voice = talk.bob.voice = spoken_words(16000);
+    talk.info.tuning.speaker_status_events = talk.info.tuning.speaker_status_rx = true;
+    talk.begin();
+    std::atomic<bool> is_over{false};
+    std::vector<std::jthread> threads;
+    const auto repeat = [&](auto work) {
+        threads.emplace_back([&is_over, work] {
+            while (!is_over) {
+                work();
+                std::this_thread::yield();
+            }
+        });
+    };
+    for (test_person* person : {&talk.alice, &talk.bob}) {
+        repeat([&talk, person] { person->speak(talk.frame_size); });
+        repeat([&talk, person] { person->listen(talk.frame_size); });
+        repeat([person] { person->transport.receive(); });
+    }
+    repeat([&talk] {
+        pjmedia_codec_param param = talk.info.param;
+        param.setting.frm_per_pkt = 2;
+        pjmedia_stream_modify_codec(talk.alice.own, param);
+        pjmedia_stream_update_info(talk.alice.own, talk.info, 13775);
+        pjmedia_stream_update_info(talk.bob.other, talk.info, 13767 | PJMEDIA_STREAM_UPDATE_JITTER_BUFFER);
+        pjmedia_stream_pause(talk.bob.other, PJMEDIA_DIR_BOTH);
+        pjmedia_stream_resume(talk.bob.other, PJMEDIA_DIR_BOTH);
+        pjmedia_stream_resume(talk.alice.own, PJMEDIA_DIR_BOTH);
+    });
+    repeat([&talk] {
+        for (pjmedia_stream* stream : {talk.alice.own, talk.bob.other}) {
+            pjmedia_stream_stat stat;
+            pjmedia_stream_get_stat(stream, &stat);
+            pjmedia_stream_get_counters(stream);
+            pjmedia_codec_stat codec;
+            pjmedia_stream_get_codec_stat(stream, PJMEDIA_DIR_BOTH, &codec);
+            pjmedia_stream_get_playout_position_ms(stream);
+            stream_reset_stat(stream);
+        }
+    });
+    EXPECT_TRUE(happens([&] { return talk.alice.transport.network.packets > 300; }));
+    is_over = true;
 }

@@ -56,7 +56,7 @@ pj_status_t pjmedia_stream_destroy(pjmedia_stream* stream);
 /// Works out the settings of a participant's running stream from the parameters in use, and applies the named parts.
 /// The context is the caller's: the stream keeps the one that it was made with.
 pj_status_t update_audio_stream_info(ko_system_context* context, participant_media* media, uint32_t parts);
-/// `parts` are pjmedia_stream_update_flags. PJ_EBUG when the stream would need to be made anew.
+/// `parts` are pjmedia_stream_update_flags. PJ_EBUG, and nothing changes, when the stream would need to be made anew.
 pj_status_t pjmedia_stream_update_info(pjmedia_stream* stream, const pjmedia_stream_info& info, uint32_t parts);
 void pjmedia_stream_copy_info(const pjmedia_stream* stream, pjmedia_stream_info* out);
 void pjmedia_stream_set_ts_logger(pjmedia_stream* stream, ko_ts_logger* logger);
@@ -88,11 +88,18 @@ pj_status_t pjmedia_stream_associate_rtcp_session(pjmedia_stream* stream, pjmedi
 /// PJ_EIGNORED when there is none with that peer. Comes before the peer's stream is destroyed, and that before the
 /// session is unregistered.
 pj_status_t pjmedia_stream_dissociate_rtcp_session(pjmedia_stream* stream, const char* peer_name);
+/// Which of the stream's sessions is with that peer; -1: none.
+int32_t pjmedia_stream_find_rtcp_session(const pjmedia_stream* stream, const char* peer_name);
+/// JID text of the peer in a session, or of whom a stream plays. It lives as long as the session or stream. None when
+/// there is no such session.
+const char* pjmedia_stream_get_peer_raw_jid(const pjmedia_stream* stream, size_t index);
 /// 1 to 30,000 ms between reports.
 pj_status_t pjmedia_stream_set_rtcp_interval(pjmedia_stream* stream, uint32_t msec);
 pj_status_t pjmedia_stream_send_rtcp_bye(pjmedia_stream* stream, const char* reason);
 /// Transport-wide feedback about all that came since the last one.
 pj_status_t pjmedia_stream_send_rtcp_tf(pjmedia_stream* stream);
+/// The share of packets that are missing in what comes, when it is only counted.
+void pjmedia_stream_set_rtcp_tfb_stat(pjmedia_stream* stream, float loss_ratio);
 void pjmedia_stream_set_tfb(pjmedia_stream* stream, tfb_receive_state* receive_state, tfb_send_buffer* send_buffer);
 /// Asks the peer to estimate afresh.
 void send_bwe_reset(pjmedia_stream* stream);
@@ -173,6 +180,8 @@ uint32_t pjmedia_stream_get_playout_position_ms(const pjmedia_stream* stream);
 /// The peer is silent and sends nothing.
 bool pjmedia_stream_is_jbuf_in_dtx(const pjmedia_stream* stream);
 bool pjmedia_stream_is_capping_paused(const pjmedia_stream* stream);
+/// The same, with the time when that began.
+bool pjmedia_stream_get_capping_state(const pjmedia_stream* stream, pj_timestamp* since);
 
 // Bits per second. With several peers the first two know nothing.
 

@@ -27,6 +27,12 @@ size_t find_peer(const pjmedia_stream* stream, const char* peer_name)
     return index;
 }
 
+bool is_last_peer(const pjmedia_stream* stream)
+{
+    const std::lock_guard lock(audio_rtcp_mutex());
+    return stream->sender && stream->peer_count == 1;
+}
+
 // ---- events ----
 
 void take_loss_info(pjmedia_stream* stream, const pjmedia_event_loss_info& info)
@@ -249,19 +255,34 @@ pj_status_t pjmedia_stream_dissociate_rtcp_session(pjmedia_stream* stream, const
 {
     if (!stream || !peer_name)
         return pj_invalid_arg();
-    const std::lock_guard lock(audio_rtcp_mutex());
-    const size_t index = find_peer(stream, peer_name);
-    if (index == stream->peer_count) {
+    if (pjmedia_stream_find_rtcp_session(stream, peer_name) < 0) {
         PJ_LOG(4, SENDER, "No RTCP session with that peer associated with current stream");
         return PJ_EIGNORED;
     }
-    if (stream->sender && stream->peer_count == 1)
+    if (is_last_peer(stream))
         audio_stream_send_rtcp(stream, {.flags = PJMEDIA_RTCP_SDES | PJMEDIA_RTCP_BYE});
+    const std::lock_guard lock(audio_rtcp_mutex());
+    const size_t index = find_peer(stream, peer_name);
     std::copy(stream->peers + index + 1, stream->peers + stream->peer_count, stream->peers + index);
     stream->peer_count--;
     PJ_LOG(3, SENDER, "Audio stream %s dissociate with RTCP session successfully, current associated session count %zu",
            stream->name, stream->peer_count);
     return PJ_SUCCESS;
+}
+
+int32_t pjmedia_stream_find_rtcp_session(const pjmedia_stream* stream, const char* peer_name)
+{
+    const std::lock_guard lock(audio_rtcp_mutex());
+    const size_t index = find_peer(stream, peer_name);
+    return index < stream->peer_count ? static_cast<int32_t>(index) : -1;
+}
+
+const char* pjmedia_stream_get_peer_raw_jid(const pjmedia_stream* stream, size_t index)
+{
+    if (!stream->sender)
+        return stream->info.peer_name;
+    const std::lock_guard lock(audio_rtcp_mutex());
+    return index < stream->peer_count ? stream->peers[index].session->peer_name : nullptr;
 }
 
 pj_status_t pjmedia_stream_set_rtcp_interval(pjmedia_stream* stream, uint32_t msec)
@@ -293,6 +314,16 @@ pj_status_t pjmedia_stream_send_rtcp_tf(pjmedia_stream* stream)
         }
     }
     return audio_stream_send_rtcp(stream, {.flags = PJMEDIA_RTCP_TRANSPORT_FEEDBACK});
+}
+
+void pjmedia_stream_set_rtcp_tfb_stat(pjmedia_stream* stream, float loss_ratio)
+{
+    const std::lock_guard lock(audio_rtcp_mutex());
+    if (stream->peer_count == 0)
+        return;
+    pjmedia_rtcp_session* session = stream->peers[0].session;
+    session->sent_feedback_loss_ratio = loss_ratio;
+    rtcp_ema_float(&session->sent_feedback_loss_ratio_average, loss_ratio, session->params.plr_ema_alpha);
 }
 
 void pjmedia_stream_set_tfb(pjmedia_stream* stream, tfb_receive_state* receive_state, tfb_send_buffer* send_buffer)

@@ -277,8 +277,15 @@ bool pjmedia_stream_is_jbuf_in_dtx(const pjmedia_stream* stream)
 
 bool pjmedia_stream_is_capping_paused(const pjmedia_stream* stream)
 {
+    pj_timestamp since;
+    return pjmedia_stream_get_capping_state(stream, &since);
+}
+
+bool pjmedia_stream_get_capping_state(const pjmedia_stream* stream, pj_timestamp* since)
+{
     if (!stream || !stream->receiver)
         return false;
     const pj_mutex_guard lock(stream->receiver->mutex);
+    *since = stream->receiver->capping.start;
     return stream->receiver->capping.is_on;
 }

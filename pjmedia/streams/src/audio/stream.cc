@@ -176,14 +176,56 @@ void wait_for_workers(pjmedia_stream* stream)
     PJ_LOG(3, AUDIO_STREAM_SENDER, "Audio Stream waiting endpoint event done");
 }
 
-// ---- changes ----
+// ---- changes; the caller holds the locks of the settings ----
 
-void update_speaker(pjmedia_stream* stream, const pjmedia_stream_tuning& now)
+void update_fec(pjmedia_stream* stream, const pjmedia_stream_info& info)
 {
     pjmedia_stream_tuning& tuning = stream->info.tuning;
-    tuning.speaker_status_events = now.speaker_status_events;
-    tuning.speaker_status_rx = now.speaker_status_rx;
-    tuning.compute_rx_audio_level = now.compute_rx_audio_level;
+    if (tuning.fec_mode != PJMEDIA_STREAM_FEC_OFF)  // else there is nothing to receive it with
+        tuning.fec_mode = std::max<int32_t>(info.tuning.fec_mode, PJMEDIA_STREAM_FEC_RECEIVE);
+    tuning.fec_frames = info.tuning.fec_frames;
+    tuning.fec_pkts = info.tuning.fec_pkts;
+    tuning.fec_nack = info.tuning.fec_nack;
+}
+
+void update_mtu(pjmedia_stream* stream, const pjmedia_stream_info& info)
+{
+    if (!stream->sender)
+        return;
+    stream->info.mtu = info.mtu;
+    stream->info.address_family = info.address_family;
+    audio_stream_change_encode_mtu(stream);
+}
+
+void update_feedback(pjmedia_stream* stream, const pjmedia_stream_info& info)
+{
+    if (!stream->receiver)
+        return;
+    pjmedia_stream_tuning& tuning = stream->info.tuning;
+    tuning.afb_interval = info.tuning.afb_interval;
+    tuning.peer_low_bwe = info.tuning.peer_low_bwe;
+    tuning.peer_high_bwe = info.tuning.peer_high_bwe;
+    audio_stream_update_afb_module(stream);
+}
+
+void update_quality_score(pjmedia_stream* stream, const pjmedia_stream_info& info)
+{
+    if (stream->receiver)
+        stream->receiver->aqs.params = stream->info.tuning.aqs_config = info.tuning.aqs_config;
+}
+
+void update_jitter_buffer(pjmedia_stream* stream, const pjmedia_stream_info& info)
+{
+    if (stream->receiver && pjmedia_jbuf_set_prefetch(stream->receiver->jbuf, info.jbuf) == PJ_SUCCESS)
+        stream->info.jbuf = info.jbuf;
+}
+
+void update_speaker(pjmedia_stream* stream, const pjmedia_stream_info& info)
+{
+    pjmedia_stream_tuning& tuning = stream->info.tuning;
+    tuning.speaker_status_events = info.tuning.speaker_status_events;
+    tuning.speaker_status_rx = info.tuning.speaker_status_rx;
+    tuning.compute_rx_audio_level = info.tuning.compute_rx_audio_level;
     const auto create = [&](bool is_wanted, speaker_detector** detector) {
         if (is_wanted && !*detector)
             speaker_detector_create(stream->pool, static_cast<uint16_t>(stream->frame_ms),
@@ -195,8 +237,18 @@ void update_speaker(pjmedia_stream* stream, const pjmedia_stream_tuning& now)
         create(tuning.speaker_status_rx, &stream->receiver->speaker);
 }
 
-void update_levels(pjmedia_stream* stream, const pjmedia_stream_tuning& now)
+void set_ts_logger(pjmedia_stream* stream, ko_ts_logger* logger, int32_t participant_id)
 {
+    if (logger == stream->info.ts_logger)
+        return;
+    stream->info.ts_logger = logger;
+    stream->info.participant_id = participant_id;
+    audio_stream_register_ts_events(stream);
+}
+
+void update_levels(pjmedia_stream* stream, const pjmedia_stream_info& info)
+{
+    const pjmedia_stream_tuning& now = info.tuning;
     pjmedia_stream_tuning& tuning = stream->info.tuning;
     tuning.send_audio_level = now.send_audio_level;
     tuning.enable_audio_capping_on_duvezar = now.enable_audio_capping_on_duvezar;
@@ -216,15 +268,6 @@ void update_levels(pjmedia_stream* stream, const pjmedia_stream_tuning& now)
         audio_stream_update_fast_remb(stream);
 }
 
-void update_ts_logger(pjmedia_stream* stream, ko_ts_logger* logger, int32_t participant_id)
-{
-    if (logger == stream->info.ts_logger)
-        return;
-    stream->info.ts_logger = logger;
-    stream->info.participant_id = participant_id;
-    audio_stream_register_ts_events(stream);
-}
-
 /// Everything, but what only the making of a stream takes.
 void update_all(pjmedia_stream* stream, const pjmedia_stream_info& info)
 {
@@ -239,6 +282,36 @@ void update_all(pjmedia_stream* stream, const pjmedia_stream_info& info)
     own.tuning.oob_nack = old.oob_nack;
     own.tuning.video_has_remb = old.video_has_remb;
 }
+
+/// In the order in which they are applied.
+constexpr struct {
+    uint32_t parts;  ///< any of them
+    void (*apply)(pjmedia_stream* stream, const pjmedia_stream_info& info);
+} UPDATES[] = {
+    {PJMEDIA_STREAM_UPDATE_SSRCS,
+     [](pjmedia_stream* stream, const pjmedia_stream_info& info) {
+         stream->info.tx_ssrc = info.tx_ssrc;
+         stream->info.rx_ssrc = info.rx_ssrc;
+     }},
+    {PJMEDIA_STREAM_UPDATE_SFU,
+     [](pjmedia_stream* stream, const pjmedia_stream_info& info) { stream->info.is_sfu = info.is_sfu; }},
+    {PJMEDIA_STREAM_UPDATE_SFU | PJMEDIA_STREAM_UPDATE_HBH_NACK,
+     [](pjmedia_stream* stream, const pjmedia_stream_info& info) { stream->info.hbh_nack = info.hbh_nack; }},
+    {PJMEDIA_STREAM_UPDATE_NACK,
+     [](pjmedia_stream* stream, const pjmedia_stream_info& info) { stream->info.tuning.nack = info.tuning.nack; }},
+    {PJMEDIA_STREAM_UPDATE_QUALITY_SCORE, update_quality_score},
+    {PJMEDIA_STREAM_UPDATE_MTU, update_mtu},
+    {PJMEDIA_STREAM_UPDATE_FEC, update_fec},
+    {PJMEDIA_STREAM_UPDATE_FEEDBACK, update_feedback},
+    {PJMEDIA_STREAM_UPDATE_JITTER_BUFFER, update_jitter_buffer},
+    {PJMEDIA_STREAM_UPDATE_SPEAKER, update_speaker},
+    {PJMEDIA_STREAM_UPDATE_TS_LOGGER,
+     [](pjmedia_stream* stream, const pjmedia_stream_info& info) {
+         set_ts_logger(stream, info.ts_logger, info.participant_id);
+     }},
+    {PJMEDIA_STREAM_UPDATE_LEVELS, update_levels},
+    {PJMEDIA_STREAM_UPDATE_ALL, update_all},
+};
 
 }  // namespace
 
@@ -334,59 +407,16 @@ pj_status_t pjmedia_stream_update_info(pjmedia_stream* stream, const pjmedia_str
 {
     if (!stream)
         return pj_invalid_arg();
+    if ((parts & PJMEDIA_STREAM_UPDATE_ALL) &&
+        (info.fmt.clock_rate != stream->info.fmt.clock_rate || info.param.info.frm_ptime != stream->frame_ms))
+        return pj_invalid_arg(PJ_EBUG);
     const audio_settings_guard lock(stream);
-    pjmedia_stream_info& own = stream->info;
-    pjmedia_stream_tuning& tuning = own.tuning;
-    own.uses_media_control_rtt = info.uses_media_control_rtt;
-
-    if (parts & PJMEDIA_STREAM_UPDATE_SSRCS) {
-        own.tx_ssrc = info.tx_ssrc;
-        own.rx_ssrc = info.rx_ssrc;
+    stream->info.uses_media_control_rtt = info.uses_media_control_rtt;
+    for (const auto& update : UPDATES) {
+        if (parts & update.parts)
+            update.apply(stream, info);
     }
-    if (parts & PJMEDIA_STREAM_UPDATE_SFU)
-        own.is_sfu = info.is_sfu;
-    if (parts & (PJMEDIA_STREAM_UPDATE_SFU | PJMEDIA_STREAM_UPDATE_HBH_NACK))
-        own.hbh_nack = info.hbh_nack;
-    if (parts & PJMEDIA_STREAM_UPDATE_NACK)
-        tuning.nack = info.tuning.nack;
-    if ((parts & PJMEDIA_STREAM_UPDATE_QUALITY_SCORE) && stream->receiver)
-        stream->receiver->aqs.params = tuning.aqs_config = info.tuning.aqs_config;
-    if ((parts & PJMEDIA_STREAM_UPDATE_MTU) && stream->sender) {
-        own.mtu = info.mtu;
-        own.address_family = info.address_family;
-        audio_stream_change_encode_mtu(stream);
-    }
-    if (parts & PJMEDIA_STREAM_UPDATE_FEC) {
-        if (tuning.fec_mode != PJMEDIA_STREAM_FEC_OFF)  // else there is nothing to receive it with
-            tuning.fec_mode = std::max<int32_t>(info.tuning.fec_mode, PJMEDIA_STREAM_FEC_RECEIVE);
-        tuning.fec_frames = info.tuning.fec_frames;
-        tuning.fec_pkts = info.tuning.fec_pkts;
-        tuning.fec_nack = info.tuning.fec_nack;
-    }
-    if ((parts & PJMEDIA_STREAM_UPDATE_FEEDBACK) && stream->receiver) {
-        tuning.afb_interval = info.tuning.afb_interval;
-        tuning.peer_low_bwe = info.tuning.peer_low_bwe;
-        tuning.peer_high_bwe = info.tuning.peer_high_bwe;
-        audio_stream_update_afb_module(stream);
-    }
-    pj_status_t status = PJ_SUCCESS;
-    if ((parts & PJMEDIA_STREAM_UPDATE_JITTER_BUFFER) && stream->receiver) {
-        status = pjmedia_jbuf_set_prefetch(stream->receiver->jbuf, info.jbuf);
-        if (status == PJ_SUCCESS)
-            own.jbuf = info.jbuf;
-    }
-    if (parts & PJMEDIA_STREAM_UPDATE_SPEAKER)
-        update_speaker(stream, info.tuning);
-    if (parts & PJMEDIA_STREAM_UPDATE_TS_LOGGER)
-        update_ts_logger(stream, info.ts_logger, info.participant_id);
-    if (parts & PJMEDIA_STREAM_UPDATE_LEVELS)
-        update_levels(stream, info.tuning);
-    if (parts & PJMEDIA_STREAM_UPDATE_ALL) {
-        if (info.fmt.clock_rate != own.fmt.clock_rate || info.param.info.frm_ptime != stream->frame_ms)
-            return pj_invalid_arg(PJ_EBUG);
-        update_all(stream, info);
-    }
-    return status;
+    return PJ_SUCCESS;
 }
 
 void pjmedia_stream_copy_info(const pjmedia_stream* stream, pjmedia_stream_info* out)
@@ -404,7 +434,7 @@ void pjmedia_stream_set_ts_logger(pjmedia_stream* stream, ko_ts_logger* logger)
         return;
     }
     const audio_settings_guard lock(stream);
-    update_ts_logger(stream, logger, stream->info.participant_id);
+    set_ts_logger(stream, logger, stream->info.participant_id);
 }
 
 pj_status_t pjmedia_stream_get_port(pjmedia_stream* stream, pjmedia_port** out)
