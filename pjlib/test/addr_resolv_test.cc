@@ -78,4 +78,21 @@ TEST(AddrResolv, LocalAddressesAreLocal)
         EXPECT_TRUE(is_local_address(interfaces[i]));
 }
 
+TEST(AddrResolv, ListsTheAddressesOfAllInterfaces)
+{
+    pj_sockaddr addresses[20];
+    uint32_t count = std::size(addresses);
+    ASSERT_EQ(pj_enum_interface_addresses(PJ_AF_INET, &count, addresses), PJ_SUCCESS);
+    bool has_loopback = false;
+    for (uint32_t i = 0; i < count; ++i) {
+        EXPECT_TRUE(is_local_address(addresses[i]));
+        has_loopback |= addresses[i].ipv4 == pj_inet_addr("127.0.0.1");
+    }
+    EXPECT_TRUE(has_loopback);
+
+    count = 1;
+    EXPECT_EQ(pj_enum_interface_addresses(PJ_AF_INET, &count, addresses), PJ_SUCCESS);
+    EXPECT_EQ(count, 1U);
+}
+
 }  // namespace

@@ -30,5 +30,9 @@ pj_status_t pj_enum_ip_interface(int family, uint32_t* count, pj_sockaddr* addre
 /// The same for one family.
 pj_status_t pj_enum_ip_interface_default(int family, uint32_t* count, pj_sockaddr* addresses);
 
+/// All addresses of one family, on whatever interfaces are up, loopback included. `count` is the room and becomes the
+/// number found.
+pj_status_t pj_enum_interface_addresses(int family, uint32_t* count, pj_sockaddr* addresses);
+
 /// The best local address. It resolves the machine's name.
 pj_status_t pj_gethostip(int family, pj_sockaddr* address);

@@ -2,10 +2,13 @@
 
 #include <pj/addr_resolv.h>
 
+#include <ifaddrs.h>
+#include <net/if.h>
 #include <netdb.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 #include <span>
 
@@ -143,6 +146,27 @@ pj_status_t pj_enum_ip_interface_default(int family, uint32_t* count, pj_sockadd
     const pj_status_t status = pj_getdefaultipinterface(family, &addresses[0]);
     *count = status == PJ_SUCCESS ? 1 : 0;
     return status;
+}
+
+pj_status_t pj_enum_interface_addresses(int family, uint32_t* count, pj_sockaddr* addresses)
+{
+    if (!pj_is_ip_family(family) || !count || *count == 0 || !addresses)
+        return pj_invalid_arg();
+
+    const uint32_t room = *count;
+    *count = 0;
+    ifaddrs* interfaces = nullptr;
+    if (getifaddrs(&interfaces) != 0)
+        return pj_status_from_os(errno);
+    for (const ifaddrs* entry = interfaces; entry && *count < room; entry = entry->ifa_next) {
+        if (!entry->ifa_addr || entry->ifa_addr->sa_family != pj_family_to_native(family) ||
+            !(entry->ifa_flags & IFF_UP))
+            continue;
+        const socklen_t length = family == PJ_AF_INET ? sizeof(sockaddr_in) : sizeof(sockaddr_in6);
+        addresses[(*count)++] = pj_sockaddr_from_native(entry->ifa_addr, length);
+    }
+    freeifaddrs(interfaces);
+    return *count > 0 ? PJ_SUCCESS : PJ_ENOTFOUND;
 }
 
 // ---- the best local address ----

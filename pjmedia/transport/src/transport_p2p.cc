@@ -76,6 +76,9 @@ pj_status_t create_helpers(transport_p2p* transport)
     if (const pj_status_t status =
             logged(ko_alt_network_create(transport, &transport->alt_network), "ko_alt_network_create"))
         return status;
+    if (const pj_status_t status =
+            logged(ko_network_state_create(transport, &transport->network_state), "ko_network_state_create"))
+        return status;
     return logged(ko_one_side_bwe_create(transport, &transport->one_side_bwe), "ko_one_side_bwe_create");
 }
 
@@ -85,8 +88,6 @@ void release(transport_p2p* transport)
     ko_one_side_bwe_destroy(transport->one_side_bwe);
     pj_initial_bwe_destroy(transport->initial_bwe);
     ko_packet_cache_destroy(transport->packet_cache);
-    ko_alt_network_destroy(transport->alt_network);
-    ko_direct_paths_destroy(transport->direct_paths);
     if (transport->worker)
         ko_transport_worker_destroy(transport->worker);
     if (transport->media_ready)
@@ -116,7 +117,7 @@ bool may_use_direct_paths(const transport_p2p* transport)
 /// What senders need of the options, since they wait for none of the mutexes that guard them.
 void hand_to_senders(transport_p2p* transport, uint32_t scrambler_value)
 {
-    const auto& [tp, re, xor_cipher, sfu, keep_early_rtcp] = transport->options;
+    const auto& [tp, re, xor_cipher, sfu, keep_early_rtcp, max_p2p_failover_attempts] = transport->options;
     const transport_send_options options = {
         .scrambler = xor_cipher,
         .scrambler_value = scrambler_value,
@@ -132,6 +133,7 @@ void hand_to_senders(transport_p2p* transport, uint32_t scrambler_value)
         .sends_rollover_counter = sfu.enable_trov_roc_attr,
         .tracks_bitrate = tp.tx_bitrate_tracking,
         .bitrate_log_interval_ms = tp.tx_bitrate_logging_interval_ms,
+        .cellular_limit_bytes = uint64_t{tp.non_def_cell_data_limit_in_kbytes} * 1024,
     };
     const pj_mutex_guard lock(transport->send_mutex);
     transport->send_options = options;

@@ -8,7 +8,8 @@
 /// - relays/relays.h: binding, measuring and electing relays
 /// - packets/sending.h: slots, sockets, and the way of a packet out
 /// - paths/direct_paths.h: candidates, checks and the selected pair
-/// - paths/alt_network.h: the device's second network, the other address family
+/// - paths/alt_network.h: the device's second network
+/// - paths/network_state.h: what comes in, how good the network is, and what was sent
 /// - probing/probing.h: bandwidth estimates before media flow
 
 #include <atomic>
@@ -17,6 +18,7 @@
 #include <ko/stopwatch.h>
 #include <pj/sync.h>
 #include <pj/timer.h>
+#include <pjmedia/stream_subscription.h>
 #include <pjmedia/transport.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/ts_logger.h>
@@ -24,6 +26,7 @@
 
 #include "moment.h"
 #include "packets/traffic_counters.h"
+#include "paths/alt_af_controller.h"
 #include "relays/relay_records.h"
 
 constexpr size_t KO_P2P_KEY_SIZE = 16;
@@ -33,6 +36,7 @@ constexpr size_t KO_SEND_SLOTS = 8;
 
 struct ko_alt_network;
 struct ko_direct_paths;
+struct ko_network_state;
 struct ko_relay_state;
 struct ko_send_slot;
 struct ko_traffic_shaper;
@@ -84,6 +88,7 @@ struct transport_send_options {
     bool sends_rollover_counter = false;
     bool tracks_bitrate = false;
     uint32_t bitrate_log_interval_ms = 0;
+    uint64_t cellular_limit_bytes = 0;  ///< over a cellular network that is not the device's first; 0: none
 };
 
 struct transport_p2p : pjmedia_transport {
@@ -125,8 +130,10 @@ struct transport_p2p : pjmedia_transport {
     uint32_t mi_key_length = 0;
     std::atomic<int32_t> protocol{kTransportProtocolUDP};  ///< ko_transport_protocol
     uint16_t relay_address_family = PJ_AF_INET;
-    std::atomic<bool> has_rx_subscription{false};  ///< relays send only the streams that were asked for
-    ko_relay_state* relay_state = nullptr;         ///< what only the files in relays/ use
+    std::atomic<bool> has_rx_subscription{false};        ///< relays send only the streams that were asked for
+    ko_stream_subscription_request stream_subscription;  ///< goes with binds
+    ko_transport_alt_af_controller alt_af_controller;
+    ko_relay_state* relay_state = nullptr;  ///< what only the files in relays/ use
 
     // ---- direct paths, under `list_mutex` ----
 
@@ -149,8 +156,9 @@ struct transport_p2p : pjmedia_transport {
     ko_send_slot* send_slots = nullptr;   ///< KO_SEND_SLOTS of them, under `send_mutex`, like the next two
     transport_route route;                ///< see transport_update_route()
     transport_send_options send_options;  ///< from `options`
-    ko_network_medium network_medium = kNetworkMediumNone;  ///< under `list_mutex`
-    std::atomic<bool> is_parallel_af_check{false};          ///< relays are asked over both address families
+    std::atomic<ko_network_medium> network_medium{kNetworkMediumNone};
+    std::atomic<bool> is_on_default_network{true};  ///< the first connection has the host's default address
+    std::atomic<bool> is_parallel_af_check{false};  ///< relays are asked over both address families
 
     // ---- receiving ----
 
@@ -162,6 +170,7 @@ struct transport_p2p : pjmedia_transport {
     moment last_pair_rx;                        ///< from any direct path
     moment last_selected_pair_rx;               ///< from the selected one, or when it was selected
     std::atomic<bool> are_peers_paused{false};  ///< as the last peer told
+    std::atomic<bool> is_self_paused{false};
 
     ko_transport_worker* worker = nullptr;
     pj_event_t* media_ready = nullptr;  ///< the streams are there; packets for them may wait for it
@@ -185,6 +194,7 @@ struct transport_p2p : pjmedia_transport {
     ko_one_side_bwe* one_side_bwe = nullptr;
     std::atomic<bool> uses_one_side_bwe{false};  ///< in place of the other one, in this call
     ko_alt_network* alt_network = nullptr;
+    ko_network_state* network_state = nullptr;
     ko_trov_mcs* trov_mcs = nullptr;  ///< the media-control session with the relays, or none; lives as long
 };
 
@@ -228,8 +238,8 @@ pj_status_t ko_packet_cache_create(pj_pool_t* pool, ko_packet_cache** out);
 void ko_packet_cache_destroy(ko_packet_cache* cache);
 void ko_packet_cache_configure(ko_packet_cache* cache, const ko_transport_params& params);
 
-pj_status_t ko_direct_paths_create(transport_p2p* transport, ko_direct_paths** out);
-void ko_direct_paths_destroy(ko_direct_paths* paths);
+// These need no end.
 
+pj_status_t ko_direct_paths_create(transport_p2p* transport, ko_direct_paths** out);
 pj_status_t ko_alt_network_create(transport_p2p* transport, ko_alt_network** out);
-void ko_alt_network_destroy(ko_alt_network* alt_network);
+pj_status_t ko_network_state_create(transport_p2p* transport, ko_network_state** out);

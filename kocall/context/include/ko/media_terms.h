@@ -16,6 +16,21 @@ enum ko_network_medium : int32_t {
     kNetworkMediumNone = 3,
 };
 
+/// Takes any value: peers tell theirs.
+constexpr const char* network_medium_name(int32_t medium)
+{
+    switch (medium) {
+        case kNetworkMediumCellular:
+            return "Cellular";
+        case kNetworkMediumWifi:
+            return "Wifi";
+        case kNetworkMediumNone:
+            return "None";
+        default:
+            return "Undefined";
+    }
+}
+
 /// Sampling rates of audio; any combination.
 enum ko_audio_rate : uint32_t {
     KO_AUDIO_RATE_8000 = 1,

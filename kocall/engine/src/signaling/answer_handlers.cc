@@ -71,9 +71,7 @@ pj_status_t keep_early_accept(ko_call_ctx* ctx, const accept_message& message)
 void take_peer(ko_call_ctx* ctx, const accept_message& message)
 {
     set_remote_candidates(ctx, message.candidates);
-    if (ctx->media.transport)
-        ko_transport_handle_peer_network_medium_event(ctx->media.transport, message.target_jid_text,
-                                                      message.network_medium);
+    take_peer_network_medium(ctx, message.target_jid_text, message.network_medium);
     PJ_LOG(4, SENDER, "Received accept, peer_platform: %d, #candidates: %d, audio_caps: %d", message.peer_platform,
            message.candidates.count, message.audio_rates);
     ctx->peer.platform = message.peer_platform;

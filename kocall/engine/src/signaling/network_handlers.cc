@@ -98,7 +98,7 @@ pj_status_t handle_transport(ko_call_ctx* ctx, const transport_message& message)
 
     PJ_LOG(4, SENDER, "handle_transport: more remote candidates, count: %d", message.candidates.count);
     set_remote_candidates(ctx, message.candidates);
-    ko_transport_handle_peer_network_medium_event(transport, message.target_jid_text, message.network_medium);
+    take_peer_network_medium(ctx, message.target_jid_text, message.network_medium);
     ko_transport_handle_peer_transport_protocol_event(transport, message.target_jid_text, message.protocol);
     const pj_status_t status = maybe_process_history_based_bwe(ctx);
     if (status != PJ_SUCCESS)

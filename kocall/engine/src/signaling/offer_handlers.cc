@@ -183,7 +183,7 @@ offer_outcome process_offer_of_one(ko_call_ctx* ctx, const offer_message& offer,
         return {PJ_EBUG, "unsupported-audio-caps"};
 
     set_remote_candidates(ctx, offer.candidates);
-    ko_transport_handle_peer_network_medium_event(ctx->media.transport, offer.target_jid_text, offer.network_medium);
+    take_peer_network_medium(ctx, offer.target_jid_text, offer.network_medium);
     PJ_LOG(4, SENDER, "Received offer, #candidates: %d, audio_caps: %d", offer.candidates.count, offer.audio_rates);
 
     if (const pj_status_t status = take_voip_settings(ctx, offer))

@@ -9,6 +9,7 @@
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pjmedia/endpoint.h>
+#include <pjmedia/media_context.h>
 #include <pjmedia/transport_splitter.h>
 
 #include "signaling/message_fields.h"
@@ -119,8 +120,12 @@ void apply_transport_options(ko_call_ctx* ctx)
     if (!ctx->media.transport)
         return;
     const ko_voip_params& params = ctx->voip_params;
-    transport_p2p_options options = {params.media.tp, params.re, params.xor_cipher, params.media.sfu,
-                                     params.media.rc.early_rtt_computation};
+    transport_p2p_options options = {params.media.tp,
+                                     params.re,
+                                     params.xor_cipher,
+                                     params.media.sfu,
+                                     params.media.rc.early_rtt_computation,
+                                     params.media.reconnecting_context.max_p2p_failover_attempts};
     options.tp.disable_p2p_transport = is_p2p_disabled(ctx);
     options.tp.discard_peer_packets_for_non_contact = must_discard_early_packets(ctx);
     ko_transport_p2p_apply_options(ctx->media.transport, options);
@@ -195,6 +200,14 @@ pj_status_t set_remote_candidates(ko_call_ctx* ctx, const signaling_candidate_li
         candidates[count++] = {address, candidate.priority, candidate.is_port_predicting};
     }
     return ko_transport_p2p_add_remote_candidates(ctx->media.transport, candidates, count);
+}
+
+void take_peer_network_medium(ko_call_ctx* ctx, const char* jid_text, ko_network_medium medium)
+{
+    if (!ctx->media.transport || !ko_transport_handle_peer_network_medium_event(ctx->media.transport, jid_text, medium))
+        return;
+    ko_global_media_context_set_peer_network_medium(medium);
+    ko_global_media_context_inc_peer_network_changes();
 }
 
 pj_status_t set_transport_p2p_keys(ko_call_ctx* ctx)

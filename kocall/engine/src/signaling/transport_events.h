@@ -17,6 +17,8 @@ void apply_transport_options(ko_call_ctx* ctx);
 pj_status_t switch_call_ip_version(ko_call_ctx* ctx, bool restart);
 pj_status_t set_peer_relay_latencies(ko_call_ctx* ctx, const char* sender_jid_text, const relay_latency_report& report);
 pj_status_t set_remote_candidates(ko_call_ctx* ctx, const signaling_candidate_list& candidates);
+/// The kind of network that a peer told to be on.
+void take_peer_network_medium(ko_call_ctx* ctx, const char* jid_text, ko_network_medium medium);
 /// The keys of both sides for direct packets. Nothing happens in group calls.
 pj_status_t set_transport_p2p_keys(ko_call_ctx* ctx);
 

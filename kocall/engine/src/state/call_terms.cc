@@ -58,20 +58,6 @@ ko_network_medium get_network_medium_of_interface(const ko_call_ctx* ctx)
     }
 }
 
-const char* network_medium_name(int32_t medium)
-{
-    switch (medium) {
-        case kNetworkMediumCellular:
-            return "Cellular";
-        case kNetworkMediumWifi:
-            return "Wifi";
-        case kNetworkMediumNone:
-            return "None";
-        default:
-            return "Undefined";
-    }
-}
-
 bool is_p2p_disabled(const ko_call_ctx* ctx)
 {
     if (ctx->app_settings.disallow_all_p2p) {

@@ -66,7 +66,6 @@ bool link_is_self_creator(const ko_call_ctx* ctx);
 
 /// Over which the call goes. While it runs over the device's second network, that one.
 ko_network_medium get_network_medium_of_interface(const ko_call_ctx* ctx);
-const char* network_medium_name(int32_t medium);
 /// No direct path to the peers is allowed.
 bool is_p2p_disabled(const ko_call_ctx* ctx);
 

@@ -10,11 +10,13 @@
 #include <pjmedia/ts_logger.h>
 
 struct ko_one_side_bwe;
+struct ko_stream_subscription_request;
 struct ko_system_context;
 struct ko_traffic_shaper;
 struct pj_initial_bwe;
 struct pjmedia_endpt;
 struct pjmedia_transport;
+struct rbwe;
 struct transport_p2p;
 
 // ---- events ----
@@ -75,7 +77,8 @@ struct transport_p2p_options {
     ko_relay_election_params re;
     ko_scrambler_params xor_cipher;
     ko_sfu_params sfu;
-    bool keep_early_rtcp = false;  ///< for the streams: the first report that comes before them
+    bool keep_early_rtcp = false;            ///< for the streams: the first report that comes before them
+    uint32_t max_p2p_failover_attempts = 0;  ///< after so many lost direct paths no more are looked for; 0: always
 };
 /// Whenever the parameters in use change.
 void ko_transport_p2p_apply_options(transport_p2p* transport, const transport_p2p_options& options);
@@ -88,6 +91,7 @@ struct ko_transport_call_state {
     bool is_video_call = false;
     bool is_sending_video = false;  ///< the own camera is on and not paused
     pj_timestamp connected_at;      ///< 0: not yet
+    uint32_t send_estimate = 0;     ///< by the estimator of what is sent, in bits per second; 0: there is none
 };
 void ko_transport_set_call_state(transport_p2p* transport, const ko_transport_call_state& state);
 /// Packets that waited for the streams are let through.
@@ -189,7 +193,9 @@ void ko_transport_set_p2p_peer_key(transport_p2p* transport, const uint8_t* key,
 void ko_transport_set_network_medium(transport_p2p* transport, ko_network_medium medium, int32_t mtu);
 /// The peer's probe came: its network changed.
 void ko_transport_handle_network_change(transport_p2p* transport);
-void ko_transport_handle_peer_network_medium_event(transport_p2p* transport, const char* jid_text, int32_t medium);
+/// True when it is another one than before.
+bool ko_transport_handle_peer_network_medium_event(transport_p2p* transport, const char* jid_text,
+                                                   ko_network_medium medium);
 void ko_transport_handle_peer_transport_protocol_event(transport_p2p* transport, const char* jid_text,
                                                        int32_t protocol);
 /// Of the peer; without a JID of all of them, the slowest first. None when nobody told.
@@ -201,6 +207,29 @@ int32_t ko_transport_get_protocol(transport_p2p* transport);
 /// No peer: this side.
 void ko_transport_handle_stream_pause_event(transport_p2p* transport, const char* jid_text, bool paused);
 void ko_transport_reset_rx_traffic_state(transport_p2p* transport);
+/// Whom the relays send the own streams to. `send`: they learn it at once, not with their next binds; PJ_ESOCKETSTOP
+/// when none could be told.
+pj_status_t ko_transport_p2p_request_stream_subscription_alloc(transport_p2p* transport,
+                                                               const ko_stream_subscription_request& subscription,
+                                                               bool send);
+/// The estimators of what is received learn when packets take another path. At most 31. Who destroys one of them calls
+/// this without it before.
+void ko_transport_set_ssrc_list(transport_p2p* transport, rbwe* const* estimators, size_t count);
+
+// Tests of the device's other networks; kAltNetworkResult tells the outcome.
+
+enum ko_alt_network_state : int32_t {
+    kAltNetworkIdle = 0,
+    kAltNetworkTesting = 1,
+    kAltNetworkFailed = 2,
+    kAltNetworkHeldBack = 3,  ///< by the limit for cellular data
+};
+/// PJ_EPENDING while one runs, unless `force` begins anew. PJ_EIGNORED without another network.
+pj_status_t ko_transport_alt_network_start_test(transport_p2p* transport, bool force);
+void ko_transport_alt_network_set_state(transport_p2p* transport, ko_alt_network_state state);
+/// The networks changed: is the one in use still there, and the best? PJ_EIGNORED when it is gone.
+pj_status_t ko_transport_check_network_condition(transport_p2p* transport);
+
 /// Packets go over the device's second network.
 bool ko_transport_is_on_alt_network(transport_p2p* transport);
 uint64_t ko_transport_get_tx_total_bytes(transport_p2p* transport);
@@ -212,8 +241,8 @@ pj_sockaddr ko_transport_get_last_rx_addr(transport_p2p* transport);
 /// when there is none at all.
 pj_status_t ko_transport_get_self_public_addr(transport_p2p* transport, pj_sockaddr* out);
 pj_status_t ko_transport_get_peer_public_addr(transport_p2p* transport, pj_sockaddr* out);
-/// The way of most packets: 1 directly, 2 a relay over UDP, 3 a relay over TCP, 0 none yet. With `legacy` it is the
-/// path in use, whatever came before.
+/// The way of most packets: 1 directly, 2 a relay over UDP, 3 a relay over TCP. With `legacy` it is the path in use,
+/// whatever came before; 0 is none.
 int32_t ko_transport_get_tx_transport_type(transport_p2p* transport, bool legacy);
 int32_t ko_transport_get_rx_transport_type(transport_p2p* transport, bool legacy);
 

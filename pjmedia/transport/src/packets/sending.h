@@ -42,6 +42,10 @@ void transport_update_route(transport_p2p* transport, Change change)
     change(transport->route);
 }
 
+/// For the sockets of further connections: relays answer pings there.
+struct ko_transport_active_sock_cb;
+void ko_transport_init_relay_sock_callbacks(ko_transport_active_sock_cb* callbacks);
+
 /// Sends a media-control message that carries no packet to a relay.
 struct trov_msg;
 pj_status_t transport_send_standalone_trov(transport_p2p* transport, const trov_msg& msg, const pj_sockaddr& relay);

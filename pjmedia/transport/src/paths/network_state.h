@@ -4,33 +4,42 @@
 
 #include "../transport_p2p_state.h"
 
-/// Tells when media stop and start. At each packet that is sent or received; holds nothing but, when receiving,
-/// `rx_mutex` or `list_mutex`.
-void transport_check_rx_traffic(transport_p2p* transport);
+// ---- with each packet ----
 
 struct received_packet {
     const uint8_t* data = nullptr;
     size_t size = 0;
     pj_sockaddr source;
     bool is_rtcp = false;
-    bool is_video = false;
     bool is_from_relay = false;
 };
-/// For each packet from a relay or a peer, before it is handed on. Includes transport_check_rx_traffic().
+/// From a relay or a peer, before it is handed on.
 void transport_on_packet_received(transport_p2p* transport, const received_packet& packet);
 
-/// A packet went out: RTP or RTCP, unprotected headers.
+/// One goes out: the worker looks whether any come in.
+void transport_check_rx_traffic(transport_p2p* transport);
+/// One went out, RTP or RTCP.
 void update_send_rtp_stat(transport_p2p* transport, const uint8_t* packet, size_t size, bool over_p2p,
                           const pj_sockaddr& destination);
 
-/// The estimators of what is received learn that the path is another one. Under `list_mutex`.
-void transport_notify_path_change(transport_p2p* transport);
+// ---- each time the worker's timer runs ----
 
-// Each time the worker's timer runs.
+/// Tells when media stop and start, and does something about silence. Under `list_mutex`.
+void transport_watch_rx_traffic(transport_p2p* transport);
 
-/// Under `relay_api_mutex`, like the next one.
+// Under `relay_api_mutex`.
+
 void transport_check_network_health(transport_p2p* transport);
 void send_standalone_trov_pr_to_non_elected_relay(transport_p2p* transport);
-/// Under no lock.
+
+// Under no lock.
+
 void transport_send_bwe_configuration(transport_p2p* transport);
 void transport_check_bound_address(transport_p2p* transport);
+
+// ---- paths ----
+
+/// Binds every relay now. PJ_ESOCKETSTOP when none could be. Under `relay_api_mutex`.
+pj_status_t transport_bind_all_relays(transport_p2p* transport);
+/// The estimators of what is received learn that the path is another one. Under `list_mutex`.
+void transport_notify_path_change(transport_p2p* transport);

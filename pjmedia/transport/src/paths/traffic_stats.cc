@@ -1,0 +1,179 @@
+/// What was sent, by kind and by way; and the reports that travel without a packet.
+
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pjmedia/ko_trov_mcs.h>
+#include <pjmedia/utils/transport_type.h>
+
+#include "../packets/sending.h"
+#include "../relays/relays.h"
+#include "alt_network.h"
+#include "network_record.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_transport.cc";
+
+/// By the payload types that were set, or else by the engine's own.
+ko_media_type media_type_of(const transport_p2p* transport, uint8_t payload_type)
+{
+    const uint32_t types = transport->payload_types;
+    const auto is_between = [payload_type](uint8_t first, uint8_t last) {
+        return payload_type >= first && payload_type <= last;
+    };
+    if (types == 0)
+        return is_between(95, 105)                           ? kMediaTypeVideo
+               : is_between(120, 123) || payload_type == 125 ? kMediaTypeAudio
+                                                             : kMediaTypeNone;
+    if (payload_type == (types & 0xFF))
+        return kMediaTypeAudio;
+    for (const int shift : {8, 16, 24})
+        if (payload_type == (types >> shift & 0xFF))
+            return kMediaTypeVideo;
+    return kMediaTypeNone;
+}
+
+transport_traffic_kind traffic_kind_of(transport_p2p* transport, const uint8_t* packet, size_t size)
+{
+    constexpr uint8_t video_fec = 103;
+    constexpr uint8_t audio_fec = 124;
+    if (ko_transport_is_rtcp(packet, size))
+        return ko_transport_is_video_packet(transport, packet, size) ? kTrafficVideoRtcp : kTrafficAudioRtcp;
+    const uint8_t payload_type = packet[1] & 0x7F;
+    if (payload_type == video_fec)
+        return kTrafficVideoFec;
+    const ko_media_type type = media_type_of(transport, payload_type);
+    if (type != kMediaTypeNone)
+        return type == kMediaTypeVideo ? kTrafficVideo : kTrafficAudio;
+    if (payload_type == audio_fec)
+        return kTrafficAudioFec;
+    PJ_LOG(3, SENDER, "update_send_rtp_stat: UNKNOWN payload type %d", payload_type);
+    return kTrafficOtherMedia;
+}
+
+/// With `tx_bitrate_tracking`: what goes out each second.
+void track_bitrate(transport_p2p* transport, transport_traffic_kind kind, size_t size, uint32_t log_interval_ms)
+{
+    const pj_mutex_guard lock(transport->stats_mutex);
+    ko_network_state& state = *transport->network_state;
+    const bool is_audio = kind == kTrafficAudio || kind == kTrafficAudioRtcp;
+    const auto bits = static_cast<uint32_t>(size * 8);
+    sliding_window_meter_add(&state.tx_total, bits, nullptr);
+    sliding_window_meter_add(is_audio ? &state.tx_audio : &state.tx_video, bits, nullptr);
+    if (log_interval_ms == 0 || state.last_bitrate_log.is_within_ms(log_interval_ms))
+        return;
+    PJ_LOG(3, SENDER, "TX Bitrates Total: %u bps, Audio: %u bps, Video: %u bps",
+           sliding_window_meter_get_rate(&state.tx_total, nullptr),
+           sliding_window_meter_get_rate(&state.tx_audio, nullptr),
+           sliding_window_meter_get_rate(&state.tx_video, nullptr));
+    state.last_bitrate_log.mark();
+}
+
+/// The packets of one direction, and those of the other one that had no relay.
+int32_t type_of_most_packets(const transport_p2p* transport, uint32_t direct, uint32_t relayed, uint32_t other_direct)
+{
+    const float threshold = transport->options.tp.transport_stats_p2p_threshold;
+    const uint32_t all = direct + relayed;
+    const bool is_direct = (all > 0 && static_cast<float>(direct) / static_cast<float>(all) > threshold) ||
+                           (relayed == 0 && other_direct > 0);
+    if (is_direct)
+        return TRANSPORT_TYPE_P2P;
+    return transport->protocol == kTransportProtocolTCP ? TRANSPORT_TYPE_TCP_RELAY : TRANSPORT_TYPE_UDP_RELAY;
+}
+
+int32_t type_of_path(const transport_p2p* transport, int32_t pair)
+{
+    if (pair >= 0)
+        return TRANSPORT_TYPE_P2P;
+    if (!transport->is_relay_active)
+        return TRANSPORT_TYPE_NONE;
+    return transport->protocol == kTransportProtocolTCP ? TRANSPORT_TYPE_TCP_RELAY : TRANSPORT_TYPE_UDP_RELAY;
+}
+
+}  // namespace
+
+// ---- counting ----
+
+void update_send_rtp_stat(transport_p2p* transport, const uint8_t* packet, size_t size, bool over_p2p,
+                          const pj_sockaddr& destination)
+{
+    const transport_traffic_kind kind = traffic_kind_of(transport, packet, size);
+    ko_transport_count_sent(transport, kind, size, destination);
+    ko_transport_count_non_def_cell_bytes(transport, packet[1] & 0x7F, size);
+    (over_p2p ? transport->traffic.tx_p2p_packets : transport->traffic.tx_relay_packets)++;
+
+    bool is_tracked;
+    uint32_t log_interval_ms;
+    {
+        const pj_mutex_guard lock(transport->send_mutex);
+        is_tracked = transport->send_options.tracks_bitrate;
+        log_interval_ms = transport->send_options.bitrate_log_interval_ms;
+    }
+    if (is_tracked)
+        track_bitrate(transport, kind, size, log_interval_ms);
+}
+
+int32_t ko_transport_get_tx_transport_type(transport_p2p* transport, bool legacy)
+{
+    const ko_mutex_guard lock(transport->list_mutex);
+    const transport_traffic& traffic = transport->traffic;
+    if (legacy || !transport->options.tp.enable_new_transport_stats)
+        return type_of_path(transport, transport->selected_pair);
+    return type_of_most_packets(transport, traffic.tx_p2p_packets, traffic.tx_relay_packets, traffic.rx_p2p_packets);
+}
+
+int32_t ko_transport_get_rx_transport_type(transport_p2p* transport, bool legacy)
+{
+    const ko_mutex_guard lock(transport->list_mutex);
+    const transport_traffic& traffic = transport->traffic;
+    if (legacy || !transport->options.tp.enable_new_transport_stats)
+        return type_of_path(transport, transport->rx_pair);
+    return type_of_most_packets(transport, traffic.rx_p2p_packets, traffic.rx_relay_packets, traffic.tx_p2p_packets);
+}
+
+int64_t ko_transport_get_pkt_rx_timestamp_usec(const void*)
+{
+    return -1'000'000;  // sockets tell no times
+}
+
+// ---- reports without a packet ----
+
+void send_standalone_trov_pr_to_non_elected_relay(transport_p2p* transport)
+{
+    const ko_sfu_params& sfu = transport->options.sfu;
+    ko_trov_mcs* session = transport->trov_mcs;
+    if (!session || !sfu.enable_standalone_trov_pr || !sfu.enable_trov_sfu)
+        return;
+    const bool is_fast = sfu.fast_participant_report_interval_ms != 0 && ko_trov_mcs_is_in_fast_mode(session);
+    const uint32_t interval_ms = is_fast ? sfu.fast_participant_report_interval_ms : sfu.participant_report_interval_ms;
+    if (!ko_trov_mcs_is_standalone_report_due(session, interval_ms))
+        return;
+    trov_msg msg;
+    ko_trov_mcs_prepare_standalone_report(session, &msg);
+    for (int32_t index = 0; index < static_cast<int32_t>(transport->relay_count); index++) {
+        if (index == transport->elected_relay || !transport->relays[index].is_allocated)
+            continue;
+        const pj_sockaddr* address = transport_relay_address(transport, index);
+        if (!address) {
+            PJ_LOG(2, SENDER, "Unexpected state : get_relay_active_addr returned NULL for relay idx %d", index);
+            continue;
+        }
+        if (const pj_status_t status = transport_send_standalone_trov(transport, msg, *address))
+            PJ_LOG(2, SENDER, "%s, failed to send standalone TROV PR to relay_index: %d, status: %d", __func__, index,
+                   status);
+    }
+}
+
+void transport_send_bwe_configuration(transport_p2p* transport)
+{
+    ko_trov_mcs* session = transport->trov_mcs;
+    const transport_route route = transport_get_route(transport);
+    trov_msg msg;
+    if (!session || route.relay < 0 || route.call.is_video_call ||
+        !ko_trov_mcs_prepare_bwe_configuration(session, &msg))
+        return;
+    PJ_LOG(3, SENDER, "Sending standalone TROV BWE Configuration with index %d, and min_remote_bwe %d kbps",
+           msg.bwe_config.index, msg.bwe_config.min_remote_bwe);
+    if (transport_send_standalone_trov(transport, msg, route.relay_address) != PJ_SUCCESS)
+        PJ_LOG(2, SENDER, "Failed to send standalone BWE Configuration.");
+}
