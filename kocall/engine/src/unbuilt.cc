@@ -57,5 +57,3 @@ void save_call_history(ko_call_ctx*) {}
 
 // Events of the network transport
 int transport_p2p_cb(transport_p2p_event, const void*, void*) { return 0; }
-void ko_init_bwe_cb(pj_initial_bwe*, int32_t, void*) {}
-void ko_one_side_init_bwe_cb(ko_one_side_bwe*, int32_t, void*) {}

@@ -76,15 +76,6 @@ bool measure_call(ko_system_context* context, const pj_timestamp& now, ko_media_
     return true;
 }
 
-uint64_t max_age_ms(const ko_voip_params& params)
-{
-    const auto& init_bwe = params.media.init_bwe;
-    const int32_t seconds = global_context.network_medium == kNetworkMediumWifi
-                                ? init_bwe.his_recent_call_threshold_sec_wifi
-                                : init_bwe.his_recent_call_threshold_sec_cell;
-    return uint64_t{1000} * static_cast<uint32_t>(std::max(seconds, 0));
-}
-
 }  // namespace
 
 const ko_global_media_context& ko_global_media_context_get()
@@ -179,6 +170,14 @@ void ko_global_media_context_update_last_active_video_segment(ko_system_context*
            last.peer_network_changes);
 }
 
+uint64_t max_history_age_ms(const ko_init_bwe_params& params)
+{
+    const int32_t seconds = global_context.network_medium == kNetworkMediumWifi
+                                ? params.his_recent_call_threshold_sec_wifi
+                                : params.his_recent_call_threshold_sec_cell;
+    return uint64_t{1000} * static_cast<uint32_t>(std::max(seconds, 0));
+}
+
 void remember_probing(ko_probing_info* last, const ko_probing_info& found, uint64_t max_age_ms)
 {
     if (last->network_changes != found.network_changes || std::strcmp(last->peer_jid_text, found.peer_jid_text) != 0 ||
@@ -208,7 +207,7 @@ void ko_global_media_context_update_last_probing_info(ko_system_context* context
                              .network_changes = global_context.network_changes};
     pj_strncpy_status(found.peer_jid_text, sizeof found.peer_jid_text, call.peer_jid_text);
     ko_probing_info& last = global_context.last_probing;
-    remember_probing(&last, found, max_age_ms(*ko_system_context_get_voip_params(context)));
+    remember_probing(&last, found, max_history_age_ms(ko_system_context_get_voip_params(context)->media.init_bwe));
     PJ_LOG(4, SENDER,
            "Last probing info updated: rott_tx_bitrate %d, e2e_peer_rx_bitrate %d, e2e_rx_bitrate %d, last net medium "
            "idx %d",

@@ -148,16 +148,6 @@ pj_initial_bwe* ko_transport_get_initial_bwe(transport_p2p* transport)
     return transport->initial_bwe;
 }
 
-void ko_transport_enable_one_side_bwe(transport_p2p* transport, bool on)
-{
-    transport->uses_one_side_bwe = on;
-}
-
-bool ko_transport_is_one_side_bwe_enabled(transport_p2p* transport)
-{
-    return transport->uses_one_side_bwe;
-}
-
 ko_one_side_bwe* ko_transport_get_one_side_bwe(transport_p2p* transport)
 {
     return transport->one_side_bwe;

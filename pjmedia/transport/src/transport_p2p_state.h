@@ -192,7 +192,6 @@ struct transport_p2p : pjmedia_transport {
     ko_packet_cache* packet_cache = nullptr;
     pj_initial_bwe* initial_bwe = nullptr;
     ko_one_side_bwe* one_side_bwe = nullptr;
-    std::atomic<bool> uses_one_side_bwe{false};  ///< in place of the other one, in this call
     ko_alt_network* alt_network = nullptr;
     ko_network_state* network_state = nullptr;
     ko_trov_mcs* trov_mcs = nullptr;  ///< the media-control session with the relays, or none; lives as long

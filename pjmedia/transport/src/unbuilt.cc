@@ -9,20 +9,15 @@
 #include "paths/direct_paths.h"
 #include "paths/local_candidates.h"
 #include "paths/network_state.h"
-#include "probing/probing.h"
 #include "relays/relays.h"
 #include "transport_worker.h"
 
 // clang-format off
 
 // What is created here is only there.
-struct pj_initial_bwe {};
-struct ko_one_side_bwe {};
 struct ko_transport_worker {};
 
 // transport_p2p.h
-void ko_transport_configure_initial_bwe(transport_p2p*, const ko_media_params&, const ko_initial_bwe_switches&) {}
-void ko_transport_configure_one_side_bwe(transport_p2p*, const ko_media_params&, const ko_initial_bwe_switches&) {}
 pj_status_t ko_transport_set_relay_info(transport_p2p*, const transport_relay_info&) { return PJ_SUCCESS; }
 void ko_transport_set_connected_peers(transport_p2p*, const char* const*, size_t, bool) {}
 pj_status_t ko_transport_p2p_start_relay_binds(transport_p2p*) { return PJ_SUCCESS; }
@@ -35,42 +30,12 @@ bool ko_transport_prepare_batched_relay_latencies(transport_p2p*, bool) { return
 pj_status_t ko_transport_take_batched_relay_latencies(transport_p2p*, transport_latency_batch*) { return PJ_SUCCESS; }
 pj_status_t ko_transport_p2p_gather_local_candidates(transport_p2p*) { return PJ_SUCCESS; }
 void ko_transport_handle_peer_transport_protocol_event(transport_p2p*, const char*, int32_t) {}
-void ko_transport_restart_initial_bwe(transport_p2p*) {}
-pj_status_t pj_initial_bwe_restart(pj_initial_bwe*, transport_p2p*) { return PJ_SUCCESS; }
-bool pj_initial_bwe_get_result(pj_initial_bwe*, pj_initial_bwe_result*) { return false; }
-pj_status_t pj_initial_bwe_stop(pj_initial_bwe*) { return PJ_SUCCESS; }
-void pj_initial_bwe_set_init_bitrate(pj_initial_bwe*, int32_t) {}
-void pj_initial_bwe_clear_group_update(pj_initial_bwe*) {}
-pj_status_t ko_one_side_bwe_start_probing(ko_one_side_bwe*, transport_p2p*) { return PJ_SUCCESS; }
-pj_status_t ko_one_side_bwe_stop_probing(ko_one_side_bwe*, transport_p2p*) { return PJ_SUCCESS; }
-pj_status_t ko_one_side_bwe_set_active_peer(ko_one_side_bwe*, const char*) { return PJ_SUCCESS; }
-pj_status_t ko_one_side_bwe_set_peer_initial_bandwidth(ko_one_side_bwe*, const char*, uint32_t, uint32_t, bool) { return PJ_SUCCESS; }
-bool ko_one_side_bwe_get_result(ko_one_side_bwe*, transport_relay_latency*) { return false; }
 bool ko_transport_has_server_relay_election(transport_p2p*) { return false; }
 void ko_transport_add_anomaly(transport_p2p*, ko_transport_anomaly) {}
 bool ko_transport_uses_xpop_relay(transport_p2p*) { return false; }
-void ko_transport_reset_initial_bwe(transport_p2p*) {}
-void ko_one_side_bwe_reset(ko_one_side_bwe*) {}
 
 // transport_p2p_state.h
 const pjmedia_transport_op TRANSPORT_P2P_OPERATIONS = {};
-pj_status_t pj_initial_bwe_create(transport_p2p* transport, pj_initial_bwe** out) { *out = pj_pool_new<pj_initial_bwe>(transport->pool); return *out ? PJ_SUCCESS : PJ_ENOMEM; }
-void pj_initial_bwe_destroy(pj_initial_bwe*) {}
-pj_status_t ko_one_side_bwe_create(transport_p2p* transport, ko_one_side_bwe** out) { *out = pj_pool_new<ko_one_side_bwe>(transport->pool); return *out ? PJ_SUCCESS : PJ_ENOMEM; }
-void ko_one_side_bwe_destroy(ko_one_side_bwe*) {}
-
-// probing/probing.h
-void pj_initial_bwe_check_delayed_probing(pj_initial_bwe*, transport_p2p*, uint32_t*) {}
-bool pj_initial_bwe_is_probe_packet(const uint8_t*, size_t) { return false; }
-pj_status_t pj_initial_bwe_handle_probe(pj_initial_bwe*, transport_p2p*, int32_t, const uint8_t*, size_t) { return PJ_SUCCESS; }
-pj_status_t pj_initial_bwe_on_rott_response(pj_initial_bwe*, transport_p2p*, int32_t, int64_t, const ko_transaction_id&) { return PJ_SUCCESS; }
-void pj_initial_bwe_forget_relays(pj_initial_bwe*) {}
-bool ko_one_side_bwe_allows_probing(ko_one_side_bwe*) { return false; }
-void ko_one_side_bwe_on_first_allocate(ko_one_side_bwe*, transport_p2p*) {}
-pj_status_t ko_one_side_bwe_handle_ul_ping_resp_s(ko_one_side_bwe*, transport_p2p*, int32_t, const uint8_t*, size_t) { return PJ_EIGNORED; }
-pj_status_t ko_one_side_bwe_handle_dl_ping_resp_s(ko_one_side_bwe*, transport_p2p*, int32_t, const uint8_t*, size_t, bool) { return PJ_EIGNORED; }
-void ko_one_side_bwe_forget_relays(ko_one_side_bwe*) {}
-void transport_stop_probing(transport_p2p*) {}
 
 // paths/local_candidates.h
 pj_status_t ko_transport_get_active_sock_addr(transport_p2p*, pj_sockaddr*) { return PJ_ENOTFOUND; }
@@ -78,6 +43,8 @@ void transport_close_socket(transport_p2p*, size_t, int32_t) {}
 reflexive_ports& transport_reflexive_ports(transport_p2p*) { static reflexive_ports ports; return ports; }
 
 // packets/sending.h
+size_t ko_packet_overhead(const pj_sockaddr&) { return 0; }
+void ko_transport_release_send_slot(transport_p2p*, ko_send_slot*) {}
 ko_send_slot* ko_transport_get_send_slot(transport_p2p*) { return nullptr; }
 pj_status_t ko_transport_send_packet(transport_p2p*, size_t, int32_t, ko_send_slot*, size_t, const pj_sockaddr&) { return PJ_SUCCESS; }
 void ko_transport_count_sent(transport_p2p*, transport_traffic_kind, size_t, const pj_sockaddr&) {}
@@ -88,6 +55,7 @@ bool ko_transport_is_rtcp(const uint8_t*, size_t) { return false; }
 bool ko_transport_is_video_packet(transport_p2p*, const uint8_t*, size_t) { return false; }
 
 // relays/relays.h
+uint32_t ko_relay_latency_encode(const transport_p2p*, const relay_latency&) { return 0; }
 const pj_sockaddr* transport_relay_address(const transport_p2p*, int32_t) { return nullptr; }
 pj_status_t transport_bind_relay(transport_p2p*, int32_t, int32_t, relay_bind_options) { return PJ_SUCCESS; }
 void transport_rebind_used_relays(transport_p2p*, bool, bool) {}

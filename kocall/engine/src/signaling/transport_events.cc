@@ -78,7 +78,7 @@ pj_status_t create_p2p_transport(ko_call_ctx* ctx)
         .callback = transport_p2p_cb,
         .callback_user_data = ctx,
         .initial_bwe_callback = ko_init_bwe_cb,
-        .one_side_bwe_callback = ko_one_side_init_bwe_cb,
+        .one_side_bwe_callback = ko_one_side_init_bwe_cb2,
         .system_context = context,
         .payload_types = ctx->network.webrtc_payload_types,
         .is_caller = ctx->is_caller,
@@ -165,8 +165,9 @@ pj_status_t set_peer_relay_latencies(ko_call_ctx* ctx, const char* sender_jid_te
         const bool is_active_device =
             !ctx->is_caller || std::string_view(sender_jid_text) == ctx->identities.peer_device_jid_text;
         return ko_one_side_bwe_set_peer_initial_bandwidth(
-            ko_transport_get_one_side_bwe(transport), sender_jid_text, measured->uplink_bandwidth / BANDWIDTH_STEP,
-            measured->downlink_bandwidth / BANDWIDTH_STEP, is_active_device);
+            ko_transport_get_one_side_bwe(transport), ctx->media.sender_bwe[0], sender_jid_text,
+            measured->uplink_bandwidth / BANDWIDTH_STEP, measured->downlink_bandwidth / BANDWIDTH_STEP,
+            is_active_device);
     }
 
     transport_relay_latency relays[KO_MAX_RELAYS];

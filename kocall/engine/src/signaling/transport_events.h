@@ -27,4 +27,4 @@ pj_status_t set_transport_p2p_keys(ko_call_ctx* ctx);
 int transport_p2p_cb(transport_p2p_event event, const void* data, void* ctx);
 /// The bandwidth that the call can start with, in bits per second.
 void ko_init_bwe_cb(pj_initial_bwe* bwe, int32_t bitrate, void* ctx);
-void ko_one_side_init_bwe_cb(ko_one_side_bwe* bwe, int32_t bitrate, void* ctx);
+void ko_one_side_init_bwe_cb2(ko_one_side_bwe* bwe, int32_t bitrate, void* ctx);

@@ -217,7 +217,7 @@ void restart_initial_bwe(ko_call_ctx* ctx)
     if (params.enable_one_side_mode)
         ko_one_side_bwe_start_probing(ko_transport_get_one_side_bwe(transport), transport);
     else
-        ko_transport_restart_initial_bwe(transport);
+        pj_initial_bwe_restart(ko_transport_get_initial_bwe(transport), transport);
 }
 
 pj_status_t do_video_upgrade(ko_call_ctx* ctx)
@@ -279,8 +279,6 @@ pj_status_t do_video_downgrade(ko_call_ctx* ctx)
     if (const pj_status_t status = rebuild_for_audio(ctx))
         return status;
     begin_new_segment(ctx);
-    if (ctx->media.transport)
-        pj_initial_bwe_clear_group_update(ko_transport_get_initial_bwe(ctx->media.transport));
     return PJ_SUCCESS;
 }
 

@@ -78,3 +78,7 @@ void ko_global_media_context_update_last_active_call_info(ko_system_context* con
 void ko_global_media_context_update_last_active_video_segment(ko_system_context* context, const pj_timestamp& now);
 /// At the end of any call.
 void ko_global_media_context_update_last_probing_info(ko_system_context* context, const pj_timestamp& now);
+
+/// What the call's main video is to begin with, in bits per second: by what probing found in this call, and by how
+/// earlier ones went. Under the stream mutex.
+int32_t get_init_video_bitrate(ko_system_context* context);

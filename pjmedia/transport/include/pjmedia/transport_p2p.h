@@ -3,6 +3,8 @@
 /// The network transport of a call: its relays, its paths to the peers, and the estimates that it makes before media
 /// flow.
 
+#include <optional>
+
 #include <ko/media_terms.h>
 #include <ko/participant_snapshot.h>
 #include <ko/voip_params.h>
@@ -17,6 +19,7 @@ struct pj_initial_bwe;
 struct pjmedia_endpt;
 struct pjmedia_transport;
 struct rbwe;
+struct sender_bwe;
 struct transport_p2p;
 
 // ---- events ----
@@ -27,8 +30,8 @@ enum transport_p2p_event : int32_t {
     kP2PNegotiationFailed = 2,
     kP2PNegotiationSucceeded = 3,
     kRelayConnectionCreated = 4,
-    kAudioRtcpReceived = 5,  ///< ko_rtcp_received, like the one for video
-    kSendRelayLatencyInfo = 6,
+    kAudioRtcpReceived = 5,     ///< ko_rtcp_received, like the one for video
+    kSendRelayLatencyInfo = 6,  ///< transport_relay_latency_info
     kRxTrafficStopped = 7,
     kRxTrafficStarted = 8,
     kPeriodicTick = 9,  ///< once a second
@@ -154,6 +157,11 @@ struct ko_relay_latency {
     uint8_t round = 0;
     bool is_reachable = false;
 };
+/// With kSendRelayLatencyInfo.
+struct transport_relay_latency_info {
+    int32_t transaction_id = -1;  ///< of the relays
+    transport_relay_latency relay;
+};
 ko_relay_latency ko_relay_latency_decode(uint32_t packed);
 pj_status_t set_remote_relay_latencies(transport_p2p* transport, const char* peer_jid_text, int32_t transaction_id,
                                        const transport_relay_latency* entries, size_t count);
@@ -262,8 +270,21 @@ struct pj_initial_bwe_result {
 bool pj_initial_bwe_get_result(pj_initial_bwe* bwe, pj_initial_bwe_result* out);
 pj_status_t pj_initial_bwe_restart(pj_initial_bwe* bwe, transport_p2p* transport);
 pj_status_t pj_initial_bwe_stop(pj_initial_bwe* bwe);
+/// The estimators of what may be sent were corrected to this.
 void pj_initial_bwe_set_init_bitrate(pj_initial_bwe* bwe, int32_t bitrate);
-void pj_initial_bwe_clear_group_update(pj_initial_bwe* bwe);
+
+/// How earlier calls went in the same networks. Bits per second; 0 or less: not known.
+struct ko_earlier_bitrates {
+    struct video {
+        int32_t peer_rx_bitrate = 0;  ///< what the peer received, on average
+        int32_t rx_bitrate = 0;
+    };
+    std::optional<video> last_call = {};
+    std::optional<pj_initial_bwe_result> last_probing = {};
+};
+/// What the main video is to begin with. Without an estimator the parameters tell.
+int32_t pj_initial_bwe_choose_bitrate(pj_initial_bwe* bwe, const ko_vid_rc_params& video,
+                                      const ko_earlier_bitrates& earlier);
 
 /// Group video calls that begin with relays use the estimator that needs only the relay. The offer or its
 /// acknowledgement decides.
@@ -274,9 +295,14 @@ pj_status_t ko_one_side_bwe_start_probing(ko_one_side_bwe* bwe, transport_p2p* t
 pj_status_t ko_one_side_bwe_stop_probing(ko_one_side_bwe* bwe, transport_p2p* transport);
 void ko_one_side_bwe_reset(ko_one_side_bwe* bwe);
 pj_status_t ko_one_side_bwe_set_active_peer(ko_one_side_bwe* bwe, const char* jid_text);
-/// Both in steps of 8,000 bits per second.
-pj_status_t ko_one_side_bwe_set_peer_initial_bandwidth(ko_one_side_bwe* bwe, const char* jid_text, uint32_t uplink,
-                                                       uint32_t downlink, bool is_active_device);
+/// What a peer's device found, in steps of 8,000 bits per second. When this call's video sends more than all have room
+/// for, its estimator, which may be none, is corrected. Under the stream mutex.
+pj_status_t ko_one_side_bwe_set_peer_initial_bandwidth(ko_one_side_bwe* bwe, sender_bwe* sender, const char* jid_text,
+                                                       uint32_t uplink, uint32_t downlink, bool is_active_device);
+/// What the main video is to begin with, in bits per second. Under the stream mutex.
+uint32_t ko_one_side_get_init_video_bitrate(ko_one_side_bwe* bwe);
+/// The estimator of what may be sent was corrected to this: bits per second, whatever the name says.
+void ko_one_side_bwe_set_clamped_bwe_kbps(ko_one_side_bwe* bwe, int32_t bitrate);
 /// What was found about the relay that was tried. False when there is nothing yet.
 bool ko_one_side_bwe_get_result(ko_one_side_bwe* bwe, transport_relay_latency* out);
 
