@@ -2,9 +2,13 @@
 
 #include "shaping/packet_cache.h"
 
+#include <memory>
+#include <vector>
+
 #include <gtest/gtest.h>
 #include <pj/big_endian.h>
 
+#include "testing/test_clock.h"
 #include "testing/test_pool.h"
 
 namespace {
@@ -14,22 +18,23 @@ struct kept_packets {
     {
         ko_transport_params params;
         params.tx_cache_size_pkts = capacity;
+        params.max_rtp_video_packet_resends = 2;
         ko_packet_cache_create(pool, &cache);
         ko_packet_cache_configure(cache, params);
     }
     ~kept_packets() { ko_packet_cache_destroy(cache); }
 
-    void store(uint16_t seq, ko_media_type kind = kMediaTypeVideo, size_t size = 100, uint32_t ssrc = 1)
+    void store(uint16_t seq, ko_media_type kind = kMediaTypeVideo, size_t size = 100, bool never_resend = false)
     {
         std::vector<uint8_t> packet(size);
         write_be16(&packet[2], seq);
-        write_be32(&packet[8], ssrc);
-        ko_packet_cache_store(cache, packet.data(), size, kind, false);
+        write_be32(&packet[8], 1);
+        ko_packet_cache_store(cache, packet.data(), size, kind, never_resend);
     }
-    bool has(uint16_t seq, ko_media_type kind = kMediaTypeVideo, uint32_t ssrc = 1)
+    bool has(uint16_t seq, ko_media_type kind = kMediaTypeVideo)
     {
         const pj_mutex_guard lock(cache->lock);
-        return ko_packet_cache_lookup(cache, kind, seq, ssrc, &oldest);
+        return ko_packet_cache_lookup(cache, kind, seq, 1, &oldest);
     }
 
     test_pool pool;
@@ -56,4 +61,37 @@ TEST(PacketCache, KeepsTheLastOnes)
     packets.store(8, kMediaTypeVideo, KO_CACHED_PACKET_SIZE + 1);
     EXPECT_TRUE(packets.has(7));
     EXPECT_FALSE(packets.has(8));
+}
+
+TEST(PacketCache, SendsAgainNotTooOftenAndNotTooSoon)
+{
+    static size_t sent;
+    sent = 0;
+    static constexpr pjmedia_transport_op OPERATIONS = {
+        .send_rtp2 = [](pjmedia_transport*, uint8_t* packet, size_t size, uint32_t flags, int) {
+            EXPECT_EQ(read_be16(&packet[2]), 7);
+            EXPECT_EQ(size, 100u);
+            EXPECT_TRUE(flags & PJMEDIA_SEND_NO_CACHE);
+            ++sent;
+            return PJ_SUCCESS;
+        }};
+    kept_packets packets(4);
+    const auto transport = std::make_unique<transport_p2p>();
+    transport->op = &OPERATIONS;
+    transport->packet_cache = packets.cache;
+    const auto resend = [&](uint16_t seq) {
+        return transport_resend_rtp(transport.get(), kMediaTypeVideo, seq, 1000, nullptr, 1);
+    };
+    packets.store(7);
+    packets.store(8, kMediaTypeVideo, 100, true);
+
+    EXPECT_EQ(resend(7), PJ_SUCCESS);
+    EXPECT_EQ(resend(7), PJ_EIGNORED);
+    let_time_pass(std::chrono::milliseconds(1001));
+    EXPECT_EQ(resend(7), PJ_SUCCESS);
+    let_time_pass(std::chrono::milliseconds(1001));
+    EXPECT_EQ(resend(7), PJ_ETOOMANY);
+    EXPECT_EQ(resend(8), PJ_EIGNORED);
+    EXPECT_EQ(resend(9), PJ_ENOTFOUND);
+    EXPECT_EQ(sent, 2u);
 }

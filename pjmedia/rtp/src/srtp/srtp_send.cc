@@ -141,13 +141,13 @@ pj_status_t transport_srtp_send_rtcp(pjmedia_transport* transport, const void* p
     return transport_send_rtcp2(transport, nullptr, packet, size);
 }
 
-pj_status_t transport_save_pkt_tx_cache(pjmedia_transport* transport, const void* packet, size_t size)
+pj_status_t transport_srtp_save_pkt_tx_cache(pjmedia_transport* transport, const void* packet, size_t size)
 {
     transport_srtp* srtp = srtp_of(transport);
     taken_buffer buffer;
     {
         const pj_mutex_guard lock(srtp->lock);
-        const pj_status_t status = protect_rtp(srtp, "transport_save_pkt_tx_cache", packet, size, &buffer);
+        const pj_status_t status = protect_rtp(srtp, "transport_srtp_save_pkt_tx_cache", packet, size, &buffer);
         if (status != PJ_SUCCESS)
             return status;
     }

@@ -160,7 +160,7 @@ constexpr pjmedia_transport_op OPERATIONS = {
     .set_bwe = transport_srtp_set_bwe,
     .resend_rtp = transport_srtp_resend_rtp,
     .get_pkt_cache = transport_srtp_get_pkt_cache,
-    .save_pkt_tx_cache = transport_save_pkt_tx_cache,
+    .save_pkt_tx_cache = transport_srtp_save_pkt_tx_cache,
 };
 
 pj_status_t check_setting(const pjmedia_srtp_setting& setting)

@@ -78,7 +78,7 @@ pj_status_t transport_send_rtp2(pjmedia_transport* transport, uint8_t* packet, s
 pj_status_t transport_srtp_send_rtcp(pjmedia_transport* transport, const void* packet, size_t size);
 pj_status_t transport_send_rtcp2(pjmedia_transport* transport, const pj_sockaddr* address, const void* packet,
                                  size_t size);
-pj_status_t transport_save_pkt_tx_cache(pjmedia_transport* transport, const void* packet, size_t size);
+pj_status_t transport_srtp_save_pkt_tx_cache(pjmedia_transport* transport, const void* packet, size_t size);
 
 // ---- what the member calls for each packet ----
 

@@ -5,9 +5,59 @@
 #include <algorithm>
 #include <utility>
 
+#include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
+#include <pj/time.h>
 #include <pjmedia/rtp.h>
+#include <pjmedia/traffic_shaper.h>
+
+namespace {
+
+constexpr char SENDER[] = "ko_transport.cc";
+
+/// Success when the packet may go out again now.
+pj_status_t check_resend(const ko_packet_cache& cache, const ko_packet_cache_entry& entry, uint32_t min_interval_ms,
+                         const pj_timestamp& now)
+{
+    const uint32_t limit = entry.kind == kMediaTypeVideo ? cache.max_video_resends : cache.max_audio_resends;
+    if (entry.resend_count >= limit) {
+        PJ_LOG(3, SENDER, "transport_resend_rtp: seq pt %d %u too many retries (%u)", entry.kind, entry.seq,
+               entry.resend_count);
+        return PJ_ETOOMANY;
+    }
+    if (entry.never_resend) {
+        PJ_LOG(3, SENDER, "transport_resend_rtp: ignored pt %d seq %u", entry.kind, entry.seq);
+        return PJ_EIGNORED;
+    }
+    const bool is_too_soon =
+        entry.last_resend.u64 != 0 && pj_elapsed_msec64(&entry.last_resend, &now) <= min_interval_ms;
+    return is_too_soon ? PJ_EIGNORED : PJ_SUCCESS;
+}
+
+/// Copies the packet that is asked for, so that nobody waits for the cache while it is sent.
+pj_status_t take_for_resend(ko_packet_cache* cache, ko_media_type kind, uint16_t seq, uint32_t min_interval_ms,
+                            uint32_t ssrc, uint8_t (&packet)[KO_CACHED_PACKET_SIZE], size_t* size)
+{
+    const pj_mutex_guard lock(cache->lock);
+    uint16_t oldest;
+    ko_packet_cache_entry* entry = ko_packet_cache_lookup(cache, kind, seq, ssrc, &oldest);
+    if (!entry) {
+        PJ_LOG(3, SENDER, "transport_resend_rtp: can not find pt %d seq %u, oldest seq %u", kind, seq, oldest);
+        return PJ_ENOTFOUND;
+    }
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    if (const pj_status_t status = check_resend(*cache, *entry, min_interval_ms, now))
+        return status;
+    ++entry->resend_count;
+    entry->last_resend = now;
+    *size = entry->length;
+    std::copy_n(entry->data, entry->length, packet);
+    return PJ_SUCCESS;
+}
+
+}  // namespace
 
 pj_status_t ko_packet_cache_create(pj_pool_t* pool, ko_packet_cache** out)
 {
@@ -87,4 +137,49 @@ ko_packet_cache_entry* ko_packet_cache_lookup(ko_packet_cache* cache, ko_media_t
             return &entry;
     }
     return nullptr;
+}
+
+// ---- operations ----
+
+pj_status_t transport_resend_rtp(pjmedia_transport* base, ko_media_type kind, uint16_t seq, uint32_t min_interval_ms,
+                                 size_t* sent_size, uint32_t ssrc)
+{
+    auto* transport = static_cast<transport_p2p*>(base);
+    uint8_t packet[KO_CACHED_PACKET_SIZE];
+    size_t size = 0;
+    if (const pj_status_t status =
+            take_for_resend(transport->packet_cache, kind, seq, min_interval_ms, ssrc, packet, &size))
+        return status;
+
+    if (transport->traffic_shaper)
+        ko_traffic_shaper_charge_resend(transport->traffic_shaper, size);
+    const pj_status_t status =
+        pjmedia_transport_call(transport, &pjmedia_transport_op::send_rtp2, packet, size, PJMEDIA_SEND_NO_CACHE, 0);
+    if (status != PJ_SUCCESS) {
+        PJ_LOG(3, SENDER, "transport_resend_rtp: pt %d seq %u failed to resend with status %d", kind, seq, status);
+        return status;
+    }
+    transport_traffic_count& resends = transport->traffic.tx[kTrafficResend];
+    ++resends.packets;
+    resends.bytes += size;
+    if (sent_size)
+        *sent_size = size;
+    return PJ_SUCCESS;
+}
+
+pj_status_t transport_get_pkt_cache(pjmedia_transport* base, ko_packet_cache** cache)
+{
+    *cache = static_cast<transport_p2p*>(base)->packet_cache;
+    return PJ_SUCCESS;
+}
+
+pj_status_t transport_save_pkt_tx_cache(pjmedia_transport* base, const void* packet, size_t size)
+{
+    if (size < PJMEDIA_RTP_HEADER_SIZE)
+        return pj_invalid_arg();
+    const uint8_t payload_type = pjmedia_rtp_payload_type(static_cast<const pjmedia_rtp_header*>(packet));
+    if (payload_type < 120 || payload_type > 123)
+        return pj_invalid_arg(PJ_EBUG);
+    ko_packet_cache_store(static_cast<transport_p2p*>(base)->packet_cache, packet, size, kMediaTypeAudio, false);
+    return PJ_SUCCESS;
 }
