@@ -147,7 +147,7 @@ pj_status_t transport_srtp_save_pkt_tx_cache(pjmedia_transport* transport, const
     taken_buffer buffer;
     {
         const pj_mutex_guard lock(srtp->lock);
-        const pj_status_t status = protect_rtp(srtp, "transport_srtp_save_pkt_tx_cache", packet, size, &buffer);
+        const pj_status_t status = protect_rtp(srtp, "transport_save_pkt_tx_cache", packet, size, &buffer);
         if (status != PJ_SUCCESS)
             return status;
     }
