@@ -56,7 +56,7 @@ public:
             probe_packet read;
             ASSERT_TRUE(is_probe_packet(packet));
             ASSERT_EQ(read_probe_packet(packet, &read), PJ_SUCCESS);
-            initial_bwe_on_packet(&peer->bwe, *peer, peer->relay, read, packet.size());
+            pj_initial_bwe_on_probe_packet(&peer->bwe, *peer, peer->relay, read, packet.size());
         });
         return PJ_SUCCESS;
     }
@@ -66,7 +66,7 @@ public:
         const int64_t arrival_us = way.send(100 + OVERHEAD);
         const int64_t relay_ms = (pj_gettimeofday_usec() + arrival_us - clock_us()) / 1000 + RELAY_CLOCK_AHEAD_MS;
         network_->at(arrival_us + 20'000,
-                     [this, id = *id, relay_ms] { initial_bwe_on_bind_answer(&bwe, relay, id, relay_ms); });
+                     [this, id = *id, relay_ms] { pj_initial_bwe_estimate_from_rott(&bwe, relay, id, relay_ms); });
         return PJ_SUCCESS;
     }
 
@@ -107,7 +107,7 @@ protected:
     {
         caller.configure(params);
         callee.configure(params);
-        initial_bwe_begin(&caller.bwe, caller);
+        pj_initial_bwe_start_probing(&caller.bwe, caller);
         network.run(time, [this] {
             caller.step();
             callee.step();
@@ -180,7 +180,7 @@ TEST_F(InitialBwe, ReportsAreNotBelievedBlindly)
     const probe_report honest = {.duration_us = 400'000, .bytes = 7'000, .last_index = 15, .count = 16};
     const auto bitrate_after = [this](probe_report report) {
         caller.bwe.tx_bitrate = 0;
-        initial_bwe_on_packet(&caller.bwe, caller, 2, {.report = report}, PROBE_HEADER_SIZE);
+        pj_initial_bwe_on_probe_packet(&caller.bwe, caller, 2, {.report = report}, PROBE_HEADER_SIZE);
         return caller.bwe.tx_bitrate;
     };
     EXPECT_GT(bitrate_after(honest), 0U);

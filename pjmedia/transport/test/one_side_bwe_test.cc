@@ -158,7 +158,7 @@ TEST_F(OneSideBwe, ProbingThatFailsCanBeginAgain)
 
 TEST_F(OneSideBwe, VideoBeginsWithWhatTheNarrowestWayCarries)
 {
-    const auto chosen = [this] { return one_side_bwe_choose_bitrate(&bwe, *this); };
+    const auto chosen = [this] { return ko_one_side_get_hibwe_bitrate(&bwe, *this); };
     const auto add_peer = [this](const char* jid_text, bool is_active, uint32_t rx_bitrate) {
         probing_peer* peer = one_side_bwe_find_peer(&bwe, jid_text);
         peer->is_active = is_active;

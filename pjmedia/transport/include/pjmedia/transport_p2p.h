@@ -8,6 +8,7 @@
 #include <ko/media_terms.h>
 #include <ko/participant_snapshot.h>
 #include <ko/voip_params.h>
+#include <pj/running_stat.h>
 #include <pjmedia/relay_list.h>
 #include <pjmedia/ts_logger.h>
 
@@ -273,6 +274,21 @@ pj_status_t pj_initial_bwe_stop(pj_initial_bwe* bwe);
 /// The estimators of what may be sent were corrected to this.
 void pj_initial_bwe_set_init_bitrate(pj_initial_bwe* bwe, int32_t bitrate);
 
+/// For reports and for streams. Bitrates are in bits per second; 0: not known.
+struct pj_initial_bwe_stats {
+    bool is_enabled = false;
+    int32_t estimate = 0;
+    int32_t rx_bitrate = 0;
+    int32_t used_bitrate = 0;     ///< with which video began
+    int32_t history_bitrate = 0;  ///< the same when earlier calls told it
+    bool is_finished = false;     ///< before video began
+    bool is_clamped = false;      ///< the estimators of what may be sent were corrected
+    int32_t probing_ms = 0;       ///< 0: it didn't come to an end
+    running_stat relay_tx_ms;     ///< what packets need to the relay, but for a constant
+    running_stat relay_rx_ms;
+};
+pj_initial_bwe_stats pj_initial_bwe_get_stats(pj_initial_bwe* bwe);
+
 /// How earlier calls went in the same networks. Bits per second; 0 or less: not known.
 struct ko_earlier_bitrates {
     struct video {
@@ -303,6 +319,23 @@ pj_status_t ko_one_side_bwe_set_peer_initial_bandwidth(ko_one_side_bwe* bwe, sen
 uint32_t ko_one_side_get_init_video_bitrate(ko_one_side_bwe* bwe);
 /// The estimator of what may be sent was corrected to this: bits per second, whatever the name says.
 void ko_one_side_bwe_set_clamped_bwe_kbps(ko_one_side_bwe* bwe, int32_t bitrate);
+/// For reports, for streams and for the estimators of group calls. Bitrates are in bits per second; 0: not known.
+struct ko_one_side_bwe_stats {
+    bool is_used = false;  ///< in this call
+    bool is_probing = false;
+    uint32_t tx_bitrate = 0;
+    uint32_t rx_bitrate = 0;
+    uint32_t used_bitrate = 0;  ///< with which video began, or to which it was corrected
+    bool is_clamped = false;
+    bool is_peer_known = false;  ///< one told what it can receive
+    uint32_t lowest_peer_rx_bitrate = 0;
+    bool is_history_used = false;  ///< video began before this had come to an end
+    uint32_t history_bitrate = 0;
+    int32_t probing_ms = 0;  ///< 0: it didn't come to an end, like the next two
+    int32_t uplink_ms = 0;
+    int32_t downlink_ms = 0;
+};
+ko_one_side_bwe_stats ko_one_side_bwe_get_stats(ko_one_side_bwe* bwe);
 /// What was found about the relay that was tried. False when there is nothing yet.
 bool ko_one_side_bwe_get_result(ko_one_side_bwe* bwe, transport_relay_latency* out);
 

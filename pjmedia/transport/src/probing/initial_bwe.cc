@@ -371,12 +371,12 @@ void begin_round(pj_initial_bwe* bwe, probe_link& link)
     bwe->burst_bytes = multiplied(bwe->burst_bytes, bwe->params.byte_multiplier_per_iter);
     bwe->max_bitrate = multiplied(bwe->max_bitrate, bwe->params.bitrate_multiplier_per_iter);
     bwe->previous_estimate = bwe->tx_bitrate;
-    initial_bwe_begin(bwe, link);
+    pj_initial_bwe_start_probing(bwe, link);
 }
 
 }  // namespace
 
-void initial_bwe_begin(pj_initial_bwe* bwe, probe_link& link)
+void pj_initial_bwe_start_probing(pj_initial_bwe* bwe, probe_link& link)
 {
     bwe->is_stopped = false;
     bwe->restart_time = now();
@@ -428,8 +428,8 @@ int32_t initial_bwe_take_estimate(pj_initial_bwe* bwe, probe_link& link)
     return bwe->estimate;
 }
 
-void initial_bwe_on_packet(pj_initial_bwe* bwe, probe_link& link, int32_t relay, const probe_packet& packet,
-                           size_t size)
+void pj_initial_bwe_on_probe_packet(pj_initial_bwe* bwe, probe_link& link, int32_t relay, const probe_packet& packet,
+                                    size_t size)
 {
     const char* direction = packet.request ? packet.report ? "I+O" : "IN " : packet.report ? "OUT" : "UNK";
     if (packet.report)
@@ -456,7 +456,8 @@ void initial_bwe_on_packet(pj_initial_bwe* bwe, probe_link& link, int32_t relay,
         begin_burst(bwe);
 }
 
-void initial_bwe_on_bind_answer(pj_initial_bwe* bwe, int32_t relay, const ko_transaction_id& id, int64_t relay_ms)
+void pj_initial_bwe_estimate_from_rott(pj_initial_bwe* bwe, int32_t relay, const ko_transaction_id& id,
+                                       int64_t relay_ms)
 {
     one_way_series* series = &bwe->relay_series;
     if (relay != series->relay)

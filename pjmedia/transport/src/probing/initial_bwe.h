@@ -100,13 +100,14 @@ struct pj_initial_bwe {
 // All of these with the mutex held.
 
 /// Probing begins with the worker's next step.
-void initial_bwe_begin(pj_initial_bwe* bwe, probe_link& link);
+void pj_initial_bwe_start_probing(pj_initial_bwe* bwe, probe_link& link);
 /// Sends what is due, and shortens `wait_ms` to the time until it has to be called again.
 void initial_bwe_step(pj_initial_bwe* bwe, probe_link& link, uint32_t* wait_ms);
 /// The estimate when it is time to tell it, which happens once; else 0. May begin another round in place of that.
 int32_t initial_bwe_take_estimate(pj_initial_bwe* bwe, probe_link& link);
-void initial_bwe_on_packet(pj_initial_bwe* bwe, probe_link& link, int32_t relay, const probe_packet& packet,
-                           size_t size);
+void pj_initial_bwe_on_probe_packet(pj_initial_bwe* bwe, probe_link& link, int32_t relay, const probe_packet& packet,
+                                    size_t size);
 /// An answer to a bind.
-void initial_bwe_on_bind_answer(pj_initial_bwe* bwe, int32_t relay, const ko_transaction_id& id, int64_t relay_ms);
+void pj_initial_bwe_estimate_from_rott(pj_initial_bwe* bwe, int32_t relay, const ko_transaction_id& id,
+                                       int64_t relay_ms);
 void initial_bwe_reset(pj_initial_bwe* bwe);

@@ -2,17 +2,11 @@
 
 #include "probing.h"
 
-#include <algorithm>
-#include <cstdlib>
-
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
-#include <pj/thread.h>
-#include <pjmedia/endpoint.h>
-#include <pjmedia/sender_bwe.h>
+#include <pj/time.h>
 
-#include "../packets/relay_messages.h"
 #include "initial_bwe.h"
 #include "one_side_bwe.h"
 #include "transport_probe_link.h"
@@ -55,7 +49,7 @@ pj_status_t pj_initial_bwe_restart(pj_initial_bwe* bwe, transport_p2p* transport
         return PJ_ENOTSUP;
     transport_probe_link link(transport);
     const pj_mutex_guard lock(bwe->mutex);
-    initial_bwe_begin(bwe, link);
+    pj_initial_bwe_start_probing(bwe, link);
     return PJ_SUCCESS;
 }
 
@@ -128,7 +122,7 @@ pj_status_t pj_initial_bwe_handle_probe(pj_initial_bwe* bwe, transport_p2p* tran
     transport_probe_link link(transport);
     const ko_mutex_guard relays(transport->relay_api_mutex);
     const pj_mutex_guard lock(bwe->mutex);
-    initial_bwe_on_packet(bwe, link, relay, probe, size);
+    pj_initial_bwe_on_probe_packet(bwe, link, relay, probe, size);
     return PJ_SUCCESS;
 }
 
@@ -139,7 +133,7 @@ pj_status_t pj_initial_bwe_on_rott_response(pj_initial_bwe* bwe, transport_p2p*,
     if (!bwe || relay_time_ms < 0 || relay_time_ms > year_5000_ms)
         return pj_invalid_arg();
     const pj_mutex_guard lock(bwe->mutex);
-    initial_bwe_on_bind_answer(bwe, relay, tid, relay_time_ms);
+    pj_initial_bwe_estimate_from_rott(bwe, relay, tid, relay_time_ms);
     return PJ_SUCCESS;
 }
 
@@ -152,6 +146,24 @@ bool pj_initial_bwe_get_result(pj_initial_bwe* bwe, pj_initial_bwe_result* out)
     const pj_mutex_guard lock(bwe->mutex);
     *out = {static_cast<int32_t>(bwe->relay_bitrate), bwe->peer_rx_bitrate, bwe->rx_bitrate};
     return bwe->is_finished;
+}
+
+pj_initial_bwe_stats pj_initial_bwe_get_stats(pj_initial_bwe* bwe)
+{
+    const pj_mutex_guard lock(bwe->mutex);
+    const bool has_ended = bwe->is_finished && bwe->restart_time.u64 != 0 && bwe->stop_time.u64 > bwe->restart_time.u64;
+    return {
+        .is_enabled = bwe->is_enabled,
+        .estimate = bwe->estimate,
+        .rx_bitrate = bwe->rx_bitrate,
+        .used_bitrate = bwe->used_bitrate,
+        .history_bitrate = bwe->history_bitrate,
+        .is_finished = bwe->is_finished,
+        .is_clamped = bwe->is_clamped,
+        .probing_ms = has_ended ? static_cast<int32_t>(pj_elapsed_msec(&bwe->restart_time, &bwe->stop_time)) : 0,
+        .relay_tx_ms = bwe->relay_tx_ms,
+        .relay_rx_ms = bwe->relay_rx_ms,
+    };
 }
 
 void pj_initial_bwe_set_init_bitrate(pj_initial_bwe* bwe, int32_t bitrate)

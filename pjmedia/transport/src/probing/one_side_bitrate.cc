@@ -67,7 +67,7 @@ probing_peer* one_side_bwe_find_peer(ko_one_side_bwe* bwe, const char* jid_text)
     return added;
 }
 
-uint32_t one_side_bwe_choose_bitrate(ko_one_side_bwe* bwe, probe_link& link)
+uint32_t ko_one_side_get_hibwe_bitrate(ko_one_side_bwe* bwe, probe_link& link)
 {
     first_bitrate_choice* choice = &bwe->last_choice;
     *choice = {};

@@ -210,7 +210,6 @@ void one_side_bwe_end(ko_one_side_bwe* bwe, probe_link& link, bool tells)
     if (tells && has_result && !bwe->has_told)
         tell(bwe, link);
     bwe->is_probing = false;
-    bwe->stop_time = now();
     bwe->has_told = false;
     PJ_LOG(3, SENDER, "ko_one_side_bwe_stop_probing_internal last_known_tx_bitrate:%u last_known_rx_bitrate:%u",
            bwe->tx_bitrate, bwe->rx_bitrate);

@@ -69,7 +69,6 @@ struct ko_one_side_bwe {
     ping_burst downlink;
     bool has_told = false;  ///< the engine knows the downlink's bitrate
     pj_timestamp start_time;
-    pj_timestamp stop_time;
 
     // ---- results, in bits per second; 0: not known ----
 
@@ -108,4 +107,4 @@ void one_side_bwe_on_downlink_answer(ko_one_side_bwe* bwe, probe_link& link, con
 /// None when there is no place for it.
 probing_peer* one_side_bwe_find_peer(ko_one_side_bwe* bwe, const char* jid_text);
 /// What video is to begin with, by all that is known.
-uint32_t one_side_bwe_choose_bitrate(ko_one_side_bwe* bwe, probe_link& link);
+uint32_t ko_one_side_get_hibwe_bitrate(ko_one_side_bwe* bwe, probe_link& link);

@@ -51,6 +51,12 @@ void join_thread(ko_one_side_bwe* bwe)
     }
 }
 
+/// Since probing began; 0 when the burst found nothing.
+int32_t duration_of(const ko_one_side_bwe* bwe, const ping_burst& burst)
+{
+    return burst.bitrate > 0 ? static_cast<int32_t>(pj_elapsed_msec(&bwe->start_time, &burst.last_answer)) : 0;
+}
+
 bool is_in_use(const ko_one_side_bwe* bwe)
 {
     return bwe->is_enabled || bwe->is_for_group;
@@ -240,7 +246,7 @@ pj_status_t ko_one_side_bwe_set_peer_initial_bandwidth(ko_one_side_bwe* bwe, sen
     const uint32_t before = std::exchange(peer->rx_bitrate, downlink * BANDWIDTH_STEP);
     peer->is_active |= is_active_device;
 
-    const uint32_t bitrate = one_side_bwe_choose_bitrate(bwe, link);
+    const uint32_t bitrate = ko_one_side_get_hibwe_bitrate(bwe, link);
     const uint32_t current = sender_bwe_get_sender_bitrate(sender);
     if (before == peer->rx_bitrate && bwe->params.disable_duplicate_clamping)
         return PJ_SUCCESS;
@@ -261,7 +267,7 @@ uint32_t ko_one_side_get_init_video_bitrate(ko_one_side_bwe* bwe)
 {
     transport_probe_link link(bwe->transport);
     const pj_mutex_guard lock(bwe->mutex);
-    bwe->clamped_bitrate = one_side_bwe_choose_bitrate(bwe, link);
+    bwe->clamped_bitrate = ko_one_side_get_hibwe_bitrate(bwe, link);
     PJ_LOG(3, SENDER, "ko_one_side_get_init_video_bitrate bitrate %u", bwe->clamped_bitrate);
     return bwe->clamped_bitrate;
 }
@@ -280,4 +286,26 @@ void ko_one_side_bwe_set_clamped_bwe_kbps(ko_one_side_bwe* bwe, int32_t bitrate)
 {
     const pj_mutex_guard lock(bwe->mutex);
     bwe->clamped_bitrate = static_cast<uint32_t>(bitrate);
+}
+
+ko_one_side_bwe_stats ko_one_side_bwe_get_stats(ko_one_side_bwe* bwe)
+{
+    const pj_mutex_guard lock(bwe->mutex);
+    const int32_t uplink_ms = duration_of(bwe, bwe->uplink);
+    const int32_t downlink_ms = duration_of(bwe, bwe->downlink);
+    return {
+        .is_used = is_in_use(bwe),
+        .is_probing = bwe->is_probing,
+        .tx_bitrate = bwe->tx_bitrate,
+        .rx_bitrate = bwe->rx_bitrate,
+        .used_bitrate = bwe->clamped_bitrate,
+        .is_clamped = bwe->is_clamped,
+        .is_peer_known = bwe->last_choice.is_peer_known,
+        .lowest_peer_rx_bitrate = bwe->last_choice.lowest_peer_rx_bitrate,
+        .is_history_used = bwe->is_history_used,
+        .history_bitrate = bwe->history_bitrate,
+        .probing_ms = uplink_ms > 0 && downlink_ms > 0 ? std::max(uplink_ms, downlink_ms) : 0,
+        .uplink_ms = uplink_ms,
+        .downlink_ms = downlink_ms,
+    };
 }
