@@ -179,7 +179,6 @@ pj_status_t tfrc_sender_bwe::update(const rc_rtcp_report* report, sender_bwe_upd
         .since_update_ms = ms_since(last_update_, now),
         .before = estimate_,
     };
-    add_action_time(step.since_update_ms);
     history_based_bwe_update_ceiling(step);
     if (min_remote_ == 0 && report->min_remote_estimate != 0) {
         min_remote_ = report->min_remote_estimate;
@@ -197,7 +196,6 @@ pj_status_t tfrc_sender_bwe::update(const rc_rtcp_report* report, sender_bwe_upd
 
     collect_signals(step);
     measure_loss(step);
-    heed_conservative_mode(step);
     signal_loss(step);
     const bool may_go_down = may_ramp_down(step);
     if (!may_go_down && step.signals != 0 && params_->no_process_ignored_rd) {
@@ -205,6 +203,8 @@ pj_status_t tfrc_sender_bwe::update(const rc_rtcp_report* report, sender_bwe_upd
                (step.signals & BWE_SIGNAL_RTT) != 0, params_->rd_interval_only_plr_rtt);
         return PJ_SUCCESS;
     }
+    add_action_time(step.since_update_ms);
+    heed_conservative_mode(step);
     if (may_go_down && step.signals != 0)
         ramp_down(step);
     else if (may_ramp_up(step))
@@ -277,14 +277,6 @@ void tfrc_sender_bwe::measure_loss(tfrc_update& step)
     };
 }
 
-void tfrc_sender_bwe::heed_conservative_mode(tfrc_update& step)
-{
-    if (params_->disable_conservative_mode_in_group_segment && !step.report.is_one_to_one)
-        conservative_.stop();
-    conservative_.begin_update(estimate_, step.since_update_ms, step.now);
-    step.conservative = conservative_.state(estimate_, step.now);
-}
-
 void tfrc_sender_bwe::signal_loss(tfrc_update& step)
 {
     if (step.decrease.loss >= step.decrease.high_loss) {
@@ -310,6 +302,14 @@ bool tfrc_sender_bwe::may_ramp_down(const tfrc_update& step) const
 {
     const bool is_urgent = step.decrease.loss >= step.decrease.high_loss || (step.signals & BWE_SIGNAL_RTT);
     return may_decrease(step.now) || (params_->rd_interval_only_plr_rtt && !is_urgent);
+}
+
+void tfrc_sender_bwe::heed_conservative_mode(tfrc_update& step)
+{
+    if (params_->disable_conservative_mode_in_group_segment && !step.report.is_one_to_one)
+        conservative_.stop();
+    conservative_.begin_update(estimate_, step.since_update_ms, step.now);
+    step.conservative = conservative_.state(estimate_, step.now);
 }
 
 bool tfrc_sender_bwe::may_ramp_up(const tfrc_update& step) const

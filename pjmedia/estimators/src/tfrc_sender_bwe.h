@@ -77,9 +77,9 @@ private:
     bool tells_nothing(tfrc_update& step);
     bool is_too_early(const tfrc_update& step) const;
     void measure_loss(tfrc_update& step);
-    void heed_conservative_mode(tfrc_update& step);
     void signal_loss(tfrc_update& step);
     bool may_ramp_down(const tfrc_update& step) const;
+    void heed_conservative_mode(tfrc_update& step);
     void ramp_down(const tfrc_update& step);
     void bound_decrease(const tfrc_update& step);
     bool may_ramp_up(const tfrc_update& step) const;
