@@ -28,7 +28,6 @@ public:
     void clamp_bitrate(uint32_t min, uint32_t max);
     uint32_t get_target_bitrate();
     pj_status_t update(const rc_rtcp_report* report, sender_bwe_update_source source);
-    pj_status_t set_remote_bitrate(uint32_t bitrate);
     void get_stats(sender_bwe_stats* stats);
     void reset_stats();
 
@@ -94,12 +93,6 @@ uint32_t audio_sender_bwe::get_target_bitrate()
             last_target_ = remote_;
     }
     return last_target_;
-}
-
-pj_status_t audio_sender_bwe::set_remote_bitrate(uint32_t bitrate)
-{
-    take_remote(bitrate, true);
-    return PJ_SUCCESS;
 }
 
 void audio_sender_bwe::clamp_bitrate(uint32_t min, uint32_t max)

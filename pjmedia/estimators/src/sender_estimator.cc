@@ -22,13 +22,13 @@ sender_estimator<Params>::sender_estimator(const sender_bwe_op* table, const Par
 // ---- both sides' estimates ----
 
 template <class Params>
-void sender_estimator<Params>::take_remote(uint32_t bitrate, bool heeds_drop)
+pj_status_t sender_estimator<Params>::set_remote_bitrate(uint32_t bitrate)
 {
     if (bitrate == 0)
-        return;
-    if (heeds_drop && bitrate < remote_)
-        has_remote_dropped_ = true;
+        return PJ_SUCCESS;
+    has_remote_dropped_ |= bitrate < remote_;
     remote_ = bitrate;
+    return PJ_SUCCESS;
 }
 
 template <class Params>

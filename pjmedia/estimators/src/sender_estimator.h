@@ -33,11 +33,13 @@ struct bwe_decrease {
 template <class Params>
 class sender_estimator : public sender_bwe {
 public:
+    pj_status_t set_remote_bitrate(uint32_t bitrate);
     uint32_t get_remote_bitrate() { return remote_; }
     uint32_t get_sender_bitrate() { return estimate_; }
     uint32_t get_last_target() { return last_target_; }
 
-    /// Most callers hold the stream mutex, but what feedback and the peer's pictures tell comes without it.
+    /// Most callers hold the stream mutex, but what feedback and the peer's pictures tell comes without it. These two
+    /// operations read no parameters, which change under the stream mutex.
     std::mutex mutex;
 
 protected:
@@ -45,7 +47,6 @@ protected:
 
     // ---- both sides' estimates ----
 
-    void take_remote(uint32_t bitrate, bool heeds_drop);
     bool is_remote_above_min() const { return remote_ != 0 && remote_ >= min_remote_; }
     void clamp(uint32_t min, uint32_t max, const char* sender);
     /// True when the estimate fell from `before` because the peer's did, after it had risen: a turning point.

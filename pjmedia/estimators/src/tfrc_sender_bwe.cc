@@ -116,18 +116,13 @@ uint32_t tfrc_sender_bwe::get_target_bitrate()
     return last_target_;
 }
 
-pj_status_t tfrc_sender_bwe::set_remote_bitrate(uint32_t bitrate)
-{
-    take_remote(bitrate, params_->sbwe_use_remote_est);
-    return PJ_SUCCESS;
-}
-
 void tfrc_sender_bwe::clamp_bitrate(uint32_t min, uint32_t max)
 {
     const uint32_t before = estimate_;
     clamp(min, max, SENDER);
     if (estimate_ < before && is_fast_ramp_stopped())
         fast_ramp_controller_leave_additive_mode(fast_ramp_);
+    has_remote_dropped_ &= params_->sbwe_use_remote_est;
     if (turned_with_remote(before))
         update_ceiling_stats(true, before, ENUM_UPDATE_CEILING_STATS_FROM_TURNING_POINT);
 

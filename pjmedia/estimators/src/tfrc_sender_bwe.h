@@ -47,7 +47,6 @@ public:
     void clamp_bitrate(uint32_t min, uint32_t max);
     uint32_t get_target_bitrate();
     pj_status_t update(const rc_rtcp_report* report, sender_bwe_update_source source);
-    pj_status_t set_remote_bitrate(uint32_t bitrate);
     bool get_inflection_reached() { return is_inflection_reached_; }
     float get_loss_ratio() { return loss_; }
     void get_stats(sender_bwe_stats* stats);

@@ -261,14 +261,14 @@ pj_status_t tfrc_sender_bwe::on_freeze_msg(bool is_frozen)
     pj_get_timestamp(&last_freeze_);
     new_freeze_ = last_freeze_;
     freezes_.received++;
-    correlate_freeze(last_freeze_);
     return PJ_SUCCESS;
 }
 
 void tfrc_sender_bwe::heed_freeze(tfrc_update& step)
 {
-    if (max_freeze_distance_ms() == 0)
+    if (new_freeze_.u64 == 0 || max_freeze_distance_ms() == 0)
         return;
+    correlate_freeze(step.now);
     if (ms_since(new_freeze_, step.now) <= max_freeze_distance_ms()) {
         step.signals |= BWE_SIGNAL_FREEZE;
         PJ_LOG(3, SENDER, "Congestion signaled due to peer freeze");

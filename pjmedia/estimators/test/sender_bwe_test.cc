@@ -157,6 +157,28 @@ TEST(SenderBwe, SilenceIsASignToo)
     }
 }
 
+/// The picture stands a second before or after the losses.
+TEST(SenderBwe, FreezesAreBroughtTogetherWithCongestion)
+{
+    for (const uint32_t max_ms : {900u, 1100u}) {
+        for (const bool is_ahead : {true, false}) {
+            sender_side side;
+            side.params.strm_param.freeze_msg_settings.freeze_and_cong_signal_max_diff_ms = max_ms;
+            if (is_ahead)
+                sender_bwe_on_freeze_msg(side.bwe, true);
+            side.tell(50, 0.5f);
+            let_time_pass(1s);
+            if (!is_ahead)
+                sender_bwe_on_freeze_msg(side.bwe, true);
+            side.tell(50);
+            const sender_bwe_freeze_counts counts = side.stats().freezes;
+            EXPECT_EQ(counts.received, 1);
+            EXPECT_EQ(counts.within_congestion, max_ms > 1000) << is_ahead;
+            EXPECT_EQ(counts.ahead_of_congestion, max_ms > 1000 && is_ahead);
+        }
+    }
+}
+
 TEST(SenderBwe, RandomLossesNeedNotBeCongestion)
 {
     sender_side side;
