@@ -6,6 +6,7 @@
 #include <pj/log.h>
 #include <pj/time.h>
 #include <pjmedia/call_media_state.h>
+#include <pjmedia/fast_ramp.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/transport_p2p.h>
 
@@ -54,6 +55,41 @@ ko_earlier_bitrates find_earlier_bitrates(const ko_voip_params& params, const ko
     return earlier;
 }
 
+/// The peer's device shows big pictures, and mostly has a good network.
+bool is_high_end(int32_t platform)
+{
+    return platform >= 6 && platform <= 8;
+}
+
+uint32_t choose_main_bitrate(ko_system_context* context, const call_media_state& media,
+                             const ko_init_bwe_params& params)
+{
+    ko_call_info_view call;
+    ko_system_context_get_call_info(context, &call);
+    if (is_high_end(call.peer_platform))
+        return params.init_high_end_bitrate;
+    ko_one_side_bwe* one_side = media.transport ? ko_transport_get_one_side_bwe(media.transport) : nullptr;
+    if (params.enable_one_side_mode && one_side)
+        return ko_one_side_get_init_video_bitrate(one_side);
+    return static_cast<uint32_t>(get_init_video_bitrate(context));
+}
+
+void stop_fast_ramp_below_threshold(ko_fast_ramp_controller* controller, const ko_fast_ramp_params& params,
+                                    uint32_t bitrate)
+{
+    const uint32_t threshold = params.fr_min_init_bitrate_bps;
+    if (!params.enable_fast_ramp_feature || !controller || bitrate >= threshold)
+        return;
+    if (params.fr_use_init_bitrate_for_out_ramp) {
+        PJ_LOG(3, SENDER, "fast ramp: stop outbound due to initial bitrate %d < threshold %u", bitrate, threshold);
+        fast_ramp_controller_stop(controller, FAST_RAMP_OUTGOING);
+    }
+    if (params.fr_use_init_bitrate_for_in_ramp) {
+        PJ_LOG(3, SENDER, "fast ramp: stop inbound due to initial bitrate %d < threshold %u", bitrate, threshold);
+        fast_ramp_controller_stop(controller, FAST_RAMP_INCOMING);
+    }
+}
+
 }  // namespace
 
 int32_t get_init_video_bitrate(ko_system_context* context)
@@ -66,4 +102,18 @@ int32_t get_init_video_bitrate(ko_system_context* context)
         return 0;
     pj_initial_bwe* bwe = media->transport ? ko_transport_get_initial_bwe(media->transport) : nullptr;
     return pj_initial_bwe_choose_bitrate(bwe, params->media.vid_rc, find_earlier_bitrates(*params, call));
+}
+
+uint32_t ko_get_fast_ramp_initial_bitrate(ko_system_context* context, int32_t stream_index)
+{
+    const call_media_state* media = ko_system_context_get_transport_ctx(context);
+    const ko_voip_params* params = ko_system_context_get_voip_params(context);
+    if (!media || !params)
+        return 0;
+    const ko_init_bwe_params& init_bwe = params->media.init_bwe;
+    if (stream_index == 1)
+        return init_bwe.init_secondary_video_stream_bitrate;
+    const uint32_t bitrate = choose_main_bitrate(context, *media, init_bwe);
+    stop_fast_ramp_below_threshold(media->fast_ramp, params->media.vid_rc.strm_param.fr, bitrate);
+    return bitrate;
 }

@@ -11,6 +11,7 @@ namespace {
 
 constexpr char SENDER[] = "ko_initial_bwe.c";
 constexpr float MAX_BITRATE = 1 << 30;
+constexpr int32_t DEFAULT_BITRATE = 128'000;  ///< without a setting
 
 struct first_bitrate {
     int32_t value = 0;
@@ -103,7 +104,8 @@ void choose_by_last_probing(pj_initial_bwe* bwe, const pj_initial_bwe_result& la
 int32_t pj_initial_bwe_choose_bitrate(pj_initial_bwe* bwe, const ko_vid_rc_params& video,
                                       const ko_earlier_bitrates& earlier)
 {
-    first_bitrate first = {std::abs(video.init_bitrate), video.min_target_bitrate, video.max_target_bitrate};
+    const int32_t setting = video.init_bitrate != 0 ? std::abs(video.init_bitrate) : DEFAULT_BITRATE;
+    first_bitrate first = {setting, video.min_target_bitrate, video.max_target_bitrate};
     int32_t source = -1;
     if (bwe && bwe->is_enabled) {
         const pj_mutex_guard lock(bwe->mutex);
