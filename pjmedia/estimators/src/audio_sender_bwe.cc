@@ -201,8 +201,9 @@ bool audio_sender_bwe::rtt_indicates_congestion(const running_stat& rtt, uint32_
                first_threshold_ms);
         return true;
     }
+    const int32_t highest = highest_rtt_;
     if (is_above_highest_rtt(rtt.last)) {
-        PJ_LOG(3, SENDER, "audio sender bwe: rtt %d is greater than HIGHEST rtt %d", rtt.last, highest_rtt_);
+        PJ_LOG(3, SENDER, "audio sender bwe: rtt %d is greater than HIGHEST rtt %d", rtt.last, highest);
         return true;
     }
     if (is_multiple_of_rtt(rtt.last, rtt.min)) {

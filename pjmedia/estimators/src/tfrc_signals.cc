@@ -97,9 +97,10 @@ bool tfrc_sender_bwe::is_above_usual_rtt(int32_t rtt)
     const auto is_step_above = [&](int64_t base, int32_t step_ms) {
         return base > 0 && step_ms > 0 && rtt >= base + int64_t{step_ms} * 1000;
     };
+    const int32_t highest = highest_rtt_;
     if (is_above_highest_rtt(rtt)) {
         PJ_LOG(3, SENDER, "%s: video encode sender side, rtt %d is greater than HIGHEST rtt %d", RTT_TEST, rtt,
-               highest_rtt_);
+               highest);
         return true;
     }
     if (is_step_above(previous_rtt_, params_->rtt_congestion_step_previous)) {
