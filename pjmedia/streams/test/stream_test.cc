@@ -17,6 +17,7 @@ thread_local int allocations = 0;
 
 }  // namespace
 
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they have their own
 void* operator new(size_t size)
 {
     allocations += counts_allocations;
@@ -30,6 +31,7 @@ void operator delete(void* memory, size_t) noexcept
 {
     std::free(memory);
 }
+#endif
 
 namespace {
 

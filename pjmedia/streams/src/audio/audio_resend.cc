@@ -97,6 +97,7 @@ pj_status_t take_packet(pjmedia_stream* stream, std::span<stream_cache_entry* co
     if (const pj_status_t status = stream_build_rtp_packet(stream, packet, buffer, header_size))
         return status;
     *size = header_size + packet.size;
+    pjmedia_rtp_update_header_ext(&sender->rtp, buffer, *size);  // no transport does it
     audio_stream_on_sent(stream, buffer, *size, header_size);
     for (stream_cache_entry* entry : entries.first(packet.frames))
         ko_stream_cache_mark_sent(entry, STREAM_CACHE_PIGGYBACKED);
