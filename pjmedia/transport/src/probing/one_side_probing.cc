@@ -166,7 +166,7 @@ void ko_one_side_bwe_reset(ko_one_side_bwe* bwe)
 
 bool ko_one_side_bwe_allows_probing(ko_one_side_bwe* bwe)
 {
-    return is_in_use(bwe);
+    return bwe->is_for_group;
 }
 
 void ko_one_side_bwe_on_first_allocate(ko_one_side_bwe* bwe, transport_p2p* transport)

@@ -21,7 +21,7 @@ void pj_initial_bwe_forget_relays(pj_initial_bwe* bwe);
 
 // ---- with the relay alone ----
 
-/// Binds tell the relay that it will be probed.
+/// A group is about to be called: binds tell the relay that it will only be probed.
 bool ko_one_side_bwe_allows_probing(ko_one_side_bwe* bwe);
 /// A relay has answered for the first time: probing begins, if this call has it. The worker does that, without a lock.
 void ko_one_side_bwe_on_first_allocate(ko_one_side_bwe* bwe, transport_p2p* transport);
