@@ -62,20 +62,18 @@ struct ComputerSound : testing::Test {
     }
 };
 
-/// How long it takes until it is so.
-template <class IsSo>
-std::chrono::milliseconds time_until(IsSo is_so)
+std::chrono::milliseconds time_since(std::chrono::steady_clock::time_point start)
 {
-    const auto start = std::chrono::steady_clock::now();
-    EXPECT_TRUE(happens(is_so));
     return std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - start);
 }
 
 TEST_F(ComputerSound, SoundGoesFromTheSpeakerThroughTheRoomToTheMicrophone)
 {
     init();
+    const auto begin = std::chrono::steady_clock::now();
     start();
-    RecordProperty("heard_after_ms", static_cast<int>(time_until([&] { return loud > 0; }).count()));
+    EXPECT_TRUE(happens([&] { return loud > 0; }));
+    RecordProperty("heard_after_ms", static_cast<int>(time_since(begin).count()));
     EXPECT_TRUE(happens([&] { return loud > 20; }));
     EXPECT_EQ(driver->stop_capture(), DEVICE_OKAY);
     EXPECT_EQ(driver->stop_render(), DEVICE_OKAY);
@@ -89,14 +87,15 @@ TEST_F(ComputerSound, DevicesComeAndGoWithTheirNames)
         const std::lock_guard lock(mutex);
         events.push_back(std::to_string(type) + std::to_string(kind) + id);
     };
-    const auto seen = [&](const std::string& event) {
+    const auto all_events = [&] {
         const std::lock_guard lock(mutex);
-        return std::ranges::count(events, event) == 1;
+        return events;
     };
+    const auto seen = [&](const std::string& event) { return std::ranges::count(all_events(), event) == 1; };
     const std::shared_ptr<platform_device_list> list = sound->devices();
     EXPECT_FALSE(list->start_watching({record, [](device_type, const std::string&) {}}));
     // What a speaker plays can be recorded too, but that is no microphone.
-    EXPECT_THAT(events, UnorderedElementsAre("00microphone", "10room"));
+    EXPECT_THAT(all_events(), UnorderedElementsAre("00microphone", "10room"));
     EXPECT_EQ(list->get_default_device(DEVICE_AUDIO_CAPTURE), "microphone");
 
     EXPECT_TRUE(
@@ -111,7 +110,7 @@ TEST_F(ComputerSound, DevicesComeAndGoWithTheirNames)
     EXPECT_TRUE(server.control("unload-module module-remap-source"));
     EXPECT_TRUE(happens([&] { return seen("01microphone"); }));
     EXPECT_EQ(list->get_default_device(DEVICE_AUDIO_CAPTURE), "");
-    EXPECT_EQ(events.size(), 4u);
+    EXPECT_EQ(all_events().size(), 4u);
 
     server.end();
     EXPECT_TRUE(happens([&] { return seen("11room") && seen("11headset"); }));
@@ -127,12 +126,13 @@ TEST_F(ComputerSound, AnotherDeviceTakesOverWithoutAGap)
     start();
     EXPECT_TRUE(happens([&] { return loud > 5; }));
 
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(driver->select_devices("second", "other"), DEVICE_OKAY);
     const int captured = frames;
     const int asked = played;
-    EXPECT_EQ(driver->select_devices("second", "other"), DEVICE_OKAY);
-    const auto gap = time_until([&] { return frames > captured && played > asked; });
-    RecordProperty("gap_ms", static_cast<int>(gap.count()));
-    EXPECT_LT(gap, 300ms);
+    EXPECT_TRUE(happens([&] { return frames > captured && played > asked; }));
+    RecordProperty("gap_ms", static_cast<int>(time_since(begin).count()));
+    EXPECT_LT(time_since(begin), 300ms);
 }
 
 TEST_F(ComputerSound, TellsWhatIsWrongWithADevice)
