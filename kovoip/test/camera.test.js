@@ -2,7 +2,6 @@
 
 const { test } = require('node:test');
 
-process.env.KOVOIP += '/simulated/kovoip.node';
 const { runInHost } = require('./host');
 
 test('the own camera fills the buffer for the preview', () => {
@@ -14,7 +13,7 @@ test('the own camera fills the buffer for the preview', () => {
     kovoip.registerSignalingXmppCallback(() => {});
     kovoip.registerVideoPreviewBuffer(data, new Uint8Array(header.buffer));
     kovoip.getAVDevices((devices) => {
-      assert.deepStrictEqual(devices, [
+      assert.deepStrictEqual(devices.filter(({ deviceType }) => deviceType === 2), [
         { name: 'Kamera für Tests', uid: 'camera', connected: true, deviceType: 2, isDefault: 1, isSelected: 1 },
       ]);
       kovoip.startCall(['2002@user.example'], [['2002.0:0@user.example']], 'C1', true, new Uint8Array(0));

@@ -1,4 +1,7 @@
-/// An add-on with this file has a camera that makes test pictures, and neither microphone nor speaker.
+/// An add-on with this file has a camera that makes test pictures, a microphone that hears a tone, and a speaker.
+
+#include <cmath>
+#include <numbers>
 
 #include "platform_devices.h"
 
@@ -7,7 +10,17 @@
 
 std::shared_ptr<sound_system> create_platform_sound()
 {
-    return std::make_shared<simulated_sound>();
+    auto sound = std::make_shared<simulated_sound>();
+    sound->microphone = [](std::span<int16_t> samples, const audio_format& format) {
+        constexpr uint32_t FREQUENCY = 500;  // whole waves in each frame
+        for (size_t i = 0; i < samples.size(); i++)
+            samples[i] = static_cast<int16_t>(
+                8000 * std::sin(2 * std::numbers::pi * FREQUENCY * static_cast<double>(i) / format.clock_rate));
+    };
+    sound->list->plug_in(DEVICE_AUDIO_CAPTURE, "microphone");
+    sound->list->plug_in(DEVICE_AUDIO_PLAYBACK, "speaker");
+    sound->run_by_itself();
+    return sound;
 }
 
 std::shared_ptr<camera_system> create_platform_cameras()

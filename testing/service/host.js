@@ -100,7 +100,7 @@ class Host extends EventEmitter {
 
 /** In the other process. */
 function runEngine(device) {
-  const kovoip = require(process.env.KOVOIP ?? '../../build/plain/kovoip');
+  const kovoip = require(process.env.KOVOIP ?? '../../build/plain/kovoip/simulated/kovoip.node');
   const tell = (...message) => process.send(message, () => {});  // at the end nobody listens
   kovoip.registerEventCallback((id, ...details) => tell('event', id, ...details, kovoip.eventToStr(id)));
   kovoip.registerSignalingXmppCallback((...stanza) => tell('stanza', ...stanza));

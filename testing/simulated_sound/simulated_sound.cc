@@ -10,6 +10,7 @@ struct simulated_stream {
     const device_type type;
     const audio_format format;
     const sound_system::event_callback on_event;
+    std::chrono::milliseconds unserved{};  ///< for the clock alone: what has passed since the last frame
 
     std::mutex mutex{};  ///< guards the rest
     bool is_started = false;
@@ -86,25 +87,45 @@ private:
 
 void simulated_sound::tick()
 {
+    for (const auto& stream : open_streams())
+        tick(*stream);
+}
+
+void simulated_sound::run_by_itself()
+{
+    constexpr std::chrono::milliseconds STEP{10};
+    clock_.emplace([this] { let_pass(STEP); }, STEP, STEP);
+}
+
+/// On the clock's thread.
+void simulated_sound::let_pass(std::chrono::milliseconds time)
+{
     for (const auto& stream : open_streams()) {
-        std::vector<int16_t> frame(stream->format.samples_per_frame * stream->format.channel_count);
-        if (stream->type == DEVICE_AUDIO_CAPTURE && microphone)
-            microphone(frame, stream->format);
-        {
-            const std::lock_guard system(mutex_);
-            const std::lock_guard lock(stream->mutex);
-            if (!stream->is_started || silent_[stream->id])
-                continue;
-            if (stream->type == DEVICE_AUDIO_CAPTURE) {
-                stream->samples.insert(stream->samples.end(), frame.begin(), frame.end());
-            } else {
-                played_.insert(played_.end(), stream->samples.begin(), stream->samples.end());
-                stream->samples.clear();
-                stream->room = stream->format.samples_per_frame;
-            }
-        }
-        stream->on_event();
+        const std::chrono::milliseconds frame(stream->format.frame_msec());
+        for (stream->unserved += time; stream->unserved >= frame; stream->unserved -= frame)
+            tick(*stream);
     }
+}
+
+void simulated_sound::tick(simulated_stream& stream)
+{
+    std::vector<int16_t> frame(stream.format.samples_per_frame * stream.format.channel_count);
+    if (stream.type == DEVICE_AUDIO_CAPTURE && microphone)
+        microphone(frame, stream.format);
+    {
+        const std::lock_guard system(mutex_);
+        const std::lock_guard lock(stream.mutex);
+        if (!stream.is_started || silent_[stream.id])
+            return;
+        if (stream.type == DEVICE_AUDIO_CAPTURE) {
+            stream.samples.insert(stream.samples.end(), frame.begin(), frame.end());
+        } else {
+            played_.insert(played_.end(), stream.samples.begin(), stream.samples.end());
+            stream.samples.clear();
+            stream.room = stream.format.samples_per_frame;
+        }
+    }
+    stream.on_event();
 }
 
 std::vector<int16_t> simulated_sound::take_played()

@@ -7,14 +7,17 @@
 ///     ...                    // open and start it
 ///     sound.tick();          // it has one more frame, and the speaker wants one
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
 
+#include <ko/periodic_timer.h>
 #include <ko/sound_system.h>
 
 #include "testing/simulated_sound/device_list.h"
@@ -30,6 +33,8 @@ public:
 
     /// One frame for each device that runs and isn't silent.
     void tick();
+    /// From now on they run by their own clock.
+    void run_by_itself();
     /// What the speakers played since the last time.
     std::vector<int16_t> take_played();
 
@@ -52,10 +57,13 @@ private:
     device_error open(device_type type, const std::string& id, const audio_format& format, event_callback on_event,
                       std::shared_ptr<simulated_stream>* out);
     std::vector<std::shared_ptr<simulated_stream>> open_streams();
+    void tick(simulated_stream& stream);
+    void let_pass(std::chrono::milliseconds time);
 
     std::mutex mutex_;  ///< guards the rest
     std::vector<std::weak_ptr<simulated_stream>> streams_;
     std::map<std::string, device_failure> refusals_;
     std::map<std::string, bool> silent_;
     std::vector<int16_t> played_;
+    std::optional<periodic_timer> clock_;
 };

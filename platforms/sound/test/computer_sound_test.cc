@@ -116,6 +116,7 @@ TEST_F(ComputerSound, DevicesComeAndGoWithTheirNames)
     EXPECT_TRUE(happens([&] { return seen("11room") && seen("11headset"); }));
     server.start();
     EXPECT_TRUE(happens([&] { return list->get_default_device(DEVICE_AUDIO_PLAYBACK) == "room"; }));
+    list->stop_watching();
 }
 
 TEST_F(ComputerSound, AnotherDeviceTakesOverWithoutAGap)

@@ -3,6 +3,7 @@
 /// A sound server for the test alone, without a sound card. What is played to the speaker "room" is what the microphone
 /// "microphone" hears.
 
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -39,6 +40,7 @@ public:
     {
         process_ = fork();
         if (process_ == 0) {
+            prctl(PR_SET_PDEATHSIG, SIGKILL);  // a test that crashes leaves none behind
             // Without "norewinds", a speaker that nobody uses lets the next one wait for seconds.
             execlp("pulseaudio", "pulseaudio", "-n", "--daemonize=no", "--use-pid-file=no", "--exit-idle-time=-1",
                    "--log-level=error", "-L", "module-native-protocol-unix", "-L",
