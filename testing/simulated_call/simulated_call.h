@@ -13,6 +13,7 @@
 /// engine's mutexes are there even without a call, in the engine's order.
 
 #include <deque>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -73,10 +74,13 @@ struct ko_call_ctx {
     ko_network_medium network_medium = kNetworkMediumWifi;
     uint32_t duration_ms = 0;
     bool is_ending = false;
+    bool has_ended = false;  ///< for a ko_call_watch
     bool is_video_call = false;
     ko_call_setup_error_type setup_error = KO_SETUP_ERROR_NONE;
     ko_screen_size screen_size;
     bool has_tones = false;  ///< media asked for the player of tones
+    /// What the application does when it is told something. It may end the call.
+    std::function<void(ko_media_event_code code)> on_event;
 
     // For the doors.
 

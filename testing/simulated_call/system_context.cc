@@ -89,6 +89,13 @@ std::vector<std::string> ko_call_ctx::messages()
     return sent_messages;
 }
 
+ko_call_watch::ko_call_watch(const ko_call_ctx* ctx) : ctx_(ctx), pool_(ctx->pool) {}
+
+bool ko_call_watch::is_over() const
+{
+    return ctx_->is_ending || ctx_->has_ended || ctx_->pool != pool_;
+}
+
 // ---- the mutexes ----
 
 void ko_system_context_lock_api_mutex()
@@ -246,8 +253,12 @@ pj_status_t ko_system_context_post_media_event(ko_system_context* context, ko_me
     simulated_call* call = ko_system_context_get_call_ctx(context);
     if (!call)
         return PJ_EINVAL;
-    const std::lock_guard lock(call->notes_mutex);
-    call->posted_events.push_back(code);
+    {
+        const std::lock_guard lock(call->notes_mutex);
+        call->posted_events.push_back(code);
+    }
+    if (call->on_event)
+        call->on_event(code);
     return PJ_SUCCESS;
 }
 
@@ -273,6 +284,12 @@ pj_status_t ko_system_context_create_tone_playback_manager(ko_system_context* co
         return PJ_EINVAL;
     call->has_tones = true;
     return PJ_SUCCESS;
+}
+
+void ko_system_context_destroy_tone_playback_manager(ko_system_context* context)
+{
+    if (simulated_call* call = ko_system_context_get_call_ctx(context))
+        call->has_tones = false;
 }
 
 pj_status_t ko_system_context_refresh_capture_orientation(ko_system_context* context)

@@ -5,6 +5,8 @@
 /// A thin layer that reads and forwards. A missing context, or one without a call, counts a failed check and gives the
 /// value named with each operation.
 
+#include <string>
+
 #include <ko/call_status.h>
 #include <ko/media_terms.h>
 #include <ko/names.h>
@@ -22,6 +24,19 @@ struct pjmedia_vid_stream;
 /// Handed to media code when its objects are made. It lives as long as they do.
 struct ko_system_context {
     ko_call_ctx* call_ctx = nullptr;
+};
+
+/// Remembers which call there is. The application may end it when it is told something, and others may while the
+/// mutexes are given up: the context is empty then, or another call's. Under the stream mutex.
+class ko_call_watch {
+public:
+    explicit ko_call_watch(const ko_call_ctx* ctx);
+    bool is_over() const;
+
+private:
+    const ko_call_ctx* ctx_;
+    const pj_pool_t* pool_;
+    std::string id_;
 };
 
 // ---- the engine's mutexes, in the order in which they are taken ----
@@ -167,7 +182,10 @@ pj_status_t ko_system_context_post_media_event(ko_system_context* context, ko_me
 /// Fills the SSRCs of a participant's device.
 pj_status_t ko_system_context_generate_device_ssrc(ko_system_context* context,
                                                    const ko_participant_snapshot& participant);
+/// Once the call has a bridge.
 pj_status_t ko_system_context_create_tone_playback_manager(ko_system_context* context);
+/// Comes before the bridge is destroyed.
+void ko_system_context_destroy_tone_playback_manager(ko_system_context* context);
 pj_status_t ko_system_context_refresh_capture_orientation(ko_system_context* context);
 
 // Call messages to the peers.

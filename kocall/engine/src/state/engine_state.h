@@ -8,6 +8,7 @@
 #include <ko/call_ctx.h>
 #include <ko/engine.h>
 #include <ko/mutex.h>
+#include <ko/system_context.h>
 
 struct ko_message_buffer;
 
@@ -50,19 +51,6 @@ pj_status_t ko_call_enter_api();
 
 /// A call that is not being torn down.
 bool is_call_ongoing(const ko_call_ctx* ctx);
-
-/// Remembers which call there is. The application may end it when it is told something, and others may while the
-/// mutexes are given up: the context is empty then, or another call's.
-class ko_call_watch {
-public:
-    explicit ko_call_watch(const ko_call_ctx* ctx) : ctx_(ctx), pool_(ctx->pool), id_(ctx->identities.random_id) {}
-    bool is_over() const { return ctx_->is_ending || ctx_->pool != pool_ || id_ != ctx_->identities.random_id; }
-
-private:
-    const ko_call_ctx* ctx_;
-    const pj_pool_t* pool_;
-    std::string id_;
-};
 
 /// Gives up what the calling thread holds of the API and the stream mutex, for a scope that waits for another thread.
 /// For the end of a call: who wants to find the call again uses ko_stream_mutex_release.

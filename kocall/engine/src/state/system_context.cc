@@ -2,6 +2,8 @@
 
 #include <ko/system_context.h>
 
+#include <utility>
+
 #include <ko/call_ctx.h>
 #include <ko/call_events.h>
 #include <ko/mutex.h>
@@ -30,6 +32,13 @@ constexpr size_t SHORTEST_ADDRESS_BUFFER = 32;
 }  // namespace
 
 // ---- the call ----
+
+ko_call_watch::ko_call_watch(const ko_call_ctx* ctx) : ctx_(ctx), pool_(ctx->pool), id_(ctx->identities.random_id) {}
+
+bool ko_call_watch::is_over() const
+{
+    return ctx_->is_ending || ctx_->pool != pool_ || id_ != ctx_->identities.random_id;
+}
 
 ko_call_ctx* ko_system_context_get_call_ctx(ko_system_context* context)
 {
@@ -247,6 +256,13 @@ pj_status_t ko_system_context_create_tone_playback_manager(ko_system_context* co
         .samples_per_frame = ctx->audio.conf_samples_per_frame,
     };
     return tone_playback_manager_create(ctx->pool, setting, &ctx->tones);
+}
+
+void ko_system_context_destroy_tone_playback_manager(ko_system_context* context)
+{
+    ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
+    if (ctx && ctx->tones)
+        tone_playback_manager_destroy_ringback_port(std::exchange(ctx->tones, nullptr));
 }
 
 pj_status_t ko_system_context_refresh_capture_orientation(ko_system_context* context)

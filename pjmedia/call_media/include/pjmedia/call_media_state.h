@@ -5,6 +5,8 @@
 /// It is part of the call context; ko_system_context_get_transport_ctx() leads to it. It changes under the stream
 /// mutex. The objects live in the call's pool, or are destroyed with the media of the call.
 
+#include <atomic>
+
 #include <ko/media_terms.h>
 #include <ko/stopwatch.h>
 #include <pj/sockaddr.h>
@@ -52,12 +54,12 @@ struct ko_hbh_keys {
     uint32_t srtcp_key_len = 0;
 };
 
-/// What the sound port's callbacks count. Written on the device's threads.
+/// What the sound port's callbacks count, from the opening of the device on. Whoever begins a new count sets them to 0.
 struct ko_audio_callback_counters {
-    uint32_t rec_sample_count = 0;
-    uint32_t play_sample_count = 0;
-    uint32_t silent_rec_frames = 0;
-    uint32_t loud_rec_frames = 0;  ///< at the greatest energy
+    std::atomic<uint32_t> rec_sample_count{0};
+    std::atomic<uint32_t> play_sample_count{0};
+    std::atomic<uint32_t> silent_rec_frames{0};
+    std::atomic<uint32_t> loud_rec_frames{0};  ///< at the greatest energy
 };
 
 struct call_media_state {
@@ -81,7 +83,7 @@ struct call_media_state {
     pjmedia_snd_port* snd_port = nullptr;
     uint32_t ec_options = 0;  ///< of the echo canceller, as last applied
     uint32_t audio_setup_ms = 0;
-    int16_t* silence_ref_buf = nullptr;  ///< one frame of the device
+    uint32_t silence_check_samples = 0;  ///< recorded frames of at most so many may count as silent; 0: none does
     ko_audio_callback_counters callback_counters;
 
     // ---- pictures ----
