@@ -208,13 +208,13 @@ pj_status_t ko_one_side_bwe_handle_ul_ping_resp_s(ko_one_side_bwe* bwe, transpor
 pj_status_t ko_one_side_bwe_handle_dl_ping_resp_s(ko_one_side_bwe* bwe, transport_p2p* transport, int32_t,
                                                   const uint8_t* packet, size_t size, bool integrity_stripped)
 {
-    ko_ping_response response;
-    if (!is_in_use(bwe) || ko_transport_read_ping_response({packet, size}, &response) != PJ_SUCCESS)
+    ko_stun_type type;
+    ko_transaction_id id;
+    if (!is_in_use(bwe) || !ko_stun_read_header({packet, size}, &type, &id) || type != KO_STUN_SIZED_PING_RESPONSE)
         return PJ_EIGNORED;
     transport_probe_link link(transport);
     const pj_mutex_guard lock(bwe->mutex);
-    one_side_bwe_on_downlink_answer(bwe, link, response.transaction_id,
-                                    size + (integrity_stripped ? KO_STUN_INTEGRITY_SIZE : 0));
+    one_side_bwe_on_downlink_answer(bwe, link, id, size + (integrity_stripped ? KO_STUN_INTEGRITY_SIZE : 0));
     return PJ_SUCCESS;
 }
 
