@@ -17,3 +17,4 @@ void ko_ts_logger_flush_event(ko_ts_logger*, ko_ts_event, int32_t) {}
 void ko_ts_logger_finish(ko_ts_logger*, uint32_t, char*, size_t) {}
 pj_status_t ko_ts_logger_create(pj_pool_t* pool, const ko_ts_logger_config&, ko_ts_logger** out) { *out = pj_pool_new<ko_ts_logger>(pool); return *out ? PJ_SUCCESS : PJ_ENOMEM; }
 pj_status_t ko_ts_logger_update(ko_ts_logger*, const ko_ts_logger_config&, bool) { return PJ_SUCCESS; }
+void ko_ts_logger_set_server_ts(ko_ts_logger*, uint64_t) {}

@@ -3,6 +3,7 @@
 #include <pjmedia/transport_p2p.h>
 
 #include <algorithm>
+#include <utility>
 
 #include <pj/log.h>
 #include <pj/pool.h>
@@ -10,8 +11,11 @@
 #include <pj/string.h>
 #include <pjlib-util/wipe.h>
 #include <pjmedia/endpoint.h>
+#include <pjmedia/ko_trov_mcs.h>
 
 #include "packets/ko_xor_cipher.h"
+#include "packets/sending.h"
+#include "relays/relay_state.h"
 #include "transport_p2p_state.h"
 #include "transport_worker.h"
 
@@ -79,29 +83,11 @@ pj_status_t create_helpers(transport_p2p* transport)
     if (const pj_status_t status =
             logged(ko_network_state_create(transport, &transport->network_state), "ko_network_state_create"))
         return status;
+    transport->send_slots = pj_pool_new<ko_send_slots>(transport->pool);
+    transport->relay_state = pj_pool_new<ko_relay_state>(transport->pool);
+    if (!transport->send_slots || !transport->relay_state)
+        return PJ_ENOMEM;
     return logged(ko_one_side_bwe_create(transport, &transport->one_side_bwe), "ko_one_side_bwe_create");
-}
-
-/// Also takes down what was made only in part.
-void release(transport_p2p* transport)
-{
-    ko_one_side_bwe_destroy(transport->one_side_bwe);
-    pj_initial_bwe_destroy(transport->initial_bwe);
-    ko_packet_cache_destroy(transport->packet_cache);
-    if (transport->worker)
-        ko_transport_worker_destroy(transport->worker);
-    if (transport->media_ready)
-        pj_event_destroy(transport->media_ready);
-    for (pj_mutex_t* mutex : {transport->stats_mutex, transport->send_mutex})
-        if (mutex)
-            pj_mutex_destroy(mutex);
-    for (const ordered_mutex& entry : MUTEXES)
-        if (ko_mutex* mutex = transport->*entry.mutex)
-            ko_mutex_destroy(mutex);
-
-    pj_pool_t* pool = transport->pool;
-    pj_wipe(transport, sizeof *transport);  // it holds keys
-    pj_pool_release(pool);
 }
 
 /// Group calls disable them. One that has become a call between two may look for them again if the parameters say so.
@@ -153,6 +139,29 @@ void set_key(transport_p2p* transport, uint8_t (&field)[KO_P2P_KEY_SIZE], const 
 
 // ---- life ----
 
+void transport_release(transport_p2p* transport)
+{
+    if (transport->trov_mcs)
+        ko_trov_mcs_destroy(transport->trov_mcs);
+    ko_one_side_bwe_destroy(transport->one_side_bwe);
+    pj_initial_bwe_destroy(transport->initial_bwe);
+    ko_packet_cache_destroy(transport->packet_cache);
+    if (transport->worker)
+        ko_transport_worker_destroy(transport->worker);
+    if (transport->media_ready)
+        pj_event_destroy(transport->media_ready);
+    for (pj_mutex_t* mutex : {transport->stats_mutex, transport->send_mutex})
+        if (mutex)
+            pj_mutex_destroy(mutex);
+    for (const ordered_mutex& entry : MUTEXES)
+        if (ko_mutex* mutex = transport->*entry.mutex)
+            ko_mutex_destroy(mutex);
+
+    pj_pool_t* pool = transport->pool;
+    pj_wipe(transport, sizeof *transport);  // it holds keys
+    pj_pool_release(pool);
+}
+
 pj_status_t ko_transport_p2p_create(const transport_p2p_setting& setting, transport_p2p** out)
 {
     if (!setting.endpoint || !out)
@@ -175,7 +184,7 @@ pj_status_t ko_transport_p2p_create(const transport_p2p_setting& setting, transp
 
     for (const auto step : {create_mutexes, create_worker, create_helpers}) {
         if (const pj_status_t status = step(transport)) {
-            release(transport);
+            transport_release(transport);
             return status;
         }
     }
@@ -189,17 +198,21 @@ pj_status_t ko_transport_p2p_destroy(transport_p2p* transport)
         return pj_invalid_arg();
     PJ_LOG(4, SENDER, "Destroying transport p2p");
     transport->is_destroying = true;
-    const ko_transport_params& tp = transport->options.tp;
-    if (tp.enable_endpt_event_for_graceful_exit) {
-        const uint32_t timeout = tp.endpt_event_waiting_timeout_msec;
-        PJ_LOG(4, SENDER, "Waiting endpoint event");
-        if (pjmedia_endpt_wait_graceful_exit(transport->setting.endpoint, timeout) != PJ_SUCCESS) {
-            pj_invalid_arg();
-            PJ_LOG(1, SENDER, "Timeout for waiting event for graceful exit (%u)", timeout);
-        }
-        PJ_LOG(4, SENDER, "Waiting endpoint event done");
+    const uint32_t timeout = transport->options.tp.endpt_event_waiting_timeout_msec;
+    PJ_LOG(4, SENDER, "Waiting endpoint event");
+    if (const pj_status_t status = pjmedia_endpt_wait_graceful_exit(transport->setting.endpoint, timeout)) {
+        pj_invalid_arg();
+        PJ_LOG(1, SENDER, "Timeout for waiting event for graceful exit (%u)", timeout);
+        return status;  // somebody may still use it: better lost memory than used memory
     }
-    release(transport);
+    PJ_LOG(4, SENDER, "Waiting endpoint event done");
+    // The next call needs their places at once.
+    for (const ordered_mutex& entry : MUTEXES)
+        ko_mutex_destroy(std::exchange(transport->*entry.mutex, nullptr));
+    if (transport_is_on_worker(transport))
+        transport_leave_to_worker(transport);
+    else
+        transport_release(transport);
     return PJ_SUCCESS;
 }
 
@@ -226,6 +239,7 @@ void ko_transport_p2p_apply_options(transport_p2p* transport, const transport_p2
         if (ko_xor_cipher_init_state(&scrambler_value) != PJ_SUCCESS)
             return;
         hand_to_senders(transport, scrambler_value);
+        transport->media_wait_ms = tp.media_pipeline_setup_wait_threshold_in_msec;
         transport->is_p2p_allowed = may_use_direct_paths(transport);
         if (!transport->is_p2p_allowed)
             PJ_LOG(2, SENDER, "Warning: ko_transport_p2p_apply_options: P2P negotiation disabled");
@@ -233,6 +247,10 @@ void ko_transport_p2p_apply_options(transport_p2p* transport, const transport_p2
             PJ_LOG(2, SENDER,
                    "Warning: ko_transport_p2p_apply_options: caller is not in callee's address book, discard incoming "
                    "packets before call is accepted.");
+    }
+    {
+        const pj_mutex_guard lock(transport->stats_mutex);
+        transport->keeps_early_rtcp = options.keep_early_rtcp;
     }
     ko_packet_cache_configure(transport->packet_cache, options.tp);
 }

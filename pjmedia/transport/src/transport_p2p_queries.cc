@@ -4,9 +4,11 @@
 #include <span>
 #include <utility>
 
+#include <ko/ids.h>
 #include <ko/net.h>
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/utils/transport_type.h>
 
 #include "transport_p2p_state.h"
 
@@ -85,6 +87,18 @@ int32_t ko_transport_get_peer_transport_type(transport_p2p* transport, const cha
     return peer->protocol == kTransportProtocolUDP ? 2 : peer->protocol == kTransportProtocolTCP ? 3 : 0;
 }
 
+void ko_transport_handle_peer_transport_protocol_event(transport_p2p* transport, const char* jid_text, int32_t protocol)
+{
+    const ko_mutex_guard lock(transport->relay_api_mutex);
+    transport_peer* peer = transport_find_peer(transport, jid_text ? jid_text : "");
+    const bool is_known = protocol == kTransportProtocolUDP || protocol == kTransportProtocolTCP;
+    if (!peer || !is_known || peer->protocol == protocol)
+        return;
+    PJ_LOG(3, SENDER, "Peer '%s' transport protocol updated: %s -> %s", ko_jid_short_for_log(peer->jid_text),
+           transport_protocol_name(peer->protocol), transport_protocol_name(protocol));
+    peer->protocol = protocol;
+}
+
 // ---- paths ----
 
 bool ko_transport_has_selected_pair(transport_p2p* transport)
@@ -161,7 +175,16 @@ void ko_transport_set_ts_logger(transport_p2p* transport, ko_ts_logger* logger)
     transport->ts_logger = logger;
     for (const ko_ts_event event : TS_EVENTS)
         ko_ts_logger_register_event(logger, event, 0, &transport->ts_registers[event]);
+    if (transport->server_time_ms != 0)
+        ko_ts_logger_set_server_ts(logger, transport->server_time_ms);
     PJ_LOG(4, SENDER, "TS logger injected into transport");
+}
+
+void transport_tell_server_time(transport_p2p* transport, uint64_t server_time_ms)
+{
+    const pj_mutex_guard lock(transport->stats_mutex);
+    if (std::exchange(transport->server_time_ms, server_time_ms) == 0 && transport->ts_logger)
+        ko_ts_logger_set_server_ts(transport->ts_logger, server_time_ms);
 }
 
 void ko_transport_log_ts_event(transport_p2p* transport, ko_ts_event event, pj_timestamp time, int32_t value)

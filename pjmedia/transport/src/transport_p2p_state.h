@@ -38,7 +38,7 @@ struct ko_alt_network;
 struct ko_direct_paths;
 struct ko_network_state;
 struct ko_relay_state;
-struct ko_send_slot;
+struct ko_send_slots;
 struct ko_traffic_shaper;
 struct ko_transport_active_sock;
 struct ko_transport_worker;
@@ -91,6 +91,21 @@ struct transport_send_options {
     uint64_t cellular_limit_bytes = 0;  ///< over a cellular network that is not the device's first; 0: none
 };
 
+/// Ports under which relays saw this client.
+struct reflexive_ports {
+    pj_sockaddr first;  ///< the first address that one told; the ports are those at it
+    uint16_t lowest = 0;
+    uint16_t highest = 0;
+    moment last_allocate;  ///< cleared by who has looked at the ports
+};
+
+/// The elected relay, and this client as it sees it: the keys between the two hold for these addresses.
+struct transport_hbh_channel {
+    pj_sockaddr relay;
+    pj_sockaddr reflexive;
+    bool needs_keys = false;  ///< one of them has changed
+};
+
 struct transport_p2p : pjmedia_transport {
     pj_pool_t* pool = nullptr;
     transport_p2p_setting setting;
@@ -133,6 +148,7 @@ struct transport_p2p : pjmedia_transport {
     std::atomic<bool> has_rx_subscription{false};        ///< relays send only the streams that were asked for
     ko_stream_subscription_request stream_subscription;  ///< goes with binds
     ko_transport_alt_af_controller alt_af_controller;
+    transport_hbh_channel hbh_channel;
     ko_relay_state* relay_state = nullptr;  ///< what only the files in relays/ use
 
     // ---- direct paths, under `list_mutex` ----
@@ -141,6 +157,7 @@ struct transport_p2p : pjmedia_transport {
     size_t local_candidate_count = 0;
     ko_candidate remote_candidates[KO_MAX_CANDIDATES];
     size_t remote_candidate_count = 0;
+    reflexive_ports seen_ports;
     int32_t candidate_generation = 0;             ///< rises when the transport is reset: newer candidates come first
     pj_sockaddr rte_address;                      ///< this client's, as the service sees it
     std::atomic<int32_t> selected_pair{-1};       ///< -1: packets go through a relay
@@ -153,7 +170,13 @@ struct transport_p2p : pjmedia_transport {
 
     transport_connection connections[KO_MAX_CONNECTIONS];
     std::atomic<size_t> connection_count{0};
-    ko_send_slot* send_slots = nullptr;   ///< KO_SEND_SLOTS of them, under `send_mutex`, like the next two
+    ko_send_slots* send_slots = nullptr;  ///< KO_SEND_SLOTS of them, under `send_mutex`, like the next ones
+    size_t last_send_slot = 0;
+    uint32_t scrambled_count = 0;
+    std::atomic<uint16_t> trov_seq{0};  ///< of the last packet behind a media-control message
+    moment last_tx_log;
+    uint32_t video_ssrcs[KO_MAX_TRANSPORT_PEERS * 2] = {};  ///< of the peers; under `send_mutex`
+    size_t video_ssrc_count = 0;
     transport_route route;                ///< see transport_update_route()
     transport_send_options send_options;  ///< from `options`
     std::atomic<ko_network_medium> network_medium{kNetworkMediumNone};
@@ -161,6 +184,17 @@ struct transport_p2p : pjmedia_transport {
     std::atomic<bool> is_parallel_af_check{false};  ///< relays are asked over both address families
 
     // ---- receiving ----
+
+    pjmedia_transport_user user;  ///< who takes the media; under `stats_mutex`, like the next ones
+    uint32_t attach_count = 0;
+    bool keeps_early_rtcp = false;
+    uint8_t early_rtcp[2000] = {};  ///< the first report, while nobody is there to take it
+    size_t early_rtcp_size = 0;
+    std::atomic<int32_t> deliveries{0};  ///< calls of the user that run now
+    std::atomic<bool> is_media_started{false};
+    std::atomic<uint32_t> media_wait_ms{0};  ///< for which pictures may wait for the streams, once
+    std::atomic<bool> has_waited_for_media{false};
+    pj_sockaddr last_relay_source;  ///< under `relay_api_mutex`
 
     moment last_rx;                             ///< the last datagram that counts as traffic
     moment first_rtp_rx;                        ///< no media have come yet while it isn't set
@@ -183,7 +217,8 @@ struct transport_p2p : pjmedia_transport {
 
     ko_stopwatch latencies_told;  ///< running since the first message about relay latencies; under `stats_mutex`
 
-    ko_ts_logger* ts_logger = nullptr;  ///< under `stats_mutex`, like its registers
+    ko_ts_logger* ts_logger = nullptr;  ///< under `stats_mutex`, like its registers and the time
+    uint64_t server_time_ms = 0;        ///< of the first relay that answered, since 1970; 0: none did
     int32_t ts_registers[KO_TS_EVENT_COUNT] = {};
 
     // ---- helpers ----
@@ -219,6 +254,8 @@ inline bool transport_is_group_call(const transport_p2p* transport)
 {
     return transport->relay_transaction_id > 0;
 }
+/// A relay has told its clock: the time-series log counts from there.
+void transport_tell_server_time(transport_p2p* transport, uint64_t server_time_ms);
 /// None when the transport doesn't know that peer. Under `relay_api_mutex`.
 transport_peer* transport_find_peer(transport_p2p* transport, std::string_view jid_text);
 

@@ -5,6 +5,8 @@
 #include <pj/timer.h>
 #include <pjmedia/transport_p2p.h>
 
+struct ko_transport_worker;
+
 constexpr size_t KO_TRANSPORT_EVENT_SIZE = 64;
 
 pj_status_t ko_transport_worker_create(transport_p2p* transport, ko_transport_worker** out);
@@ -28,3 +30,14 @@ void ko_transport_drop_events(transport_p2p* transport);
 pj_timer_heap_t* transport_get_timers(transport_p2p* transport);
 /// The worker looks again at what is due, at once.
 void transport_wake_worker(transport_p2p* transport);
+/// A relay has answered for the first time: the worker begins to probe it, where the call has that.
+void transport_ask_for_probing(transport_p2p* transport);
+
+// ---- for the end of the transport ----
+
+/// The caller is inside an event that this transport delivers.
+bool transport_is_on_worker(const transport_p2p* transport);
+/// The worker frees the transport when the event is over, by transport_release(). On the worker only.
+void transport_leave_to_worker(transport_p2p* transport);
+/// Frees what is left of it.
+void transport_release(transport_p2p* transport);

@@ -31,6 +31,9 @@ pj_status_t ko_ts_logger_create(pj_pool_t* pool, const ko_ts_logger_config& conf
 /// The names changed, or a new segment of the log begins.
 pj_status_t ko_ts_logger_update(ko_ts_logger* logger, const ko_ts_logger_config& config, bool is_new_segment);
 
+/// A relay's clock, in milliseconds since 1970: the logs of all participants count from it.
+void ko_ts_logger_set_server_ts(ko_ts_logger* logger, uint64_t server_time_ms);
+
 /// Names the log of this call; empty while it has no name.
 const char* ko_ts_logger_get_uuid(const ko_ts_logger* logger);
 

@@ -54,6 +54,10 @@ enum transport_p2p_event : int32_t {
     kNetworkHealthChanged = 25,
     kTransportProtocolChanged = 26,
 };
+struct ko_rtcp_received {
+    uint32_t flags = 0;  ///< what it holds, by pjmedia_get_rtcp_flags()
+    uint32_t ssrc = 0;   ///< of its sender
+};
 using transport_p2p_callback = int (*)(transport_p2p_event event, const void* data, void* user_data);
 
 // ---- life ----
@@ -64,6 +68,9 @@ struct transport_p2p_setting {
     void* callback_user_data = nullptr;  ///< the call context, also for the two below
     void (*initial_bwe_callback)(pj_initial_bwe* bwe, int32_t bitrate, void* user_data) = nullptr;
     void (*one_side_bwe_callback)(ko_one_side_bwe* bwe, int32_t estimate, void* user_data) = nullptr;
+    /// Other addresses came into use: RTCP between this client and its relay needs new keys. With the transport's
+    /// locks.
+    void (*renew_hbh_keys)(void* user_data) = nullptr;
     ko_system_context* system_context = nullptr;  ///< lives as long as the transport
     uint32_t payload_types = 0;                   ///< see ko_transport_set_payload_types()
     bool is_caller = false;
@@ -153,15 +160,16 @@ struct transport_relay_latency {
     uint32_t tx_bitrate = 0;
     uint32_t rx_bitrate = 0;
 };
+/// Data of kSendRelayLatencyInfo.
+struct transport_relay_latency_info {
+    int32_t transaction_id = -1;
+    transport_relay_latency relay;
+};
 struct ko_relay_latency {
     int32_t latency_ms = 0;
     uint8_t round = 0;
     bool is_reachable = false;
-};
-/// With kSendRelayLatencyInfo.
-struct transport_relay_latency_info {
-    int32_t transaction_id = -1;  ///< of the relays
-    transport_relay_latency relay;
+    bool is_absolute = false;  ///< there and back; else the clocks of both ends were compared
 };
 ko_relay_latency ko_relay_latency_decode(uint32_t packed);
 pj_status_t set_remote_relay_latencies(transport_p2p* transport, const char* peer_jid_text, int32_t transaction_id,

@@ -11,11 +11,16 @@ constexpr size_t KO_SEND_SLOT_SIZE = 4096;
 /// Room for one datagram while it is built and until the socket has taken it.
 struct ko_send_slot {
     pj_ioqueue_op_key_t op_key;
-    bool is_taken = false;  ///< under `send_mutex`
+    bool is_taken = false;                           ///< under `send_mutex`, like the next one
+    ko_transport_active_sock* pending_on = nullptr;  ///< the socket that still reads it
     uint8_t buffer[KO_SEND_SLOT_SIZE] = {};
 };
 
-/// Zeroed. None when all are busy, which is counted, or when there is no connection.
+struct ko_send_slots {
+    ko_send_slot slots[KO_SEND_SLOTS];
+};
+
+/// None when all are busy, which is counted, or when there is no connection.
 ko_send_slot* ko_transport_get_send_slot(transport_p2p* transport);
 /// For a slot that will not be sent.
 void ko_transport_release_send_slot(transport_p2p* transport, ko_send_slot* slot);
@@ -49,6 +54,9 @@ void ko_transport_init_relay_sock_callbacks(ko_transport_active_sock_cb* callbac
 /// Sends a media-control message that carries no packet to a relay.
 struct trov_msg;
 pj_status_t transport_send_standalone_trov(transport_p2p* transport, const trov_msg& msg, const pj_sockaddr& relay);
+
+/// Sends a protected RTP or RTCP packet of a stream; see pjmedia_transport_op.
+pj_status_t transport_send_rtp3(transport_p2p* transport, const uint8_t* data, size_t size, uint32_t flags);
 
 /// RTCP has packet types where RTP has marker and payload type.
 bool ko_transport_is_rtcp(const uint8_t* packet, size_t size);

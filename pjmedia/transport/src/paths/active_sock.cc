@@ -203,6 +203,11 @@ pj_status_t ko_transport_active_sock_send(ko_transport_active_sock* sock, pj_ioq
     return status;
 }
 
+ko_transport_protocol ko_transport_active_sock_get_protocol(const ko_transport_active_sock* sock)
+{
+    return sock->setting.protocol;
+}
+
 void* ko_transport_active_sock_get_user_data(const ko_transport_active_sock* sock)
 {
     return sock->setting.user_data;

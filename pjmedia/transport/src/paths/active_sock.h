@@ -46,6 +46,7 @@ pj_status_t ko_transport_active_sock_send(ko_transport_active_sock* sock, pj_ioq
                                           size_t size, const pj_sockaddr& destination);
 
 void* ko_transport_active_sock_get_user_data(const ko_transport_active_sock* sock);
+ko_transport_protocol ko_transport_active_sock_get_protocol(const ko_transport_active_sock* sock);
 /// With the port that it got. TCP: as it was set.
 const pj_sockaddr& ko_transport_active_sock_get_address(const ko_transport_active_sock* sock);
 

@@ -10,6 +10,8 @@ const pj_sockaddr* transport_relay_address(const transport_p2p* transport, int32
 int32_t transport_find_relay(const transport_p2p* transport, const pj_sockaddr& address, int32_t* protocol = nullptr);
 /// Index of the peer one of whose streams it is, or -1.
 int32_t ko_transport_find_peer_by_ssrc(const transport_p2p* transport, uint32_t ssrc);
+/// It is one of the peers' streams of pictures. Needs no lock.
+bool transport_is_video_ssrc(const transport_p2p* transport, uint32_t ssrc);
 
 // ---- binding ----
 
@@ -49,9 +51,13 @@ void set_best_transport_protocol(transport_p2p* transport, int32_t protocol);
 void update_best_relays(transport_p2p* transport);
 /// Which relays the peers send on; after a change of their choices or pauses.
 void transport_update_used_relays(transport_p2p* transport);
-/// The first media from a relay make it the active one.
+/// Packets go to the relay from now on.
 void transport_activate_relay(transport_p2p* transport, int32_t relay);
+/// Media that come from a relay before one was elected make it the elected one.
+void transport_elect_from_media(transport_p2p* transport, int32_t relay);
 
+/// What nobody told is worse than everything, what can't be reached is worse than what can.
+bool relay_latency_is_better(const relay_latency& latency, const relay_latency& old);
 uint32_t ko_relay_latency_encode(const transport_p2p* transport, const relay_latency& latency);
 
 // ---- answers; `rx_mutex` is held, the others are not ----

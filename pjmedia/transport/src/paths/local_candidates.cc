@@ -1,0 +1,273 @@
+/// The sockets of the call, and the addresses under which its peer may reach them.
+
+#include "local_candidates.h"
+
+#include <algorithm>
+#include <span>
+
+#include <ko/net.h>
+#include <pj/addr_resolv.h>
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pjmedia/utils/transport_type.h>
+
+#include "../address_text.h"
+#include "../packets/receiving.h"
+#include "../packets/sending.h"
+#include "../relays/relays.h"
+#include "active_sock.h"
+#include "alt_af_controller.h"
+#include "alt_network.h"
+#include "direct_paths.h"
+#include "network_state.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_transport.cc";
+constexpr uint32_t OVER_UDP = 1;  ///< of `transport_protocol_policy`
+constexpr uint32_t OVER_TCP = 2;
+
+/// Asking for the machine's own name may take seconds, so that comes last.
+pj_status_t get_host_address(uint16_t family, pj_sockaddr* out)
+{
+    pj_status_t status = pj_getdefaultipinterface(family, out);
+    if (status != PJ_SUCCESS)
+        status = pj_gethostip(family, out);
+    if (status != PJ_SUCCESS)
+        PJ_LOG(1, SENDER, "Error getting default host IP");
+    return status;
+}
+
+/// A TCP connection to that relay is there: it has to know who this is.
+void ko_transport_on_tcp_connected(ko_transport_active_sock* sock, const pj_sockaddr& remote)
+{
+    auto* transport = static_cast<transport_p2p*>(ko_transport_active_sock_get_user_data(sock));
+    if (transport->is_destroying)
+        return;
+    const ko_mutex_guard lock(transport->relay_api_mutex);
+    const int32_t relay = transport_find_relay(transport, remote, nullptr);
+    if (relay < 0)
+        return;
+    PJ_LOG(3, SENDER, "send bind request to relay %d upon tcp connection completes", relay);
+    transport_bind_relay(transport, relay, kTransportProtocolTCP, {.force = true, .count = false});
+}
+
+pj_status_t create_socket(transport_p2p* transport, int32_t protocol, const pj_sockaddr& local,
+                          ko_transport_active_sock** out)
+{
+    ko_transport_active_sock_setting setting = {
+        .protocol = static_cast<ko_transport_protocol>(protocol),
+        .endpoint = transport->setting.endpoint,
+        .local_address = local,
+        .config = &transport->options.tp.ko_asock_cfg,
+        .callbacks = {},
+        .user_data = transport,
+    };
+    ko_transport_init_relay_sock_callbacks(&setting.callbacks);
+    setting.callbacks.on_connect_complete = ko_transport_on_tcp_connected;
+    return ko_transport_active_sock_create_with_sock(setting, out);
+}
+
+}  // namespace
+
+// ---- sockets ----
+
+pj_status_t ko_transport_create_asock(transport_p2p* transport, int32_t protocol)
+{
+    ko_transport_active_sock*& place = transport->connections[0].sockets[protocol];
+    const char* name = transport_protocol_name(protocol);
+    {
+        const pj_mutex_guard lock(transport->send_mutex);
+        if (place) {
+            PJ_LOG(3, SENDER, "%s asock already created", name);
+            return PJ_SUCCESS;
+        }
+    }
+    pj_sockaddr local;
+    if (transport->is_parallel_af_check)
+        pj_sockaddr_init(PJ_AF_INET6, &local, "::", 0);  // serves both families
+    else if (const pj_status_t status = get_host_address(transport->relay_address_family, &local))
+        return status;
+    pj_sockaddr_set_port(&local, 0);
+
+    ko_transport_active_sock* sock = nullptr;
+    pj_status_t status = PJ_EIGNORED;
+    if (pj_sockaddr chosen = ko_transport_alt_network_get_chosen(transport); pj_is_ip_family(chosen.family)) {
+        pj_sockaddr_set_port(&chosen, 0);
+        status = create_socket(transport, protocol, chosen, &sock);
+    }
+    if (status != PJ_SUCCESS)
+        status = create_socket(transport, protocol, local, &sock);
+    if (status != PJ_SUCCESS) {
+        PJ_LOG(1, SENDER, "ko_transport_active_sock_create error: %d", status);
+        return status;
+    }
+    const pj_mutex_guard lock(transport->send_mutex);
+    place = sock;
+    return PJ_SUCCESS;
+}
+
+pj_status_t ko_transport_set_protocol(transport_p2p* transport, int32_t protocol)
+{
+    const char* name = transport_protocol_name(protocol);
+    if (const pj_status_t status = ko_transport_create_asock(transport, protocol)) {
+        PJ_LOG(3, SENDER, "Set transport to protocol %s failed", name);
+        return status;
+    }
+    const transport_lock_all locks(transport);
+    PJ_LOG(3, SENDER, "Set transport to protocol %s succeeded", name);
+    transport->protocol = protocol;
+    transport_update_route(transport, [&](transport_route& route) { route.protocol = protocol; });
+    reset_relays_info(transport);
+    return PJ_SUCCESS;
+}
+
+pj_status_t ko_transport_get_active_sock_addr(transport_p2p* transport, pj_sockaddr* out)
+{
+    const pj_mutex_guard lock(transport->send_mutex);
+    const ko_transport_active_sock* sock = transport->connections[0].sockets[transport->protocol];
+    if (!sock)
+        return PJ_ENOTREADY;
+    *out = ko_transport_active_sock_get_address(sock);
+    return PJ_SUCCESS;
+}
+
+// ---- candidates ----
+
+reflexive_ports& transport_reflexive_ports(transport_p2p* transport)
+{
+    return transport->seen_ports;
+}
+
+namespace {
+
+void note_reflexive_port(transport_p2p* transport, const pj_sockaddr& address)
+{
+    reflexive_ports& ports = transport->seen_ports;
+    const uint16_t port = pj_sockaddr_get_port(&address);
+    if (ports.first.family == PJ_AF_UNSPEC) {
+        ports.first = address;
+        ports.lowest = ports.highest = port;
+    } else if (ko_sockaddr_equal_addr(&ports.first, &address)) {
+        ports.lowest = std::min(ports.lowest, port);
+        ports.highest = std::max(ports.highest, port);
+    }
+}
+
+/// Networks that give out ports in order are at the highest one.
+void follow_port(const transport_p2p* transport, ko_candidate& candidate, const pj_sockaddr& address)
+{
+    const ko_transport_params& tp = transport->options.tp;
+    const int32_t known = pj_sockaddr_get_port(&candidate.address);
+    const int32_t port = pj_sockaddr_get_port(&address);
+    if (!tp.enable_port_predicting || port <= known || !ko_sockaddr_equal_addr(&transport->seen_ports.first, &address))
+        return;
+    if (port - known > tp.port_predicting_range) {
+        PJ_LOG(3, SENDER,
+               "PORT PREDICTING: Do NOT update cand port to a larger port number from %d to %d, as they depart too "
+               "much from each other (gap > %d)",
+               known, port, tp.port_predicting_range);
+        return;
+    }
+    PJ_LOG(3, SENDER, "PORT PREDICTING: Update cand port to a larger port number from %d to %d", known, port);
+    pj_sockaddr_set_port(&candidate.address, static_cast<uint16_t>(port));
+}
+
+}  // namespace
+
+ko_candidate* ko_transport_add_local_candidate(transport_p2p* transport, const pj_sockaddr& address, bool is_host)
+{
+    if (!is_host)
+        note_reflexive_port(transport, address);
+    const std::span candidates(transport->local_candidates, transport->local_candidate_count);
+    const auto known = std::ranges::find_if(candidates, [&](const ko_candidate& candidate) {
+        return ko_sockaddr_equal_addr(&candidate.address, &address);
+    });
+    if (known != candidates.end()) {
+        if (!known->is_host)
+            follow_port(transport, *known, address);
+        return nullptr;
+    }
+    if (transport->local_candidate_count == KO_MAX_CANDIDATES) {
+        PJ_LOG(1, SENDER, "Error: Too many candidates: %zu, not adding", transport->local_candidate_count);
+        return nullptr;
+    }
+    ko_candidate& candidate = transport->local_candidates[transport->local_candidate_count++];
+    const int32_t priority = transport->candidate_generation * 2 + (is_host ? 2 : 1);
+    candidate = {address, static_cast<uint8_t>(std::min(priority, UINT8_MAX)), false, is_host};
+    PJ_LOG(3, SENDER, "Local candidate addr: %s, prio: %d", address_text(address).text, candidate.priority);
+    if (is_host)
+        update_cand_pairs_with_local(transport, &candidate);
+    return &candidate;
+}
+
+namespace {
+
+void add_host_candidates(transport_p2p* transport, const pj_sockaddr& bound)
+{
+    const uint16_t port = pj_sockaddr_get_port(&bound);
+    const ko_mutex_guard lock(transport->list_mutex);
+    PJ_LOG(3, SENDER, "Adding local address as candidate");
+    if (!transport->is_parallel_af_check) {
+        ko_transport_add_local_candidate(transport, bound, true);
+    } else {
+        const uint16_t family = transport->relay_address_family;
+        const bool has_both = transport->options.tp.enable_add_alt_af_ip_as_local_cand_for_dual_stack_sock;
+        for (const uint16_t each : {family, has_both ? ko_other_addr_family(family) : family}) {
+            pj_sockaddr host;
+            if (get_host_address(each, &host) != PJ_SUCCESS)
+                continue;
+            pj_sockaddr_set_port(&host, port);
+            ko_transport_add_local_candidate(transport, host, true);
+        }
+    }
+    if (transport->options.re.p2p_add_rte_reflexive_addr && pj_is_ip_family(transport->rte_address.family)) {
+        PJ_LOG(3, SENDER, "Adding reflexive address as candidate");
+        pj_sockaddr reflexive = transport->rte_address;
+        pj_sockaddr_set_port(&reflexive, port);
+        ko_transport_add_local_candidate(transport, reflexive, false);
+    }
+}
+
+/// The socket may have got another address than the host's default one.
+void note_network(transport_p2p* transport, const pj_sockaddr& bound)
+{
+    pj_sockaddr host;
+    transport->is_on_default_network =
+        transport->is_parallel_af_check ||
+        (get_host_address(bound.family, &host) == PJ_SUCCESS && ko_sockaddr_equal_addr(&host, &bound));
+}
+
+}  // namespace
+
+pj_status_t ko_transport_p2p_gather_local_candidates(transport_p2p* transport)
+{
+    if (!transport)
+        return pj_invalid_arg();
+    if (transport->connection_count > 0) {
+        PJ_LOG(4, SENDER, "get_local_candidates: do nothing, socket already created.");
+        return PJ_SUCCESS;
+    }
+    moment started;
+    started.mark();
+    ko_transport_decide_parallel_af_check(transport);
+    const uint32_t policy = transport->options.tp.transport_protocol_policy;
+    const int32_t protocol = policy & OVER_TCP && !(policy & OVER_UDP) ? kTransportProtocolTCP : kTransportProtocolUDP;
+    if (const pj_status_t status = ko_transport_set_protocol(transport, protocol))
+        return status;
+    pj_sockaddr bound;
+    if (const pj_status_t status = ko_transport_get_active_sock_addr(transport, &bound)) {
+        transport_close_socket(transport, 0, protocol);
+        return status;
+    }
+    {
+        const ko_mutex_guard lock(transport->alt_network_mutex);
+        transport->connections[0].bound_address = bound;
+        transport->connections[0].has_sent = false;
+    }
+    transport->connection_count = 1;
+    note_network(transport, bound);
+    add_host_candidates(transport, bound);
+    PJ_LOG(4, SENDER, "get_local_candidates took %ums", started.age_ms());
+    return PJ_SUCCESS;
+}

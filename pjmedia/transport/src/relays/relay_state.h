@@ -1,0 +1,78 @@
+#pragma once
+
+/// What only the files about relays keep. Under `relay_api_mutex`, but where another one is named.
+
+#include <memory>
+
+#include "relays.h"
+
+/// A message about latencies that came before the relays that it is about.
+struct queued_latencies {
+    char jid_text[80] = {};
+    transport_relay_latency entries[KO_MAX_RELAYS];
+    size_t count = 0;
+};
+
+/// Of `transport_latency_batch::report_type`.
+enum relay_report_type : int32_t {
+    kReportClientElection = 0,
+    kReportServerElection = 1,
+    kReportServerElectionAfterFailover = 4,
+};
+
+/// Why relays that need no election were refused.
+enum relay_xpop_error : uint32_t {
+    kXpopInGroup = 0x4,
+    kXpopTooMany = 0x8,
+};
+
+struct ko_relay_state {
+    static constexpr size_t QUEUE = 32;
+
+    // ---- binding ----
+
+    moment binds_started;
+    moment first_binds_started;
+    bool has_tcp_started = false;  ///< beside UDP, which stays silent
+    bool has_told_binds_failed = false;
+    moment last_failover;
+    moment last_no_socket_event;
+    std::atomic<bool> has_first_answer{false};  ///< a relay has answered since the last reset
+
+    // ---- latencies ----
+
+    uint8_t round = 0;  ///< 6 bits: rises when this client's standing with the relays was reset
+    queued_latencies queue[QUEUE];
+    size_t queue_count = 0;
+    int32_t queue_transaction_id = -1;
+    transport_latency_batch batch;
+    moment batch_started;
+    bool was_failover = false;  ///< since the last batch
+    pj_sockaddr failed_relay;   ///< the elected one at that time
+    moment last_server_election;
+
+    uint32_t alloc_errors = 0;  ///< a bit for each code with which a relay refused this client
+    uint32_t anomalies = 0;     ///< ko_transport_anomaly
+    uint32_t xpop_errors = 0;   ///< relay_xpop_error
+};
+
+/// For records that can't be copied.
+template <class T>
+void start_anew(T& record)
+{
+    std::destroy_at(&record);
+    std::construct_at(&record);
+}
+
+// Under `relay_api_mutex`.
+
+/// Latencies that waited for their relays count now.
+void transport_apply_queued_latencies(transport_p2p* transport);
+/// The own latency to a relay is there: the peers are told, once.
+void transport_report_latency(transport_p2p* transport, int32_t relay, int32_t protocol);
+/// A relay that was heard once, but not for a minute.
+void transport_rebind_silent_relay(transport_p2p* transport, int32_t relay);
+/// The service chose it, or it is the only one of its kind.
+void transport_elect_by_server(transport_p2p* transport, int32_t relay);
+/// For who gets to know this client's address at the relay in use.
+void store_server_reflexive_ip(transport_p2p* transport, int32_t relay, const pj_sockaddr& address);

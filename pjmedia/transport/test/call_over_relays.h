@@ -1,0 +1,144 @@
+#pragma once
+
+/// Two network transports in one process that call each other over test relays.
+
+#include <atomic>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include <ko/callbacks.h>
+#include <pj/random.h>
+#include <pjmedia/endpoint.h>
+#include <pjmedia/transport.h>
+#include <pjmedia/transport_p2p.h>
+#include <testing/relay/relay_process.h>
+#include <testing/test_pool.h>
+
+/// One end of the call. What it tells its peer goes there at once, as the service would carry it.
+class transport_end {
+public:
+    transport_end(pjmedia_endpt* endpoint, const char* jid_text, bool is_caller) : jid_text_(jid_text)
+    {
+        const transport_p2p_setting setting = {
+            .endpoint = endpoint,
+            .callback = [](transport_p2p_event event, const void* data, void* self) {
+                static_cast<transport_end*>(self)->on_event(event, data);
+                return 0;
+            },
+            .callback_user_data = this,
+            .is_caller = is_caller,
+        };
+        EXPECT_EQ(ko_transport_p2p_create(setting, &transport), PJ_SUCCESS);
+        options.tp.disable_p2p_transport = true;
+        options.re.relay_bind_params[0].bind_timeout_in_msec = 200;
+        options.re.relay_bind_params[1].bind_timeout_in_msec = 200;
+    }
+    ~transport_end()
+    {
+        pjmedia_transport* base = ko_transport_p2p_base(transport);
+        base->op->media_stop(base);
+        ko_transport_unbind_relays(transport);
+        base->op->destroy(base);
+        ko_transport_p2p_destroy(transport);
+    }
+
+    /// The relays' order is the same at both ends.
+    void meet(const std::vector<relay_process*>& relays, transport_end& peer, int pid)
+    {
+        peer_ = &peer;
+        ko_transport_p2p_apply_options(transport, options);
+        relay_access access;
+        access.transaction_id = 0;
+        for (relay_process* relay : relays) {
+            const auto index = access.relays.count++;
+            relay_entry& entry = access.relays.entries[index];
+            entry.relay_id = entry.token_index = index;
+            entry.endpoints[0] = {.ipv4 = pj_htonl(0x7F000001), .ipv4_port = pj_htons(relay->udp_port)};
+            entry.endpoints[1] = {.ipv4 = pj_htonl(0x7F000001), .ipv4_port = pj_htons(relay->tcp_port)};
+            const std::string text = relay_client_token("call", jid_text_, pid, KEY_TEXT);
+            relay_token& token = access.tokens[access.token_count++];
+            token.length = static_cast<uint32_t>(text.copy(reinterpret_cast<char*>(token.data), sizeof token.data));
+        }
+        access.mi_key_length = static_cast<uint32_t>(std::string_view(KEY).copy(reinterpret_cast<char*>(access.mi_key), 16));
+        const transport_peer_info info = {.jid_text = peer.jid_text_, .pid = 0, .ssrcs = {}};
+        ASSERT_EQ(ko_transport_set_relay_info(transport, {.access = &access, .peers = &info, .peer_count = 1}),
+                  PJ_SUCCESS);
+        ko_transport_set_connected_peers(transport, &peer.jid_text_, 1, false);
+        ASSERT_EQ(ko_transport_p2p_gather_local_candidates(transport), PJ_SUCCESS);
+        ASSERT_EQ(ko_transport_p2p_start_relay_binds(transport), PJ_SUCCESS);
+    }
+
+    void start_media()
+    {
+        pjmedia_transport* base = ko_transport_p2p_base(transport);
+        const pjmedia_transport_user user = {
+            .user_data = this,
+            .rtp_cb = [](void* self, uint8_t* packet, size_t size, uint8_t,
+                         uint32_t) { static_cast<transport_end*>(self)->on_packet(packet, size); },
+        };
+        EXPECT_EQ(base->op->attach(base, &user, 0, 0, nullptr), PJ_SUCCESS);
+        EXPECT_EQ(base->op->media_start(base), PJ_SUCCESS);
+        ko_transport_set_media_pipeline_ready(transport);
+    }
+
+    /// An RTP packet of sound.
+    pj_status_t send(uint16_t seq, size_t size = 100)
+    {
+        std::vector<uint8_t> packet(size, 0x55);
+        packet[0] = 0x80;
+        packet[1] = 120;
+        packet[2] = static_cast<uint8_t>(seq >> 8);
+        packet[3] = static_cast<uint8_t>(seq);
+        pjmedia_transport* base = ko_transport_p2p_base(transport);
+        return base->op->send_rtp(base, packet.data(), packet.size(), 0);
+    }
+
+    int count(transport_p2p_event event) const { return events_[event]; }
+
+    static constexpr char KEY[] = "0123456789abcdef";
+    static constexpr char KEY_TEXT[] = "30313233343536373839616263646566";
+
+    transport_p2p* transport = nullptr;
+    transport_p2p_options options;
+    std::atomic<int> received{0};
+
+private:
+    void on_event(transport_p2p_event event, const void* data)
+    {
+        if (event == kSendRelayLatencyInfo) {
+            const auto* info = static_cast<const transport_relay_latency_info*>(data);
+            set_remote_relay_latencies(peer_->transport, jid_text_, info->transaction_id, &info->relay, 1);
+        }
+        events_[event]++;
+    }
+    void on_packet(const uint8_t*, size_t) { received++; }
+
+    const char* jid_text_;
+    transport_end* peer_ = nullptr;
+    std::atomic<int> events_[27] = {};
+};
+
+class call_over_relays {
+public:
+    call_over_relays()
+    {
+        const foundation_callbacks callbacks = {.random_bytes = [](void* bytes, size_t size, void*) {
+            for (size_t i = 0; i < size; i++)
+                static_cast<uint8_t*>(bytes)[i] = static_cast<uint8_t>(pj_rand());
+            return pj_status_t{PJ_SUCCESS};
+        }};
+        foundation_set_callbacks(&callbacks);
+        pjmedia_endpt_create(pool_.factory(), nullptr, 2, &endpoint);
+    }
+    ~call_over_relays()
+    {
+        pjmedia_endpt_destroy(endpoint);
+        const foundation_callbacks none;
+        foundation_set_callbacks(&none);
+    }
+    pjmedia_endpt* endpoint = nullptr;
+
+private:
+    test_pool pool_;
+};
