@@ -14,6 +14,8 @@ protected:
     {
         EXPECT_EQ(start_call("A"), PJ_SUCCESS);
         info_->relays.count = info_->token_count = 1;
+        info_->relays.entries[0].endpoints[0] = {.ipv4 = pj_htonl(0x7F000001), .ipv4_port = pj_htons(9)};
+        info_->tokens[0].length = 1;
         info_->transaction_id = 0;
     }
 
@@ -46,6 +48,7 @@ TEST_F(Relays, TheirKeyMayChange)
 {
     info_->trov_mi_tag_len = 4;
     EXPECT_EQ(set_up(), PJ_EBUG) << "tags need a key";
+    info_->trov_mi_tag_len = 0;
 
     info_->hbh_key_length = 30;
     for (const uint8_t last : {1, 1, 2}) {

@@ -146,14 +146,6 @@ void log_traffic(const transport_p2p* transport)
         PJ_LOG(3, SENDER, "num_times_queued_send_request_hit_limit = %u", traffic.no_free_slot.load());
 }
 
-void close_sockets(transport_p2p* transport)
-{
-    for (size_t connection = 0; connection < KO_MAX_CONNECTIONS; connection++)
-        for (size_t protocol = 0; protocol < KO_TRANSPORT_PROTOCOLS; protocol++)
-            transport_close_socket(transport, connection, static_cast<int32_t>(protocol));
-    transport->connection_count = 0;
-}
-
 /// Another network may follow: relays, paths and sockets are found anew there.
 void forget_paths(transport_p2p* transport)
 {
@@ -181,7 +173,7 @@ pj_status_t destroy(pjmedia_transport* base)
     ko_transport_set_media_pipeline_ready(transport);
     if (transport->trov_mcs)
         ko_trov_mcs_reset_self_stats(transport->trov_mcs);
-    close_sockets(transport);
+    transport_close_sockets(transport);
     ko_transport_alt_network_set_state(transport, kAltNetworkIdle);
     // The estimators have locks of their own, which come first.
     ko_one_side_bwe_reset(transport->one_side_bwe);

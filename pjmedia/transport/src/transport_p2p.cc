@@ -15,6 +15,7 @@
 
 #include "packets/ko_xor_cipher.h"
 #include "packets/sending.h"
+#include "paths/local_candidates.h"
 #include "relays/relay_state.h"
 #include "transport_p2p_state.h"
 #include "transport_worker.h"
@@ -198,6 +199,8 @@ pj_status_t ko_transport_p2p_destroy(transport_p2p* transport)
         return pj_invalid_arg();
     PJ_LOG(4, SENDER, "Destroying transport p2p");
     transport->is_destroying = true;
+    stop_worker_thread_and_timer(transport);
+    transport_close_sockets(transport);
     const uint32_t timeout = transport->options.tp.endpt_event_waiting_timeout_msec;
     PJ_LOG(4, SENDER, "Waiting endpoint event");
     if (const pj_status_t status = pjmedia_endpt_wait_graceful_exit(transport->setting.endpoint, timeout)) {

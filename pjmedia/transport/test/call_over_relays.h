@@ -22,10 +22,11 @@ public:
     {
         const transport_p2p_setting setting = {
             .endpoint = endpoint,
-            .callback = [](transport_p2p_event event, const void* data, void* self) {
-                static_cast<transport_end*>(self)->on_event(event, data);
-                return 0;
-            },
+            .callback =
+                [](transport_p2p_event event, const void* data, void* self) {
+                    static_cast<transport_end*>(self)->on_event(event, data);
+                    return 0;
+                },
             .callback_user_data = this,
             .is_caller = is_caller,
         };
@@ -60,7 +61,8 @@ public:
             relay_token& token = access.tokens[access.token_count++];
             token.length = static_cast<uint32_t>(text.copy(reinterpret_cast<char*>(token.data), sizeof token.data));
         }
-        access.mi_key_length = static_cast<uint32_t>(std::string_view(KEY).copy(reinterpret_cast<char*>(access.mi_key), 16));
+        access.mi_key_length =
+            static_cast<uint32_t>(std::string_view(KEY).copy(reinterpret_cast<char*>(access.mi_key), 16));
         const transport_peer_info info = {.jid_text = peer.jid_text_, .pid = 0, .ssrcs = {}};
         ASSERT_EQ(ko_transport_set_relay_info(transport, {.access = &access, .peers = &info, .peer_count = 1}),
                   PJ_SUCCESS);

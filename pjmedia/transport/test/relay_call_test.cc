@@ -17,10 +17,7 @@ struct two_ends : call_over_relays {
         a.meet(relays, b, 1);
         b.meet(relays, a, 2);
     }
-    bool are_connected() const
-    {
-        return a.count(kRelayConnectionCreated) > 0 && b.count(kRelayConnectionCreated) > 0;
-    }
+    bool are_connected() const { return a.count(kRelayConnectionCreated) > 0 && b.count(kRelayConnectionCreated) > 0; }
     /// Packets go both ways until some arrive.
     testing::AssertionResult packets_arrive()
     {

@@ -107,6 +107,14 @@ pj_status_t ko_transport_create_asock(transport_p2p* transport, int32_t protocol
     return PJ_SUCCESS;
 }
 
+void transport_close_sockets(transport_p2p* transport)
+{
+    for (size_t connection = 0; connection < KO_MAX_CONNECTIONS; connection++)
+        for (size_t protocol = 0; protocol < KO_TRANSPORT_PROTOCOLS; protocol++)
+            transport_close_socket(transport, connection, static_cast<int32_t>(protocol));
+    transport->connection_count = 0;
+}
+
 pj_status_t ko_transport_set_protocol(transport_p2p* transport, int32_t protocol)
 {
     const char* name = transport_protocol_name(protocol);

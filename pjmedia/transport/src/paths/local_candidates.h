@@ -10,6 +10,8 @@ ko_candidate* ko_transport_add_local_candidate(transport_p2p* transport, const p
 pj_status_t ko_transport_create_asock(transport_p2p* transport, int32_t protocol);
 /// Nobody sends on it from now on. Its callbacks may run a moment longer.
 void transport_close_socket(transport_p2p* transport, size_t connection, int32_t protocol);
+/// All of them.
+void transport_close_sockets(transport_p2p* transport);
 /// PJ_ENOTREADY without a socket.
 pj_status_t ko_transport_get_active_sock_addr(transport_p2p* transport, pj_sockaddr* out);
 /// Under `list_mutex`.
