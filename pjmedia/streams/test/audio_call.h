@@ -2,6 +2,7 @@
 
 /// Two people who talk: the four streams of their call, over a network as bad as a test wants it.
 
+#include <atomic>
 #include <cmath>
 #include <deque>
 #include <functional>
@@ -33,8 +34,7 @@ using samples = std::vector<int16_t>;
 struct test_network {
     std::function<bool(int packet)> loses = [](int) { return false; };
     std::function<int(int packet)> delay_ms = [](int) { return 20; };
-    int packets = 0;
-    int bytes = 0;
+    std::atomic<int> packets{0};
 };
 
 /// What the streams of one side attach to.
@@ -87,7 +87,6 @@ private:
         const auto* bytes = static_cast<const uint8_t*>(data);
         const std::lock_guard lock(peer->mutex_);
         const int number = network.packets++;
-        network.bytes += static_cast<int>(size);
         if (network.loses(number))
             return;
         pj_timestamp arrival;

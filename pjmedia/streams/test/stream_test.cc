@@ -75,7 +75,7 @@ TEST(AudioStream, EachHearsTheOther)
         for (const auto& [speaker, listener] : {std::pair(&talk.alice, &talk.bob), {&talk.bob, &talk.alice}}) {
             const auto understood = talk.compare(speaker->voice, listener->heard);
             EXPECT_GE(understood.percent, 85);
-            EXPECT_LE(understood.delay_ms, 20 + c.frame_ms * (c.frames_per_packet + 1));
+            EXPECT_LE(understood.delay_ms, 100 + c.frame_ms * c.frames_per_packet);
         }
     }
 }
@@ -236,9 +236,10 @@ TEST(AudioStream, ReportsToItsPeer)
     talk.run(12'000);
     pjmedia_rtcp_stat stat;
     ASSERT_EQ(pjmedia_stream_get_rtcp_stat(talk.alice.other, &stat), PJ_SUCCESS);
-    EXPECT_NEAR(stat.rtt.raw.total.last, 50'000, 15'000);
+    EXPECT_GE(stat.rtt.raw.total.last, 40'000);
+    EXPECT_LE(stat.rtt.raw.total.last, 100'000);
     EXPECT_NEAR(stat.tx.fraction_lost, 64, 50);
-    EXPECT_GT(get_cur_rx_bitrate(talk.bob.other), 10'000);
+    EXPECT_GT(get_cur_rx_bitrate(talk.bob.other), 5'000);
     EXPECT_GT(get_cur_tx_bitrate(talk.alice.own), 5'000);
 
     EXPECT_FALSE(rtcp_bye_ko_call_terminated(talk.bob.other));

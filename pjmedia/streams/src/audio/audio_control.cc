@@ -225,7 +225,6 @@ pj_status_t pjmedia_stream_associate_rtcp_session(pjmedia_stream* stream, pjmedi
     bool is_first = false;
     {
         const audio_settings_guard settings(stream);
-        const std::lock_guard lock(audio_rtcp_mutex());
         const size_t room = stream->sender ? AUDIO_MAX_RTCP_SESSIONS : 1;
         if (stream->peer_count >= room) {
             PJ_LOG(3, SENDER, "%s",
@@ -448,11 +447,13 @@ int32_t pjmedia_stream_get_speaker_status(const pjmedia_stream* stream)
 
 bool pjmedia_stream_is_sfu(const pjmedia_stream* stream)
 {
+    const std::lock_guard lock(audio_rtcp_mutex());
     return stream && stream->info.is_sfu;
 }
 
 bool pjmedia_stream_has_reserve_bitrate(const pjmedia_stream* stream)
 {
+    const std::lock_guard lock(audio_rtcp_mutex());
     return stream && stream->info.tuning.aqs_config.aqs_bitmap != 0;
 }
 

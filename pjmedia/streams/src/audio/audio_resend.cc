@@ -198,7 +198,7 @@ pj_status_t pjmedia_stream_get_unsent_packet_for_video(pjmedia_stream* stream, u
 
 void pjmedia_stream_enable_sending_fec(pjmedia_stream* stream, bool enabled)
 {
-    const ko_stream_cache_guard lock(stream->sender->cache);
+    const audio_settings_guard lock(stream);
     bool& is_enabled = stream->info.tuning.enable_audio_oob_fec_for_sender;
     if (is_enabled == enabled)
         return;

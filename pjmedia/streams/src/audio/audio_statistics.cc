@@ -165,7 +165,7 @@ uint32_t pjmedia_stream_get_min_send_bitrate(pjmedia_stream* stream)
     if (!stream || !stream->sender)
         return TALKING;
     audio_sender* sender = stream->sender;
-    const ko_stream_cache_guard lock(sender->cache);
+    const audio_settings_guard lock(stream);
     pj_timestamp now;
     pj_get_timestamp(&now);
     const uint32_t bytes = sender->counters.rtp_bytes + stream->rtcp_bytes;
@@ -248,7 +248,6 @@ void pjmedia_stream_log_stats(const pjmedia_stream* stream)
 pj_status_t stream_reset_stat(pjmedia_stream* stream)
 {
     const audio_settings_guard settings(stream);
-    const std::lock_guard lock(audio_rtcp_mutex());
     if (stream->peer_count == 0) {
         PJ_LOG(3, SENDER, "stream_reset_stat: no RTCP session associated with this stream");
         return PJ_EINVALIDOP;
@@ -295,7 +294,6 @@ pj_status_t pjmedia_stream_afb_add_event(pjmedia_stream* stream, int32_t event_i
 pj_status_t log_time_series(pjmedia_stream* stream, pj_pool_t* pool, const char* directory)
 {
     const audio_settings_guard settings(stream);
-    const std::lock_guard lock(audio_rtcp_mutex());
     pjmedia_rtcp_session* session = only_session(stream, "log_time_series");
     if (!session || !stream->receiver)
         return PJ_EINVALIDOP;
@@ -308,7 +306,6 @@ pj_status_t log_time_series(pjmedia_stream* stream, pj_pool_t* pool, const char*
 pj_status_t close_time_series(pjmedia_stream* stream)
 {
     const audio_settings_guard settings(stream);
-    const std::lock_guard lock(audio_rtcp_mutex());
     pjmedia_rtcp_session* session = only_session(stream, "close_time_series");
     if (!session || !stream->receiver)
         return PJ_EINVALIDOP;

@@ -7,7 +7,7 @@
 ///
 ///   the sender's cache, `receiver->mutex`, audio_rtcp_mutex()
 ///
-/// Settings in `info` change under the first two: either is enough to read them.
+/// Settings in `info` change under all of them: any is enough to read them.
 
 #include <atomic>
 #include <mutex>

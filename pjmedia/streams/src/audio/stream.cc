@@ -329,10 +329,12 @@ audio_settings_guard::audio_settings_guard(const pjmedia_stream* stream)
         pj_mutex_lock(sender_);
     if (receiver_)
         pj_mutex_lock(receiver_);
+    audio_rtcp_mutex().lock();
 }
 
 audio_settings_guard::~audio_settings_guard()
 {
+    audio_rtcp_mutex().unlock();
     if (receiver_)
         pj_mutex_unlock(receiver_);
     if (sender_)
