@@ -31,6 +31,7 @@ if(SANITIZE OR FUZZ)
 endif()
 if(SANITIZE)
     add_compile_options(-fsanitize=${SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer -O1)
+    add_compile_options(-Wno-maybe-uninitialized) # the compiler loses track in instrumented code
     add_link_options(-fsanitize=${SANITIZE})
 endif()
 if(FUZZ)

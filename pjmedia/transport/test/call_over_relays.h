@@ -15,6 +15,8 @@
 #include <testing/relay/relay_process.h>
 #include <testing/test_pool.h>
 
+#include "packets/sending.h"
+
 /// One end of the call. What it tells its peer goes there at once, as the service would carry it.
 class transport_end {
 public:
@@ -37,11 +39,17 @@ public:
     }
     ~transport_end()
     {
+        stop();
         pjmedia_transport* base = ko_transport_p2p_base(transport);
-        base->op->media_stop(base);
         ko_transport_unbind_relays(transport);
         base->op->destroy(base);
         ko_transport_p2p_destroy(transport);
+    }
+    /// It tells its peer nothing any more.
+    void stop()
+    {
+        pjmedia_transport* base = ko_transport_p2p_base(transport);
+        base->op->media_stop(base);
     }
 
     /// The relays' order is the same at both ends.
@@ -97,6 +105,7 @@ public:
     }
 
     int count(transport_p2p_event event) const { return events_[event]; }
+    int32_t relay_in_use() const { return transport_get_route(transport).relay; }
 
     static constexpr char KEY[] = "0123456789abcdef";
     static constexpr char KEY_TEXT[] = "30313233343536373839616263646566";

@@ -2,6 +2,7 @@
 
 #include <pj/status.h>
 #include <testing/happens.h>
+#include <testing/test_clock.h>
 
 #include "call_over_relays.h"
 #include "transport_p2p_state.h"
@@ -12,6 +13,11 @@ struct two_ends : call_over_relays {
     transport_end a{endpoint, "a@@", true};
     transport_end b{endpoint, "b@@", false};
 
+    ~two_ends()
+    {
+        a.stop();
+        b.stop();
+    }
     void meet(const std::vector<relay_process*>& relays)
     {
         a.meet(relays, b, 1);
@@ -46,11 +52,100 @@ TEST(RelayCall, TheNearestRelayCarriesTheCall)
     two_ends ends;
     ends.meet({&far, &near, &farther});
     ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
-    ASSERT_TRUE(happens([&] { return ends.a.transport->elected_relay == 1 && ends.b.transport->elected_relay == 1; }))
-        << ends.a.transport->elected_relay << ends.b.transport->elected_relay << counts_of(near);
+    ASSERT_TRUE(happens([&] { return ends.a.relay_in_use() == 1 && ends.b.relay_in_use() == 1; }))
+        << ends.a.relay_in_use() << ends.b.relay_in_use() << counts_of(near);
     ends.a.start_media();
     ends.b.start_media();
     EXPECT_TRUE(ends.packets_arrive()) << counts_of(near);
+}
+
+TEST(RelayCall, AnotherRelayTakesOverFromASilentOne)
+{
+    relay_process near, far;
+    far.tell("in delay=40");
+    two_ends ends;
+    for (transport_end* end : {&ends.a, &ends.b}) {
+        end->options.tp.relay_unresponsive_timeout = 600;
+        end->options.tp.relay_unresponsive_reset_timeout = 300;
+        end->options.tp.relay_ping_interval = 100;
+    }
+    ends.meet({&near, &far});
+    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
+    ends.a.start_media();
+    ends.b.start_media();
+    ASSERT_TRUE(ends.packets_arrive());
+    near.tell("mood silent");
+    ASSERT_TRUE(happens([&] { return ends.a.relay_in_use() == 1 && ends.b.relay_in_use() == 1; }));
+    EXPECT_TRUE(ends.packets_arrive()) << counts_of(far);
+}
+
+TEST(RelayCall, GoesOverTcpWhereUdpIsBlocked)
+{
+    for (const char* framing : {"plain", "scrambled", "tls"}) {
+        relay_process relay({framing});
+        two_ends ends;
+        for (transport_end* end : {&ends.a, &ends.b}) {
+            end->options.tp.transport_protocol_policy = 3;
+            end->options.re.udp_bind_timeout_for_tcp_in_msec = 100;
+            end->options.tp.ko_asock_cfg.enable_tls_connection = std::string(framing) == "tls";
+            end->options.tp.ko_asock_cfg.tcp_xor_params.enabled = std::string(framing) == "scrambled";
+        }
+        relay.tell("in loss=1");  // TCP is not lost, only later
+        ends.meet({&relay});
+        ASSERT_TRUE(happens([&] { return ends.are_connected(); })) << framing << counts_of(relay);
+        EXPECT_EQ(ends.a.transport->protocol, kTransportProtocolTCP);
+        ends.a.start_media();
+        ends.b.start_media();
+        EXPECT_TRUE(ends.packets_arrive()) << framing << counts_of(relay);
+    }
+}
+
+TEST(RelayCall, TellsOnceThatNoRelayAnswers)
+{
+    relay_process relay;
+    relay.tell("mood silent");
+    two_ends ends;
+    ends.a.options.re.relay_bind_params[0].max_bind_retries = 2;
+    ends.meet({&relay});
+    ASSERT_TRUE(happens([&] { return ends.a.count(kRelayBindsFailed) == 1; }));
+    EXPECT_EQ(ends.a.count(kRelayConnectionCreated), 0);
+}
+
+TEST(RelayCall, FindsTheDirectPathAndComesBackFromIt)
+{
+    relay_process relay;
+    two_ends ends;
+    for (transport_end* end : {&ends.a, &ends.b})
+        end->options.tp.disable_p2p_transport = false;
+    const uint8_t a_key[16] = {1}, b_key[16] = {2};
+    ko_transport_set_p2p_key(ends.a.transport, b_key, sizeof b_key);
+    ko_transport_set_p2p_peer_key(ends.a.transport, a_key, sizeof a_key);
+    ko_transport_set_p2p_key(ends.b.transport, a_key, sizeof a_key);
+    ko_transport_set_p2p_peer_key(ends.b.transport, b_key, sizeof b_key);
+    ends.meet({&relay});
+    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
+    ends.a.start_media();
+    ends.b.start_media();
+    const auto tell_candidates = [](transport_end& from, transport_end& to) {
+        ko_candidate candidates[KO_MAX_CANDIDATES];
+        const size_t count = ko_transport_p2p_get_local_candidates(from.transport, candidates, KO_MAX_CANDIDATES);
+        ko_transport_p2p_add_remote_candidates(to.transport, candidates, count);
+    };
+    tell_candidates(ends.a, ends.b);
+    tell_candidates(ends.b, ends.a);
+    ASSERT_TRUE(happens([&] {
+        return ko_transport_has_selected_pair(ends.a.transport) && ko_transport_has_selected_pair(ends.b.transport);
+    }));
+    EXPECT_TRUE(ends.packets_arrive());
+    EXPECT_GT(ends.a.transport->traffic.tx_p2p_packets, 0U);
+
+    // Nothing comes back any more: the relay is still there.
+    ko_transport_p2p_clear_local_candidates(ends.b.transport);
+    let_time_pass(std::chrono::seconds(6));
+    EXPECT_TRUE(happens([&] {
+        ends.a.send(1);
+        return !ko_transport_has_selected_pair(ends.a.transport);
+    }));
 }
 
 }  // namespace
