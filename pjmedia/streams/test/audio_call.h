@@ -19,6 +19,7 @@
 #include <pjmedia/endpoint.h>
 #include <pjmedia/event.h>
 #include <pjmedia/port.h>
+#include <pjmedia/receive_estimators.h>
 #include <pjmedia/rtp.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/stream_info.h>
@@ -178,6 +179,7 @@ public:
     pjmedia_stream* own = nullptr;
     pjmedia_stream* other = nullptr;
     pjmedia_rtcp_session session;
+    rbwe* receive_bwe = nullptr;
     samples voice;
     samples heard;
 
@@ -188,6 +190,7 @@ public:
         info.dir = PJMEDIA_DIR_ENCODING;
         ASSERT_EQ(pjmedia_stream_create(endpoint, nullptr, info, &transport, &own), PJ_SUCCESS);
         info.dir = PJMEDIA_DIR_DECODING;
+        info.receive_bwe = receive_bwe;
         ASSERT_EQ(pjmedia_stream_create(endpoint, nullptr, info, &transport, &other), PJ_SUCCESS);
 
         pjmedia_rtcp_setting setting;
@@ -313,6 +316,16 @@ public:
         param.setting.frm_per_pkt = frames;
         for (const test_person* person : {&alice, &bob})
             EXPECT_EQ(pjmedia_stream_modify_codec(person->own, param), PJ_SUCCESS);
+    }
+    /// Both estimate what they can receive. Comes before the talk begins.
+    void estimate_bandwidth()
+    {
+        ko_bwe_params params;
+        params.bwe_impl = 2;
+        for (test_person* person : {&alice, &bob})
+            person->receive_bwe = webrtc_bwe_create(call_.pool, 96'000, params);
+        info.min_bitrate = 6'000;
+        info.max_bitrate = 150'000;
     }
     void run(int msec)
     {

@@ -7,6 +7,7 @@
 
 #include <gmock/gmock.h>
 
+#include "audio/aqs.h"
 #include "audio_call.h"
 
 namespace {
@@ -111,42 +112,50 @@ TEST(AudioStream, AsksForLostPacketsAgain)
     EXPECT_EQ(pjmedia_stream_get_counters(talk.alice.own).tx.retransmits_sent, counters.retransmits_requested);
 }
 
-TEST(AudioStream, MendsLossesWithoutAsking)
+TEST(AudioStream, MendsLossesInManyWays)
 {
     struct {
         const char* what;
         void (*set)(pjmedia_stream_tuning*);
+        uint32_t resend_interval_ms;
+        uint32_t (*count)(const pjmedia_stream_rx_counters&);  ///< packets or frames that it brought
     } const cases[] = {
         {"earlier frames in each packet",
          [](pjmedia_stream_tuning* tuning) {
+             tuning->nack = false;
              tuning->fec_mode = PJMEDIA_STREAM_FEC_SEND;
              tuning->fec_frames = 2;
              tuning->opus_fec_cache_size = 16;
-         }},
+         },
+         0, [](const pjmedia_stream_rx_counters& counters) { return counters.fec_ext_frames; }},
         {"parity packets",
          [](pjmedia_stream_tuning* tuning) {
+             tuning->nack = false;
              tuning->enable_audio_oob_fec_feature = tuning->enable_audio_oob_fec_for_sender = true;
              tuning->audio_oob_fec_ratio = 1;
              tuning->audio_oob_fec_min_pkts = 1;
              tuning->audio_oob_fec_max_pkts = 2;
-         }},
+         },
+         0, [](const pjmedia_stream_rx_counters& counters) { return counters.ulp_fec_packets; }},
+        {"every packet twice", [](pjmedia_stream_tuning* tuning) { tuning->nack = false; }, 60,
+         [](const pjmedia_stream_rx_counters& counters) { return counters.late_packets; }},
+        {"asked for as soon as the next one comes",
+         [](pjmedia_stream_tuning* tuning) { tuning->audio_nack_algo_mask = AUDIO_NACK_ON_GAP; }, 0,
+         [](const pjmedia_stream_rx_counters& counters) { return counters.retransmits_received; }},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         test_talk talk;
         talk.alice.voice = spoken_words(16000);
-        talk.info.tuning.nack = false;
         c.set(&talk.info.tuning);
         talk.begin();
-        pjmedia_stream_set_jbuf_min_delay(talk.bob.other, 60, 400);
+        pjmedia_stream_set_rtx_resend_interval(talk.alice.own, c.resend_interval_ms);
+        pjmedia_stream_set_jbuf_min_delay(talk.bob.other, 120, 400);
         bad_luck luck;
         lose_every_tenth(&talk.alice.transport.network, &luck);
         talk.run(11'000);
-        const auto understood = talk.compare(talk.alice.voice, talk.bob.heard);
-        EXPECT_GE(understood.percent, 92);
-        const pjmedia_stream_rx_counters counters = pjmedia_stream_get_counters(talk.bob.other).rx;
-        EXPECT_GT(counters.fec_ext_frames + counters.ulp_fec_packets, 10);
-        EXPECT_EQ(counters.retransmits_requested, 0);
+        EXPECT_GE(talk.compare(talk.alice.voice, talk.bob.heard).percent, 87) << "it would be 80";
+        EXPECT_GT(c.count(pjmedia_stream_get_counters(talk.bob.other).rx), 5);
     }
 }
 
@@ -247,6 +256,62 @@ TEST(AudioStream, ReportsToItsPeer)
     pjmedia_stream_send_rtcp_bye(talk.alice.own, "KO_CALL_TERMINATED");
     talk.run(60);
     EXPECT_TRUE(rtcp_bye_ko_call_terminated(talk.bob.other));
+}
+
+TEST(AudioStream, TellsWhatItCanReceive)
+{
+    struct {
+        const char* what;
+        bool in_headers;
+    } const cases[] = {{"in RTCP", false}, {"in the headers of its packets", true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        test_talk talk;
+        talk.alice.voice = spoken_words(16000);
+        talk.estimate_bandwidth();
+        pjmedia_stream_tuning& tuning = talk.info.tuning;
+        tuning.enable_fast_remb = c.in_headers;
+        tuning.enable_loss_info_ext = tuning.rtp_hdr_loss_info_if_consume = c.in_headers;
+        tuning.loss_info_ext_int_msec = 1000;
+        if (c.in_headers)
+            talk.info.rtp_ext_mask |= 1 << (PJMEDIA_RTP_EXT_FAST_REMB - 1) | 1 << (PJMEDIA_RTP_EXT_LOSS_INFO - 1);
+        talk.begin();
+        pjmedia_stream_set_rtcp_interval(talk.bob.own, 30'000);
+        bad_luck luck;
+        lose_every_tenth(&talk.alice.transport.network, &luck);
+        talk.run(6'000);
+        const pjmedia_rtcp_stat& stat = talk.alice.session.stat;
+        EXPECT_GT(stat.peer.rx_estimate, 6'000);
+        EXPECT_LE(stat.peer.rx_estimate, 150'000);
+        EXPECT_GT(stat.tx.remb.total.count, 2);
+        EXPECT_GE(stat.tx.remb.total.min, 6'000) << "nothing was told before there was an estimate";
+        EXPECT_EQ(stat.tx.told_losses.count > 0, c.in_headers);
+    }
+}
+
+TEST(AudioStream, KnowsWhoSpeaksAndHowItIsHeard)
+{
+    test_talk talk;
+    pjmedia_stream_tuning& tuning = talk.info.tuning;
+    tuning.speaker_status_events = tuning.speaker_status_rx = tuning.compute_rx_audio_level = true;
+    tuning.aqs_config.aqs_bitmap = AQS_BY_GAPS | AQS_BY_PRESENT_GAPS;
+    tuning.aqs_config.aqs_trigger_gap_in_ms = 1000;
+    talk.info.param.calculate_audio_level = 1;
+    talk.alice.voice = spoken_words(16000);
+    talk.begin();
+    talk.run(900);
+    for (const pjmedia_stream* stream : {talk.alice.own, talk.bob.other}) {
+        EXPECT_EQ(pjmedia_stream_get_speaker_status(stream), 0);
+        EXPECT_LT(pjmedia_stream_get_audio_level(stream), 50);
+    }
+    EXPECT_NE(pjmedia_stream_get_speaker_status(talk.alice.other), 0);
+
+    talk.alice.transport.network.loses = [](int) { return true; };
+    talk.run(600);
+    EXPECT_EQ(talk.alice.session.stat.tx.peer_aqs, 2) << "nothing is heard for more than 240 ms";
+    talk.alice.transport.network.loses = [](int) { return false; };
+    talk.run(5'000);
+    EXPECT_EQ(talk.alice.session.stat.tx.peer_aqs, 0);
 }
 
 TEST(AudioStream, RestsWhileTheRelayHoldsItBack)

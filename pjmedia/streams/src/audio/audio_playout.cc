@@ -117,9 +117,10 @@ void judge_losses(pjmedia_stream* stream, playout_news* news)
         return;
     pjmedia_jbuf_state state;
     pjmedia_jbuf_query_state(receiver->jbuf, &state);
+    const int32_t before = receiver->aqs.score;
     const int32_t score =
         aqs_calc_compute(&receiver->aqs, state, pjmedia_jbuf_get_dtx_status(receiver->jbuf) != PJMEDIA_JBUF_SOUND);
-    if (score != receiver->own_aqs)
+    if (score != before)  // else it would undo what the other rules found
         set_own_aqs(stream, score, "V1", news);
 }
 

@@ -95,9 +95,13 @@ pj_status_t create_rtp_extender(const pjmedia_stream* stream, uint8_t id, pjmedi
             return create(&kinds->fast_ramp, fast_ramp_extender_create(pool, tuning.enable_fr_build_ext, out));
         case PJMEDIA_RTP_EXT_LOSS_INFO:
             return create(&kinds->loss_info, loss_info_extender_create(pool, tuning.loss_info_ext_int_msec, out));
-        case PJMEDIA_RTP_EXT_FAST_REMB:
-            return create(&kinds->fast_remb, fast_remb_extender_create(
-                                                 pool, tuning.fast_remb_params.fast_remb_send_interval_ms, false, out));
+        case PJMEDIA_RTP_EXT_FAST_REMB: {
+            const pj_status_t status =
+                fast_remb_extender_create(pool, tuning.fast_remb_params.fast_remb_send_interval_ms, false, out);
+            if (status == PJ_SUCCESS)
+                fast_remb_extender_set_bitrate(*out, RTP_EXT_NO_BITRATE, false);  // until there is an estimate
+            return create(&kinds->fast_remb, status);
+        }
         case PJMEDIA_RTP_EXT_STREAM_SUBSCRIPTION:
             return create(
                 &kinds->stream_subscription,
