@@ -1,21 +1,13 @@
 /// What protecting a packet costs.
 
-#include <cstring>
-
-#include <pj/big_endian.h>
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pjmedia/endpoint.h>
-#include <pjmedia/transport_srtp.h>
-#include <srtp2/srtp.h>
 
 #include "testing/bench/bench.h"
+#include "testing/bench/srtp_library.h"
 
 namespace {
-
-constexpr uint32_t SSRC = 0x1234;
-constexpr int PACKET_SIZE = 1200;
-constexpr uint8_t KEY[PJMEDIA_SRTP_KEY_LENGTH] = {1, 2, 3};
 
 /// Hands what is sent to whoever attached.
 struct loopback : pjmedia_transport {
@@ -31,33 +23,10 @@ constexpr pjmedia_transport_op LOOPBACK_OPERATIONS = {
     .send_rtp2 =
         [](pjmedia_transport* self, uint8_t* packet, size_t size, uint32_t, int) {
             const pjmedia_transport_user& user = static_cast<loopback*>(self)->user;
-            user.rtp_cb(user.user_data, packet, size, 96, SSRC);
+            user.rtp_cb(user.user_data, packet, size, 96, BENCH_SSRC);
             return PJ_SUCCESS;
         },
 };
-
-/// The next packet of a stream.
-void make_packet(uint8_t* packet)
-{
-    static uint16_t seq = 0;
-    packet[0] = 0x80;
-    write_be16(packet + 2, ++seq);
-    write_be32(packet + 8, SSRC);
-}
-
-srtp_t make_session(srtp_ssrc_type_t direction)
-{
-    uint8_t key[sizeof KEY];
-    std::memcpy(key, KEY, sizeof KEY);
-    srtp_policy_t policy = {};
-    policy.ssrc.type = direction;
-    policy.key = key;
-    srtp_crypto_policy_set_aes_cm_128_hmac_sha1_32(&policy.rtp);
-    srtp_crypto_policy_set_rtcp_default(&policy.rtcp);
-    srtp_t session = nullptr;
-    srtp_create(&session, &policy);
-    return session;
-}
 
 }  // namespace
 
@@ -72,24 +41,20 @@ BENCH(srtp)
     network.op = &LOOPBACK_OPERATIONS;
     pjmedia_transport* transport = nullptr;
     pjmedia_transport_srtp_create(endpoint, &network, nullptr, {}, &transport, nullptr);
-    const srtp_crypto cryptos[] = {
-        {.direction = SRTP_OUTGOING, .key = KEY, .participant = "self", .ssrcs = {SSRC}, .ssrc_count = 1},
-        {.direction = SRTP_INCOMING, .key = KEY, .participant = "peer", .ssrcs = {SSRC}, .ssrc_count = 1},
-    };
-    pjmedia_transport_srtp_start(transport, cryptos);
+    bench_start_srtp(transport);
     const pjmedia_transport_user user = {.rtp_cb = [](void*, uint8_t*, size_t, uint8_t, uint32_t) {}};
-    transport->op->attach(transport, &user, 96, SSRC, nullptr);
+    transport->op->attach(transport, &user, 96, BENCH_SSRC, nullptr);
 
-    alignas(4) uint8_t packet[PACKET_SIZE + SRTP_MAX_TRAILER_LEN] = {};
+    alignas(4) uint8_t packet[BENCH_PACKET_SIZE + SRTP_MAX_TRAILER_LEN] = {};
     const auto through_transport = [&] {
-        make_packet(packet);
-        transport->op->send_rtp(transport, packet, PACKET_SIZE, 0);
+        bench_make_packet(packet);
+        transport->op->send_rtp(transport, packet, BENCH_PACKET_SIZE, 0);
     };
-    srtp_t sender = make_session(ssrc_any_outbound);
-    srtp_t receiver = make_session(ssrc_any_inbound);
+    srtp_t sender = bench_make_srtp_session(ssrc_any_outbound);
+    srtp_t receiver = bench_make_srtp_session(ssrc_any_inbound);
     const auto through_library = [&] {
-        make_packet(packet);
-        int size = PACKET_SIZE;
+        bench_make_packet(packet);
+        int size = BENCH_PACKET_SIZE;
         srtp_protect(sender, packet, &size);
         srtp_unprotect(receiver, packet, &size);
     };
