@@ -8,7 +8,7 @@
 
 #include <pj/time.h>
 
-/// Slots are written as: m missing, d discarded, o received long ago, n received now.
+/// Slots are written as: m missing, o received long ago, n received now.
 TEST(VidJbuf, ListsTheNumbersThatAreMissing)
 {
     constexpr uint32_t MIN_AGE_MS = 60'000;
@@ -23,7 +23,7 @@ TEST(VidJbuf, ListsTheNumbersThatAreMissing)
         {"may only be late", "ommn", 0, MIN_AGE_MS, 0, {}},
         {"followed by an old packet", "ommo", 0, MIN_AGE_MS, 2, {0, 1}},
         {"no matter how young", "ommn", 0, 0, 2, {0, 1}},
-        {"at the end", "omnomdm", 0, MIN_AGE_MS, 2, {3, 5}},
+        {"at the end", "omnomom", 0, MIN_AGE_MS, 2, {3, 5}},
         {"a late gap leaves those before it", "omomn", 0, MIN_AGE_MS, 1, {0}},
         {"more than there is room for", "ommmm", 0, MIN_AGE_MS, 4, {0, 1, 2}},
         {"from the middle", "omom", 2, MIN_AGE_MS, 1, {2}},
@@ -42,7 +42,7 @@ TEST(VidJbuf, ListsTheNumbersThatAreMissing)
         jbuf.head_seq = 65535;
         for (const char slot : c.slots) {
             const uint32_t index = (jbuf.head + jbuf.size++) % CAPACITY;
-            types[index] = slot == 'm' ? VID_JBUF_MISSING : slot == 'd' ? VID_JBUF_DISCARDED : VID_JBUF_NORMAL;
+            types[index] = slot == 'm' ? VID_JBUF_MISSING : VID_JBUF_NORMAL;
             pj_get_timestamp(&arrivals[index]);
             if (slot == 'o')
                 pj_timestamp_sub_msec(&arrivals[index], 2 * MIN_AGE_MS);

@@ -5,6 +5,7 @@
 
 #include <ko/media_terms.h>
 #include <pjmedia/peer_terms.h>
+#include <pjmedia/vid_pause_type.h>
 
 struct ko_vid_rate_control;
 struct pjmedia_stream;
@@ -20,14 +21,6 @@ enum vid_stream_state : int32_t {
     kVidStreamStateNone = 0,
     kVidStreamStateActive = 1,
     kVidStreamStatePaused = 2,  ///< for at least one vid_pause_type
-};
-
-/// Why a video stream is paused; any combination.
-enum vid_pause_type : uint32_t {
-    kVidPauseTypeCall = 0x1,          ///< the participant's video as a whole, and tear-down
-    kVidPauseTypeChannel = 0x2,       ///< the stream pauses one of its own directions
-    kVidPauseTypeScheduling = 0x4,    ///< nobody is to get this stream now
-    kVidPauseTypeSubscription = 0x8,  ///< the peer's video is not wanted
 };
 
 /// One video stream of a participant.

@@ -13,6 +13,7 @@
 #include <pjmedia/transport_feedback_util.h>
 
 #include "audio_stream.h"
+#include "rtcp_datagrams.h"
 
 namespace {
 
@@ -333,7 +334,7 @@ void pjmedia_stream_set_tfb(pjmedia_stream* stream, tfb_receive_state* receive_s
 
 void send_bwe_reset(pjmedia_stream* stream)
 {
-    alignas(4) uint8_t packet[AUDIO_MAX_RTCP_PACKET];
+    alignas(4) uint8_t packet[MAX_RTCP_DATAGRAM];
     size_t size = sizeof packet;
     {
         const std::lock_guard lock(audio_rtcp_mutex());

@@ -13,46 +13,12 @@
 #include <pjmedia/transport_feedback_util.h>
 
 #include "audio_stream.h"
+#include "rtcp_datagrams.h"
 
 namespace {
 
 constexpr char const* SENDER = AUDIO_STREAM_SENDER;
 constexpr uint32_t REPORT = PJMEDIA_RTCP_SR | PJMEDIA_RTCP_RR;
-
-/// Collects packets in up to two datagrams: reports about many peers leave no room for the rest.
-class rtcp_datagrams {
-public:
-    /// `build` writes into a buffer, and tells the size.
-    template <class Build>
-    void add(const char* what, Build build)
-    {
-        pj_status_t status = append(build);
-        if (status == PJ_ETOOSMALL && sizes_[current_] > 0 && current_ == 0) {
-            current_++;
-            status = append(build);
-        }
-        if (status != PJ_SUCCESS && status != PJ_EIGNORED)
-            PJ_PERROR(3, SENDER, status, "Error generating RTCP %s", what);
-    }
-    std::span<const uint8_t> datagram(size_t index) const { return {data_[index], sizes_[index]}; }
-    static constexpr size_t COUNT = 2;
-
-private:
-    template <class Build>
-    pj_status_t append(Build build)
-    {
-        size_t& used = sizes_[current_];
-        size_t size = AUDIO_MAX_RTCP_PACKET - used;
-        const pj_status_t status = build(data_[current_] + used, &size);
-        if (status == PJ_SUCCESS)
-            used += size;
-        return status;
-    }
-
-    alignas(4) uint8_t data_[COUNT][AUDIO_MAX_RTCP_PACKET];
-    size_t sizes_[COUNT] = {};
-    size_t current_ = 0;
-};
 
 /// The estimate of what comes from a peer, when there is one.
 bool find_estimate(const pjmedia_stream* stream, const audio_rtcp_peer& peer, uint32_t* bitrate)
@@ -275,7 +241,7 @@ void pass_nacks_on(pjmedia_stream* stream, pjmedia_rtcp_session* session)
 
 pj_status_t audio_stream_send_rtcp(pjmedia_stream* stream, const audio_rtcp_request& request)
 {
-    rtcp_datagrams datagrams;
+    rtcp_datagrams datagrams(SENDER);
     {
         const std::lock_guard lock(audio_rtcp_mutex());
         if (stream->peer_count == 0) {

@@ -1,45 +1,61 @@
 #pragma once
 
-/// The video jitter buffer: received RTP packets, each in the slot of its sequence number.
+/// The video jitter buffer: received RTP packets, each in the slot of its sequence number, until the decoder takes
+/// those of a picture.
 ///
 /// It has no lock: its stream's guards it.
 
-#include <pj/types.h>
+#include <pjmedia/frame.h>
+#include <pjmedia/vid_stream_stat.h>
 
 enum vid_jbuf_slot_type : int32_t {
     VID_JBUF_MISSING = 0,
     VID_JBUF_NORMAL = 1,
-    VID_JBUF_DISCARDED = 1024,
 };
 
+constexpr size_t VID_JBUF_PACKET_SIZE = 1480;
+
 struct pjmedia_vid_jbuf {
+    const char* name = "";
+
     // One for each slot. They form a ring.
     vid_jbuf_slot_type* types = nullptr;
     pj_timestamp* arrivals = nullptr;
-    uint32_t capacity = 0;  ///< slots
+    pjmedia_frame* frames = nullptr;  ///< each has a buffer of its own
+    uint32_t capacity = 0;            ///< slots
 
     uint32_t head = 0;  ///< slot of the first packet
     uint32_t size = 0;  ///< slots from there to the last packet
     uint16_t head_seq = 0;
+    bool has_head_seq = false;  ///< false until the first packet after a reset
 
-    // Statistics of the decoding side
-    uint32_t get_frames = 0;  ///< calls of get_frame that came to their end
-    uint32_t decodable_frames = 0;
-    uint32_t taken_frames = 0;  ///< by the decoder
+    // Statistics
+    uint32_t empty = 0;
+    uint32_t discarded = 0;
+    uint32_t lost = 0;
+    uint32_t gets = 0;
+    uint32_t puts = 0;
+    uint32_t resets = 0;
+
+    uint32_t slot(uint32_t index) const { return (head + index) % capacity; }
+    /// None for a packet that is missing, and behind the last one.
+    const pjmedia_frame* peek(uint32_t index) const
+    {
+        return index < size && types[slot(index)] == VID_JBUF_NORMAL ? &frames[slot(index)] : nullptr;
+    }
 };
 
-inline void vid_jbuf_stat_inc_get_frame(pjmedia_vid_jbuf* jbuf)
-{
-    jbuf->get_frames++;
-}
-inline void vid_jbuf_stat_add_decodable(pjmedia_vid_jbuf* jbuf, int32_t count)
-{
-    jbuf->decodable_frames += static_cast<uint32_t>(count);
-}
-inline void vid_jbuf_stat_inc_frames(pjmedia_vid_jbuf* jbuf)
-{
-    jbuf->taken_frames++;
-}
+/// The name must outlive it.
+pj_status_t pjmedia_vid_jbuf_create(pj_pool_t* pool, const char* name, uint32_t capacity, pjmedia_vid_jbuf** out);
+void pjmedia_vid_jbuf_reset(pjmedia_vid_jbuf* jbuf);
+void pjmedia_vid_jbuf_log_summary(const pjmedia_vid_jbuf* jbuf);
+void pjmedia_vid_jbuf_get_state(const pjmedia_vid_jbuf* jbuf, pjmedia_vid_jbuf_state* out);
+
+/// Copies the packet into the slot of its `rtp_seq`. When the buffer is full the oldest ones leave. PJ_EIGNORED or
+/// PJ_ETOOSMALL for one that comes too late, PJ_EEXISTS for one that is there.
+pj_status_t pjmedia_vid_jbuf_put(pjmedia_vid_jbuf* jbuf, const pjmedia_frame& packet);
+/// Takes packets from the head, missing ones among them.
+void pjmedia_vid_jbuf_remove(pjmedia_vid_jbuf* jbuf, uint32_t count, bool is_discard);
 
 /// Lists the sequence numbers that are missing from slot `start` on, counted from the head. Packets that are followed
 /// by one younger than `min_age_ms` may only be late and don't count. Returns how many are missing, which may be more

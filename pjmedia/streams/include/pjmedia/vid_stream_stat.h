@@ -1,0 +1,168 @@
+#pragma once
+
+/// What a video stream counts.
+
+#include <pj/running_stat.h>
+#include <pjmedia/utils/ema_filter.h>
+#include <pjmedia/vid_codec.h>
+
+/// A statistic of the stream's whole life, and one that each report of statistics begins anew.
+struct pjmedia_vid_period_stat {
+    running_stat total;
+    running_stat current;
+};
+
+/// Pictures of one kind.
+struct pjmedia_vid_picture_count {
+    uint32_t count = 0;
+    uint32_t bytes = 0;
+    running_stat packets;
+};
+
+/// Pictures a second, measured once a second.
+struct pjmedia_vid_rate_meter {
+    uint32_t count = 0;
+    pj_timestamp last;
+    pj_timestamp since;
+    uint32_t base = 0;  ///< the count at that time
+    float rate = 0;     ///< the last result
+};
+
+/// How RTCP packets were sent again, and which ones came twice.
+struct ko_rtcp_pkt_retxr_stat {
+    uint32_t pli_sent_again = 0;
+    uint32_t nack_sent_again = 0;
+    uint32_t reports_sent_again = 0;
+    uint32_t pli_duplicates = 0;
+    uint32_t nack_duplicates = 0;
+    uint32_t report_duplicates = 0;
+};
+
+/// The encoder's time by the size of its pictures.
+struct pjmedia_vid_enc_time {
+    uint32_t fmt_id = 0;
+    uint32_t impl = 0;  ///< a bit of vid_codec_impl
+    uint32_t width = 0;
+    uint32_t height = 0;
+    ema_filter msec;
+};
+constexpr size_t PJMEDIA_VID_MAX_ENC_TIMES = 32;
+
+struct pjmedia_vid_enc_stat {
+    pjmedia_vid_rate_meter sent;   ///< pictures
+    pjmedia_vid_rate_meter input;  ///< the same as they came from the camera
+    uint32_t dropped = 0;          ///< pictures that the frame dropper left out
+    uint32_t without_output = 0;   ///< that the encoder left out
+    uint32_t errors = 0;           ///< of the encoder
+    uint32_t fatal_errors = 0;
+    pjmedia_vid_picture_count key_frames;
+    pjmedia_vid_picture_count delta_frames;
+    pjmedia_vid_picture_count ltrp_frames;
+    uint32_t ltrp_fallbacks = 0;  ///< key frames in place of one
+    uint32_t packets = 0;
+    uint32_t bytes = 0;  ///< of payload
+    uint32_t fec_packets = 0;
+    uint32_t fec_bytes = 0;
+    uint32_t piggybacked_bytes = 0;  ///< sound that went along
+
+    uint32_t key_frame_requests = 0;
+    uint32_t nacks = 0;           ///< requests for lost packets
+    uint32_t resent = 0;          ///< packets
+    uint32_t not_resent = 0;      ///< packets that were asked for in vain
+    uint32_t nack_fallbacks = 0;  ///< pictures that were asked for in place of lost packets
+
+    ema_filter encode_ms;
+    pjmedia_vid_enc_time times[PJMEDIA_VID_MAX_ENC_TIMES];
+    uint32_t time_count = 0;
+    running_stat psnr;           ///< decibels, of the encoder alone
+    running_stat combined_psnr;  ///< with what scaling had cost
+
+    bool is_paused = false;
+    uint32_t active_ms = 0;
+    uint32_t vid_pause_count = 0;  ///< pauses because of poor quality
+    uint32_t codec_switches = 0;
+};
+
+/// What the receiving stream knows of switches between the peer's two streams.
+struct pjmedia_vid_switch_stat {
+    uint32_t count = 0;
+    uint32_t while_waiting = 0;  ///< before the key frame of the last one had come
+    uint32_t errors = 0;
+    uint32_t replayed_packets = 0;
+    uint32_t stale_packets = 0;
+    running_stat interval_ms;  ///< between two switches
+    running_stat wait_ms;      ///< for the key frame
+};
+
+struct pjmedia_vid_dec_stat {
+    bool is_paused = false;
+    uint32_t active_ms = 0;
+    pj_timestamp decode_started_at;  ///< 0: not yet
+    pjmedia_vid_rate_meter decoded;  ///< pictures
+    pjmedia_vid_picture_count key_frames;
+    pjmedia_vid_picture_count delta_frames;
+    pjmedia_vid_picture_count ltrp_frames;
+    uint32_t empty_gets = 0;  ///< times that there was no picture
+    uint32_t errors = 0;
+    uint32_t error_runs = 0;
+    uint32_t fatal_errors = 0;
+    uint32_t key_frames_missing = 0;  ///< times that the decoder needed one
+    uint32_t hash_mismatches = 0;
+    uint32_t skipped_packets = 0;  ///< to reach a picture that could be decoded
+    uint32_t lost_packets = 0;
+
+    uint32_t plis_sent = 0;
+    uint32_t firs_sent = 0;
+    uint32_t rpsis_sent = 0;
+    uint32_t npsis_sent = 0;
+    uint32_t nacks_sent = 0;
+    uint32_t packets_asked_for = 0;
+    uint32_t answers = 0;    ///< of them that came
+    uint32_t recovered = 0;  ///< packets that error correction rebuilt
+    uint32_t fec_packets = 0;
+    uint32_t fec_bytes = 0;
+
+    uint32_t decode_pauses = 0;  ///< of 5 seconds and more
+    running_stat decode_pause_ms;
+    uint32_t peer_vid_pause_count = 0;
+    uint32_t render_pause_count = 0;
+    pjmedia_vid_switch_stat switches;
+    bool has_retxr = false;
+    ko_rtcp_pkt_retxr_stat retxr;
+};
+
+/// Times for which pictures had each width: 160, 240, 320, 480, 640, 1280 and all others.
+struct pjmedia_vid_resolution_stat {
+    uint32_t changes = 0;
+    uint32_t msec[7] = {};
+    pj_timestamp changed_at;
+};
+
+/// The half of the stream's direction is filled, as in the codec's part.
+struct pjmedia_vid_stream_stat {
+    pjmedia_vid_enc_stat enc;
+    pjmedia_vid_dec_stat dec;
+    pjmedia_vid_resolution_stat resolution;
+    pjmedia_vid_codec_stats codec;
+};
+
+/// What rate controls want to know of the own stream.
+struct pjmedia_vid_rc_stat {
+    running_stat packets_per_frame;  ///< since pjmedia_vid_stream_reset_rc_counters()
+    float fps = 0;                   ///< pictures that reached the encoder during the last second
+    float frame_rate = 0;            ///< that were sent
+    uint32_t avg_enc_bitrate = 0;    ///< target, while the stream ran
+    bool is_paused = false;
+    uint32_t pause_types = 0;  ///< vid_pause_type
+    uint32_t active_ms = 0;
+};
+
+struct pjmedia_vid_jbuf_state {
+    uint32_t size = 0;  ///< packets, and those that are missing between them
+    uint32_t empty = 0;
+    uint32_t discarded = 0;
+    uint32_t lost = 0;
+    uint32_t gets = 0;
+    uint32_t puts = 0;
+    uint32_t resets = 0;
+};

@@ -1,0 +1,313 @@
+/// Which packets make the next picture, and what to do when some are missing: wait, ask for them, or go on with a later
+/// picture that needs none of them.
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pj/time.h>
+#include <pjmedia/bwe.h>
+
+#include "packet_reordering.h"
+#include "video/video_stream.h"
+
+namespace {
+
+constexpr char const* SENDER = VIDEO_STREAM_SENDER;
+
+/// The packets of one frame. Missing ones in front of it may have been its own, or those of a frame before it.
+struct packet_group {
+    uint32_t lost_before = 0;
+    uint32_t count = 0;  ///< with those that are missing among them
+    uint32_t missing = 0;
+    bool is_complete = false;  ///< its end has come
+    bool is_key = false;
+    const pjmedia_frame* first = nullptr;  ///< that is there
+};
+
+packet_group find_group(const pjmedia_vid_jbuf* jbuf, uint32_t start)
+{
+    packet_group group;
+    for (uint32_t i = start; i < jbuf->size; i++) {
+        const pjmedia_frame* packet = jbuf->peek(i);
+        if (!packet) {
+            (group.first ? group.missing : group.lost_before)++;
+            group.count += group.first != nullptr;
+            continue;
+        }
+        if (group.first && packet->timestamp.u64 != group.first->timestamp.u64) {
+            group.is_complete = true;
+            return group;
+        }
+        if (!group.first)
+            group.first = packet;
+        group.count++;
+        group.is_key |= (packet->bit_info & PJMEDIA_VIDEO_FRAME_KEY) != 0;
+        if (packet->bit_info & PJMEDIA_VIDEO_FRAME_LAST_PACKET) {
+            group.is_complete = true;
+            return group;
+        }
+    }
+    return group;
+}
+
+/// Whether nothing of the frame can be missing in front of this packet.
+bool begins_frame(const pjmedia_frame& packet)
+{
+    const int32_t flags = packet.codec_info.flags;
+    if (packet.format_id == PJMEDIA_FORMAT_VP8 || packet.format_id == PJMEDIA_FORMAT_VP9)
+        return flags & PJMEDIA_VPX_FRAME_PARTITION_START;
+    return !(flags & PJMEDIA_H26X_FRAME_FRAGMENT) || flags & PJMEDIA_H26X_FRAME_FIRST_FRAGMENT;
+}
+
+bool is_whole(const packet_group& group)
+{
+    return group.is_complete && group.missing == 0 && (group.lost_before == 0 || begins_frame(*group.first));
+}
+
+/// Calls `is_wanted` for each frame from the head on, with its first packet's place. Returns that of the first one that
+/// it wants, or -1.
+template <class IsWanted>
+int32_t find_frame(const pjmedia_vid_jbuf* jbuf, IsWanted is_wanted)
+{
+    uint32_t start = 0;
+    while (start < jbuf->size) {
+        const packet_group group = find_group(jbuf, start);
+        start += group.lost_before;
+        if (group.first && is_wanted(group, start))
+            return static_cast<int32_t>(start);
+        start += group.count;
+    }
+    return -1;
+}
+
+/// VP8 has pictures on which others don't depend. The next one of the others can be decoded all the same.
+int32_t get_next_vp8_decodable_frame_offset(const video_receiver* receiver)
+{
+    constexpr uint16_t FARTHEST = 256;
+    if (receiver->last_tl0picidx < 0)
+        return -1;
+    const pjmedia_vid_jbuf* jbuf = receiver->jbuf;
+    return find_frame(jbuf, [&](const packet_group& group, uint32_t start) {
+        if (!is_whole(group) || group.first->format_id != PJMEDIA_FORMAT_VP8)
+            return false;
+        const pjmedia_vid_codec_frame_info& info = group.first->codec_info;
+        const auto first_seq = static_cast<uint16_t>(jbuf->head_seq + start);
+        return (info.flags & PJMEDIA_VPX_FRAME_PARTITION_START) && (info.flags & PJMEDIA_VPX_FRAME_HAS_TL0PICIDX) &&
+               info.temporal_layer == 0 && info.tl0picidx == static_cast<uint8_t>(receiver->last_tl0picidx + 1) &&
+               static_cast<uint16_t>(first_seq - receiver->last_tl0_seq) < FARTHEST;
+    });
+}
+
+/// A picture from a long-term reference, which the decoder has.
+int32_t find_ltrp_frame(const pjmedia_vid_stream* stream)
+{
+    if (!video_uses_ltr(stream) || !stream->receiver->last_ltr.is_set)
+        return -1;
+    return find_frame(stream->receiver->jbuf,
+                      [](const packet_group& group, uint32_t) { return is_whole(group) && group.first->is_ltrp; });
+}
+
+int32_t find_decodable(const pjmedia_vid_stream* stream)
+{
+    int32_t offset = video_find_key_frame(stream->receiver->jbuf);
+    if (offset < 0)
+        offset = find_ltrp_frame(stream);
+    if (offset < 0)
+        offset = get_next_vp8_decodable_frame_offset(stream->receiver);
+    return offset;
+}
+
+void skip(video_receiver* receiver, uint32_t count)
+{
+    pjmedia_vid_jbuf* jbuf = receiver->jbuf;
+    uint32_t missing = 0;
+    for (uint32_t i = 0; i < count; i++)
+        missing += jbuf->peek(i) == nullptr;
+    pjmedia_vid_jbuf_remove(jbuf, count, true);
+    jbuf->lost += missing;
+    receiver->stat.lost_packets += missing;
+    receiver->stat.skipped_packets += count;
+    receiver->last_seq = static_cast<uint16_t>(jbuf->head_seq - 1);
+    PJ_LOG(4, SENDER, "decode_frame: skip %u packets to the next decodable frame seq %d, including %u missing packets",
+           count, jbuf->head_seq, missing);
+}
+
+/// From the frame to the last packet, in milliseconds.
+uint32_t coverage(const pjmedia_vid_jbuf* jbuf, const packet_group& group)
+{
+    const pjmedia_frame* last = jbuf->peek(jbuf->size - 1);
+    if (!last || !group.first)
+        return 0;
+    const auto distance = static_cast<int32_t>(static_cast<uint32_t>(last->timestamp.u64 - group.first->timestamp.u64));
+    return distance > 0 ? static_cast<uint32_t>(distance) / VIDEO_CLOCK_KHZ : 0;
+}
+
+// ---- asking the peer ----
+
+/// So many packets are asked for again; a picture costs less than more of them.
+uint32_t most_nacks(const pjmedia_vid_stream* stream)
+{
+    constexpr uint32_t USUAL = 5, LEAST_RTT_MS = 100;
+    const video_receiver* receiver = stream->receiver;
+    const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
+    if (receiver->shows_screen)
+        return static_cast<uint32_t>(std::max(params.nack_pli_threshold_for_ss, 0));
+    const uint32_t rtt_ms = pjmedia_vid_stream_get_peer_times(stream, 0).last_rtt / 1000;
+    const uint32_t estimate = bwe_get_estimate(stream->info.receive_bwe);
+    if (rtt_ms > 0 && std::cmp_less(rtt_ms, params.nack_rtt_interactive_threshold) && estimate &&
+        estimate != RBWE_NO_ESTIMATE)
+        return static_cast<uint32_t>(std::ceil(static_cast<double>(estimate) * std::max(rtt_ms, LEAST_RTT_MS) / 1000 /
+                                               (VID_JBUF_PACKET_SIZE * 8)));
+    return receiver->key_frame_packets
+               ? receiver->key_frame_packets * static_cast<uint32_t>(std::max(params.pli_key_frame_pct, 0)) / 100
+               : USUAL;
+}
+
+bool should_send_pli(const pjmedia_vid_stream* stream, size_t missing)
+{
+    const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
+    const video_receiver* receiver = stream->receiver;
+    if (missing == 0)
+        return false;
+    if (!params.nack_enabled)
+        return true;
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    if (params.pli_freeze_timeout > 0 && receiver->last_decoded.u64 &&
+        std::cmp_greater(pj_elapsed_msec(&receiver->last_decoded, &now), params.pli_freeze_timeout))
+        return true;
+    return std::min<size_t>(most_nacks(stream), PJMEDIA_RTCP_MAX_NACKS) < missing;
+}
+
+/// A picture that needs nothing of what is lost: a key frame, or one from a reference that is here.
+bool ask_for_picture(pjmedia_vid_stream* stream)
+{
+    const video_receiver* receiver = stream->receiver;
+    const auto& common = stream->info.codec_param.common_param;
+    if (receiver->peer_uses_all_ltrp)
+        return common.allow_pli_under_all_ltrp && send_rtcp_pli(stream, false);
+    if (!video_uses_ltr(stream) || !receiver->last_ltr.is_set)
+        return send_rtcp_pli(stream, false);
+    const pj_status_t status = send_rtcp_rpsi(stream, receiver->last_ltr);
+    return status == PJ_ENOTFOUND ? send_rtcp_fir(stream) : status == PJ_SUCCESS;
+}
+
+/// The answer to the last request may still be on its way.
+bool may_still_come(const pjmedia_vid_stream* stream, std::span<const uint16_t> missing)
+{
+    constexpr uint32_t LEAST_MS = 100, FEW = 2;
+    const video_receiver* receiver = stream->receiver;
+    const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
+    if (receiver->last_nack.u64 == 0 || missing.back() != receiver->last_nacked_seq)
+        return false;
+    if (params.nack_rtt_interactive_threshold < 1)
+        return true;
+    const int32_t modifier = missing.size() < FEW ? params.nack_rtt_modifier_high : params.nack_rtt_modifier_low;
+    const uint32_t rtt_us = pjmedia_vid_stream_get_peer_times(stream, 0).last_rtt;
+    const uint32_t wait_ms = std::max(LEAST_MS, rtt_us / static_cast<uint32_t>(std::max(modifier, 1)));
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    return pj_elapsed_msec(&receiver->last_nack, &now) < wait_ms;
+}
+
+void ask_for_packets(pjmedia_vid_stream* stream, std::span<const uint16_t> missing)
+{
+    video_receiver* receiver = stream->receiver;
+    if (may_still_come(stream, missing)) {
+        video_retransmit_rtcp(stream, false);
+        return;
+    }
+    receiver->last_nacked_seq = missing.back();
+    pj_get_timestamp(&receiver->last_nack);
+    video_send_nack(stream, missing);
+}
+
+void decode_frame_send_feedback(pjmedia_vid_stream* stream, bool is_discontinuous)
+{
+    video_receiver* receiver = stream->receiver;
+    const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
+    uint16_t seqs[PJMEDIA_RTCP_MAX_NACKS];
+    const uint32_t min_age_ms =
+        tuning.vid_pkt_reorder_pct != 0 ? packet_reorder_buffer_get_target_delay(receiver->reordering) : 0;
+    const size_t count = vid_jbuf_get_missing_seqs(receiver->jbuf, seqs, std::size(seqs), 0, min_age_ms);
+    const auto missing = std::span(seqs).first(std::min(count, std::size(seqs)));
+    if (missing.empty() && !is_discontinuous) {
+        const std::lock_guard lock(video_rtcp_mutex());
+        if (stream->retxr)
+            ko_rtcp_pkt_retxr_stop_feedback(stream->retxr);
+        return;
+    }
+    if (!missing.empty() && tuning.strm_param.npsi_enabled && video_uses_ltr(stream)) {
+        send_rtcp_npsi(stream, receiver->last_ltr, missing);
+        return;
+    }
+    if (tuning.strm_param.pli_enabled && (should_send_pli(stream, count) || is_discontinuous)) {
+        if (ask_for_picture(stream))
+            PJ_LOG(4, SENDER,
+                   "decode_frame: request to send RTCP PLI, %zu video packet are missing in jb, first seq in "
+                   "jb %d, last_processed_seq %d",
+                   count, receiver->jbuf->head_seq, receiver->last_seq);
+        return;
+    }
+    if (tuning.strm_param.nack_enabled && !missing.empty())
+        ask_for_packets(stream, missing);
+}
+
+void detect_all_ltrp(pjmedia_vid_stream* stream, const packet_group& group)
+{
+    const bool uses = stream->info.codec_param.common_param.enable_all_ltrp && group.first && group.first->is_ltrp;
+    if (!group.first || std::exchange(stream->receiver->peer_uses_all_ltrp, uses) == uses)
+        return;
+    PJ_LOG(3, SENDER, "Detected peer %s using all-ltrp", uses ? "started" : "stopped");
+}
+
+}  // namespace
+
+int32_t video_find_key_frame(const pjmedia_vid_jbuf* jbuf)
+{
+    return find_frame(jbuf, [](const packet_group& group, uint32_t) { return is_whole(group) && group.is_key; });
+}
+
+uint32_t video_count_whole_frames(const pjmedia_vid_jbuf* jbuf)
+{
+    uint32_t count = 0;
+    find_frame(jbuf, [&](const packet_group& group, uint32_t) {
+        const bool is_next = is_whole(group) && group.lost_before == 0;
+        count += is_next;
+        return !is_next;
+    });
+    return count;
+}
+
+uint32_t video_find_picture(pjmedia_vid_stream* stream)
+{
+    constexpr uint32_t MOST_COVERAGE_MS = 999;
+    video_receiver* receiver = stream->receiver;
+    pjmedia_vid_jbuf* jbuf = receiver->jbuf;
+    while (jbuf->size > 0) {
+        const packet_group group = find_group(jbuf, 0);
+        detect_all_ltrp(stream, group);
+        if (receiver->waits_for_key_frame && group.first && !group.is_key) {
+            PJ_LOG(4, SENDER, "Skip frames until we detect a KF. Discard frame/packets %u", group.count);
+            skip(receiver, group.lost_before + group.count);
+            send_rtcp_pli(stream, false);
+            continue;
+        }
+        const bool is_discontinuous =
+            !group.is_key && receiver->has_decoded && jbuf->head_seq != static_cast<uint16_t>(receiver->last_seq + 1);
+        const bool has_losses = group.lost_before + group.missing > 0;
+        if (has_losses || is_discontinuous || coverage(jbuf, group) > MOST_COVERAGE_MS) {
+            const int32_t offset = find_decodable(stream);
+            if (offset > 0) {
+                skip(receiver, static_cast<uint32_t>(offset));
+                continue;
+            }
+        }
+        decode_frame_send_feedback(stream, is_discontinuous);
+        return group.is_complete && !has_losses && !is_discontinuous ? group.count : 0;
+    }
+    return 0;
+}

@@ -1,0 +1,197 @@
+/// Video streams: when they run, and for how long they did.
+
+#include <bit>
+#include <utility>
+
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pj/time.h>
+#include <pjmedia/vid_codec.h>
+
+#include "video/video_stream.h"
+
+namespace {
+
+constexpr char const* SENDER = VIDEO_STREAM_SENDER;
+
+/// What waits is too old when the stream goes on.
+void empty_after_pause(pjmedia_vid_stream* stream, uint32_t paused_ms)
+{
+    const uint32_t most = stream->info.tuning.jb_reset_after_pause_ms;
+    if (most > 0 && paused_ms > most)
+        video_empty_jitter_buffer(stream);
+}
+
+void begin_with_key_frame(pjmedia_vid_stream* stream)
+{
+    const pjmedia_vid_codec_op& op = *stream->codec->op;
+    if (!op.request_key_frame || op.request_key_frame(stream->codec, 0) != PJ_SUCCESS)
+        stream->sender->wants_key_frame = true;
+}
+
+void on_running(pjmedia_vid_stream* stream, uint32_t paused_ms)
+{
+    if (stream->receiver)
+        empty_after_pause(stream, paused_ms);
+    else
+        begin_with_key_frame(stream);
+}
+
+void tell_pauses(const pjmedia_vid_stream* stream, uint32_t pauses)
+{
+    if (stream->info.on_pause)
+        stream->info.on_pause(stream->info.user_data, pauses);
+}
+
+void resume(pjmedia_vid_stream* stream, uint32_t types)
+{
+    video_channel* channel = stream->channel();
+    uint32_t old = 0, left = 0, paused_ms = 0;
+    {
+        const pj_mutex_guard lock(channel->state_mutex);
+        old = channel->pauses;
+        left = old & ~types;
+        if (old && !left) {
+            pj_get_timestamp(&channel->active_since);
+            if (channel->paused_at.u64)
+                paused_ms = pj_elapsed_msec(&channel->paused_at, &channel->active_since);
+            if (stream->sender)
+                stream->sender->rated_since = channel->active_since;
+        }
+        channel->pauses = left;
+    }
+    if (old && !left)
+        on_running(stream, paused_ms);
+    if (old != left)
+        tell_pauses(stream, left);
+    PJ_LOG(4, SENDER, "vid_stream_resume_internal: %s stream paused %u", stream->sender ? "Encoder" : "Decoder", left);
+}
+
+}  // namespace
+
+void video_note_active_time(video_channel* channel)
+{
+    if (channel->pauses || channel->active_since.u64 == 0)
+        return;
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    const auto elapsed = static_cast<int32_t>(pj_elapsed_msec(&channel->active_since, &now));
+    running_stat_add(&channel->active_ms.total, elapsed);
+    running_stat_add(&channel->active_ms.current, elapsed);
+    channel->active_since = now;
+}
+
+pj_status_t pjmedia_vid_stream_start(pjmedia_vid_stream* stream)
+{
+    if (!stream)
+        return PJ_EINVALIDOP;
+    if (stream->started_at.u64 == 0)
+        pj_get_timestamp(&stream->started_at);
+    resume(stream, ~0U);
+    return PJ_SUCCESS;
+}
+
+pj_status_t pjmedia_vid_stream_pause_with_type(pjmedia_vid_stream* stream, uint32_t type)
+{
+    if (!stream || type == 0)
+        return pj_invalid_arg();
+    video_channel* channel = stream->channel();
+    uint32_t old = 0;
+    {
+        const pj_mutex_guard lock(channel->state_mutex);
+        old = channel->pauses;
+        if (!old) {
+            video_note_active_time(channel);
+            pj_get_timestamp(&channel->paused_at);
+            if (stream->sender) {
+                video_note_target(stream->sender, stream->info.codec_param.enc_fmt.vid.avg_bps);
+                stream->sender->frame_time_count = 0;
+            }
+        }
+        channel->pauses = old | type;
+    }
+    PJ_LOG(4, SENDER, "vid_stream_pause_internal: %s stream paused %u", stream->sender ? "Encoder" : "Decoder",
+           old | type);
+    const bool keeps_packets = stream->info.tuning.jb_reset_after_pause_ms > 0 || type == kVidPauseTypeScheduling;
+    if (stream->receiver && !old && !keeps_packets)
+        video_empty_jitter_buffer(stream);
+    if (old != (old | type))
+        tell_pauses(stream, old | type);
+    return PJ_SUCCESS;
+}
+
+pj_status_t pjmedia_vid_stream_resume_with_type(pjmedia_vid_stream* stream, uint32_t type)
+{
+    if (!stream || type == 0)
+        return pj_invalid_arg();
+    resume(stream, type);
+    return PJ_SUCCESS;
+}
+
+pj_status_t pjmedia_vid_stream_pause_channel(pjmedia_vid_stream* stream, pj_timestamp auto_resume_at)
+{
+    if (const pj_status_t status = pjmedia_vid_stream_pause_with_type(stream, kVidPauseTypeChannel))
+        return status;
+    stream->channel()->auto_resume_at = auto_resume_at.u64;
+    return PJ_SUCCESS;
+}
+
+pj_status_t pjmedia_vid_stream_resume_channel(pjmedia_vid_stream* stream)
+{
+    if (const pj_status_t status = pjmedia_vid_stream_resume_with_type(stream, kVidPauseTypeChannel))
+        return status;
+    stream->channel()->auto_resume_at = 0;
+    if (stream->sender && stream->codec_switch_is_pending.exchange(false))
+        video_stream_publish(stream, PJMEDIA_EVENT_VIDEO_CODEC_STATE_CHANGED, int32_t{0});
+    return PJ_SUCCESS;
+}
+
+uint32_t vid_stream_check_auto_resume(pjmedia_vid_stream* stream)
+{
+    const video_channel* channel = stream->channel();
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    const uint64_t end = channel->auto_resume_at;
+    if ((channel->pauses & kVidPauseTypeChannel) && end && end < now.u64) {
+        PJ_LOG(3, SENDER, "Auto resuming video stream %s", stream->sender ? "encoding" : "decoding");
+        pjmedia_vid_stream_resume_channel(stream);
+    }
+    return channel->pauses;
+}
+
+bool pjmedia_vid_stream_is_running(const pjmedia_vid_stream* stream)
+{
+    return stream && stream->is_running();
+}
+
+uint32_t pjmedia_vid_stream_get_pause_type(const pjmedia_vid_stream* stream)
+{
+    return stream ? stream->channel()->pauses.load() : 0;
+}
+
+void pjmedia_vid_stream_set_capture_active(pjmedia_vid_stream* stream, bool is_paused)
+{
+    video_receiver* receiver = stream ? stream->receiver : nullptr;
+    if (!receiver) {
+        pj_invalid_arg();
+        return;
+    }
+    const pj_mutex_guard lock(receiver->mutex);
+    if (std::exchange(receiver->is_render_paused, is_paused) == is_paused)
+        return;
+    if (is_paused)
+        receiver->stat.render_pause_count++;
+    else
+        pj_get_timestamp(&receiver->render_resumed_at);
+    video_stream_publish(stream, PJMEDIA_EVENT_PEER_VIDEO_PAUSED, int32_t{is_paused});
+}
+
+uint32_t pjmedia_vid_stream_get_total_active_time(pjmedia_vid_stream* stream)
+{
+    video_channel* channel = stream->channel();
+    const pj_mutex_guard lock(channel->state_mutex);
+    video_note_active_time(channel);
+    const vid_stream_carried_stat& carried = stream->info.carried;
+    return static_cast<uint32_t>(channel->active_ms.total.sum) +
+           (stream->sender ? carried.enc_active_ms : carried.dec_active_ms);
+}

@@ -1,0 +1,408 @@
+/// What video streams count, and what they tell of it.
+
+#include <algorithm>
+#include <iterator>
+#include <limits>
+
+#include <ko/system_context.h>
+#include <pj/log.h>
+#include <pj/pool.h>
+#include <pj/status.h>
+#include <pj/time.h>
+#include <pjmedia/afb_module.h>
+#include <pjmedia/ts_logger.h>
+
+#include "video/video_stream.h"
+
+namespace {
+
+constexpr char const* SENDER = VIDEO_STREAM_SENDER;
+
+/// The series of a stream: two for single values, then that of events.
+std::span<const ko_ts_event> series_of(const pjmedia_vid_stream* stream)
+{
+    static constexpr ko_ts_event RECEIVING[] = {KO_TS_VIDEO_PEER_PLR, KO_TS_VIDEO_PEER_RTT, KO_TS_VIDEO_DECODE_EVENTS};
+    static constexpr ko_ts_event SENDING[] = {KO_TS_VIDEO_RX_KBPS, KO_TS_VIDEO_ENCODE_EVENTS};
+    return stream->sender ? std::span<const ko_ts_event>(SENDING) : std::span<const ko_ts_event>(RECEIVING);
+}
+
+pj_status_t log_value(pjmedia_vid_stream* stream, size_t series, int32_t value, pj_timestamp time,
+                      bool ignore_duplicate)
+{
+    const pj_mutex_guard lock(stream->ts_mutex);
+    if (!stream->info.ts_logger || series >= series_of(stream).size() || stream->ts_registers[series] < 0)
+        return PJ_EIGNORED;
+    return ko_ts_logger_log_event(stream->info.ts_logger, series_of(stream)[series], stream->ts_registers[series], time,
+                                  value, ignore_duplicate);
+}
+
+pj_status_t log_stream_event(pjmedia_vid_stream* stream, int32_t event, pj_timestamp time)
+{
+    return log_value(stream, series_of(stream).size() - 1, event, time, false);
+}
+
+/// Pictures a second that came from the camera lately. With the sender's state mutex held.
+float vid_stream_recent_fps(const video_sender* sender)
+{
+    constexpr uint32_t LATELY_MS = 1000;
+    const auto size = static_cast<uint32_t>(std::size(sender->frame_times));
+    const uint32_t count = std::min(sender->frame_time_count, size);
+    if (count < 2)
+        return 1;
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    uint32_t recent = 0, elapsed = 0;
+    for (uint32_t i = 1; i <= count; i++) {
+        elapsed = pj_elapsed_msec(&sender->frame_times[(sender->frame_time_count - i) % size], &now);
+        if (elapsed > LATELY_MS)
+            break;
+        recent++;
+    }
+    return elapsed ? static_cast<float>(recent) * 1000 / static_cast<float>(elapsed) : 0;
+}
+
+pjmedia_vid_enc_stat sender_stat(video_sender* sender, const pjmedia_vid_stream_info& info)
+{
+    const pj_mutex_guard lock(sender->mutex);
+    pjmedia_vid_enc_stat stat = sender->stat;
+    stat.fatal_errors += info.carried.enc_fatal_errors;
+    stat.nacks = sender->nacks;
+    stat.resent = sender->resent;
+    stat.not_resent = sender->not_resent;
+    stat.nack_fallbacks = sender->nack_fallbacks;
+    stat.key_frame_requests = sender->key_frame_requests;
+    stat.vid_pause_count = sender->vid_pauses;
+    return stat;
+}
+
+pjmedia_vid_dec_stat receiver_stat(pjmedia_vid_stream* stream)
+{
+    const pj_mutex_guard lock(stream->receiver->mutex);
+    pjmedia_vid_dec_stat stat = stream->receiver->stat;
+    stat.fatal_errors += stream->info.carried.dec_fatal_errors;
+    const std::lock_guard sessions(video_rtcp_mutex());
+    stat.has_retxr = stream->retxr && stream->retxr->config.enabled_bitmask;
+    if (stat.has_retxr)
+        ko_rtcp_pkt_retxr_get_stat(stream->retxr, &stat.retxr);
+    return stat;
+}
+
+/// What a session counts, with that of the streams before.
+void add_carried(const pjmedia_rtcp_stat& carried, pjmedia_rtcp_stat* stat)
+{
+    stat->tx.lost += carried.tx.lost;
+    stat->rx.packets += carried.rx.packets;
+    stat->rx.bytes += carried.rx.bytes;
+    stat->rx.payload_bytes += carried.rx.payload_bytes;
+    stat->rx.lost += carried.rx.lost;
+    stat->rx.discarded += carried.rx.discarded;
+    const pjmedia_rtcp_packet_stat& before = carried.rtcp;
+    for (const auto kind :
+         {&pjmedia_rtcp_packet_stat::pli, &pjmedia_rtcp_packet_stat::fir, &pjmedia_rtcp_packet_stat::rpsi,
+          &pjmedia_rtcp_packet_stat::nack, &pjmedia_rtcp_packet_stat::npsi}) {
+        (stat->rtcp.*kind).sent += (before.*kind).sent;
+        (stat->rtcp.*kind).received += (before.*kind).received;
+    }
+}
+
+}  // namespace
+
+// ---- meters ----
+
+void vid_stat_update_frame_rate(pjmedia_vid_rate_meter* meter)
+{
+    constexpr uint32_t WINDOW_MS = 1000;
+    pj_get_timestamp(&meter->last);
+    if (meter->since.u64 == 0) {
+        meter->since = meter->last;
+        meter->base = meter->count;
+        return;
+    }
+    const uint32_t elapsed = pj_elapsed_msec(&meter->since, &meter->last);
+    if (elapsed < WINDOW_MS)
+        return;
+    meter->rate = static_cast<float>((meter->count - meter->base) * 1000 / elapsed);
+    meter->since = meter->last;
+    meter->base = meter->count;
+}
+
+void video_note_target(video_sender* sender, uint32_t bitrate)
+{
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    if (sender->rated_since.u64) {
+        const uint64_t elapsed = pj_elapsed_msec64(&sender->rated_since, &now);
+        sender->rated_ms += elapsed;
+        sender->bitrate_ms += elapsed * bitrate;
+    }
+    sender->rated_since = now;
+}
+
+// ---- RTCP ----
+
+pj_status_t pjmedia_vid_stream_get_rtcp_stat(const pjmedia_vid_stream* stream, pjmedia_rtcp_stat* out)
+{
+    const pj_status_t status = pjmedia_vid_stream_get_rtcp_stat_no_accumulate(stream, 0, out);
+    if (status == PJ_SUCCESS)
+        add_carried(stream->info.carried.rtcp, out);
+    return status;
+}
+
+pj_status_t pjmedia_vid_stream_get_rtcp_stat_no_accumulate(const pjmedia_vid_stream* stream, size_t index,
+                                                           pjmedia_rtcp_stat* out)
+{
+    if (!stream || !out)
+        return pj_invalid_arg();
+    const std::lock_guard lock(video_rtcp_mutex());
+    if (stream->peer_count == 0)
+        return PJ_ENOTREADY;
+    return index < stream->peer_count ? pjmedia_rtcp_get_stat(stream->peers[index].session, out) : pj_invalid_arg();
+}
+
+uint32_t pjmedia_vid_stream_get_cur_rx_bitrate(const pjmedia_vid_stream* stream)
+{
+    const std::lock_guard lock(video_rtcp_mutex());
+    return stream && stream->peer_count == 1 ? pjmedia_rtcp_get_rx_bitrate(stream->peers[0].session) : 0;
+}
+
+uint32_t pjmedia_vid_stream_get_rx_bitrate_average(const pjmedia_vid_stream* stream)
+{
+    const std::lock_guard lock(video_rtcp_mutex());
+    return stream && stream->peer_count == 1
+               ? static_cast<uint32_t>(stream->peers[0].session->stat.rx.bitrate_filter.value)
+               : 0;
+}
+
+// ---- the stream ----
+
+void pjmedia_vid_stream_get_stat(pjmedia_vid_stream* stream, vid_stream_carried_stat* out)
+{
+    const vid_stream_carried_stat before = stream->info.carried;
+    *out = before;
+    if (pjmedia_vid_stream_get_rtcp_stat(stream, &out->rtcp) != PJ_SUCCESS)
+        PJ_LOG(4, SENDER, "rtcp stats not accumulated");
+    const uint32_t active_ms = pjmedia_vid_stream_get_total_active_time(stream);
+    if (const video_receiver* receiver = stream->receiver) {
+        out->dec_active_ms = active_ms;
+        out->dec_fatal_errors = receiver->stat.fatal_errors + before.dec_fatal_errors;
+        return;
+    }
+    video_sender* sender = stream->sender;
+    out->enc_active_ms = active_ms;
+    out->enc_fatal_errors = sender->stat.fatal_errors + before.enc_fatal_errors;
+    const pj_mutex_guard lock(sender->packet_mutex);
+    const auto last = [](const pjmedia_rtp_session& rtp) { return static_cast<uint16_t>(rtp.out_extended_seq); };
+    out->last_tx_seq[0] = last(sender->rtp.media);
+    out->last_tx_seq[1] = last(sender->rtp.fec);
+    out->last_tx_seq[2] = last(sender->rtp.nack);
+}
+
+pj_status_t pjmedia_vid_stream_get_stream_stat(pjmedia_vid_stream* stream, pjmedia_vid_stream_stat* out)
+{
+    if (!stream || !out)
+        return pj_invalid_arg();
+    if (stream->destroying) {
+        PJ_LOG(2, SENDER, "pjmedia_vid_stream_get_stream_stat: video stream is destroying");
+        return PJ_ENOTREADY;
+    }
+    *out = {};
+    video_channel* channel = stream->channel();
+    uint32_t active_ms = 0;
+    {
+        const pj_mutex_guard lock(channel->state_mutex);
+        video_note_active_time(channel);
+        active_ms = static_cast<uint32_t>(channel->active_ms.current.sum);
+    }
+    if (video_sender* sender = stream->sender) {
+        out->enc = sender_stat(sender, stream->info);
+        out->enc.active_ms = active_ms;
+        out->enc.is_paused = !stream->is_running();
+        const pj_mutex_guard lock(sender->packet_mutex);
+        out->resolution = sender->resolution;
+    } else {
+        out->dec = receiver_stat(stream);
+        out->dec.active_ms = active_ms;
+        out->dec.is_paused = !stream->is_running();
+    }
+    pjmedia_vid_codec_get_stat(stream->codec, stream->info.dir, &out->codec);
+    return PJ_SUCCESS;
+}
+
+pj_status_t pjmedia_vid_stream_get_rc_stat(pjmedia_vid_stream* stream, pjmedia_vid_rc_stat* out)
+{
+    video_sender* sender = stream ? stream->sender : nullptr;
+    if (!sender || !out)
+        return pj_invalid_arg();
+    *out = {};
+    out->active_ms = pjmedia_vid_stream_get_total_active_time(stream);
+    out->pause_types = sender->pauses;
+    out->is_paused = out->pause_types != 0;
+    const pj_mutex_guard lock(sender->state_mutex);
+    out->packets_per_frame = sender->packets_per_frame;
+    out->avg_enc_bitrate = sender->rated_ms ? static_cast<uint32_t>(sender->bitrate_ms / sender->rated_ms) : 0;
+    out->fps = vid_stream_recent_fps(sender);
+    out->frame_rate = sender->sent_rate;
+    return PJ_SUCCESS;
+}
+
+void pjmedia_vid_rc_stat_merge(const pjmedia_vid_rc_stat& other, pjmedia_vid_rc_stat* stat)
+{
+    stat->is_paused &= other.is_paused;
+    stat->pause_types = stat->is_paused ? stat->pause_types | other.pause_types : 0;
+}
+
+void pjmedia_vid_stream_reset_rc_counters(pjmedia_vid_stream* stream)
+{
+    if (!stream || !stream->sender)
+        return;
+    const pj_mutex_guard lock(stream->sender->state_mutex);
+    stream->sender->packets_per_frame = {};
+}
+
+pj_status_t pjmedia_vid_stream_get_jbuf_state(pjmedia_vid_stream* stream, pjmedia_vid_jbuf_state* out)
+{
+    if (!stream || !out)
+        return pj_invalid_arg();
+    if (!stream->receiver)
+        return PJ_ENOTSUP;
+    const pj_mutex_guard lock(stream->receiver->mutex);
+    pjmedia_vid_jbuf_get_state(stream->receiver->jbuf, out);
+    return PJ_SUCCESS;
+}
+
+pj_status_t vid_stream_reset_stat(pjmedia_vid_stream* stream)
+{
+    if (!stream)
+        return pj_invalid_arg();
+    video_channel* channel = stream->channel();
+    {
+        const pj_mutex_guard lock(stream->sender ? stream->sender->mutex : stream->receiver->mutex);
+        if (video_sender* sender = stream->sender) {
+            const uint32_t frames = sender->stat.sent.count;  // references are counted by it
+            const float weight = sender->stat.encode_ms.weight;
+            sender->stat = {};
+            sender->stat.encode_ms.weight = weight;
+            sender->stat.sent.count = frames;
+            for (std::atomic<uint32_t>* each : {&sender->nacks, &sender->resent, &sender->not_resent,
+                                                &sender->nack_fallbacks, &sender->key_frame_requests})
+                *each = 0;
+            stream->info.carried.enc_fatal_errors = 0;
+        } else {
+            stream->receiver->stat = {};
+        }
+    }
+    if (stream->codec->op->reset_stat)
+        stream->codec->op->reset_stat(stream->codec);
+    {
+        const pj_mutex_guard lock(channel->state_mutex);
+        video_note_active_time(channel);
+        channel->active_ms.current = {};
+    }
+    const std::lock_guard lock(video_rtcp_mutex());
+    if (stream->peer_count == 0)
+        return PJ_EINVALIDOP;
+    if (stream->receiver)
+        pjmedia_rtcp_reset_interval_stats(stream->peers[0].session);
+    return PJ_SUCCESS;
+}
+
+// ---- by the peer's quality ----
+
+void video_update_afb_module(pjmedia_vid_stream* stream)
+{
+    video_receiver* receiver = stream->receiver;
+    const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
+    if (tuning.afb_interval <= 0)
+        return;
+    if (receiver->afb) {
+        PJ_LOG(3, SENDER, "resetting afb stats");
+        ko_afb_module_reset(receiver->afb);
+        return;
+    }
+    const afb_event_desc desc = {.event_id = VIDEO_AFB_FREEZE,
+                                 .bucket_count = 3,
+                                 .bounds = {double(tuning.peer_low_bwe), double(tuning.peer_high_bwe)},
+                                 .counter_count = 1,
+                                 .kinds = {AFB_FREEZE_TIME}};
+    auto* kept = pj_pool_new<afb_event_desc>(stream->pool, desc);
+    if (!kept || ko_afb_module_create(stream->pool, static_cast<uint32_t>(tuning.afb_interval), {kept, 1},
+                                      &receiver->afb) != PJ_SUCCESS)
+        PJ_LOG(3, SENDER, "Failed to initialize video afb module");
+}
+
+ko_afb_module* pjmedia_vid_stream_get_afb_module(const pjmedia_vid_stream* stream)
+{
+    return stream && stream->receiver ? stream->receiver->afb : nullptr;
+}
+
+pj_status_t pjmedia_vid_stream_afb_add_event(pjmedia_vid_stream* stream, int32_t event_id, double value)
+{
+    constexpr uint32_t ALL_FREEZES = 1;
+    if (!stream || !stream->receiver)
+        return pj_invalid_arg();
+    if (!stream->receiver->afb)
+        return PJ_ENOTSUP;
+    if (event_id != VIDEO_AFB_FREEZE) {
+        PJ_LOG(3, SENDER, "event_id %d not defined", event_id);
+        return PJ_SUCCESS;
+    }
+    uint32_t frozen_ms = 0;
+    if (ko_system_context_video_quality_value(ALL_FREEZES, &frozen_ms) != PJ_SUCCESS)
+        return PJ_SUCCESS;
+    const double counter = frozen_ms;
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    return ko_afb_module_update_counter(stream->receiver->afb, VIDEO_AFB_FREEZE, value, {&counter, 1}, now);
+}
+
+// ---- the time-series logger ----
+
+void vid_stream_register_ts_events(pjmedia_vid_stream* stream)
+{
+    const pj_mutex_guard lock(stream->ts_mutex);
+    const pjmedia_vid_stream_info& info = stream->info;
+    if (!info.ts_logger)
+        return;
+    const int32_t owner = stream->sender ? info.stream_id : info.participant_id;
+    const std::span<const ko_ts_event> series = series_of(stream);
+    for (size_t i = 0; i < series.size(); i++) {
+        if (stream->ts_registers[i] < 0 &&
+            ko_ts_logger_register_event(info.ts_logger, series[i], owner, &stream->ts_registers[i]) != PJ_SUCCESS)
+            PJ_LOG(1, SENDER, "Failed to register event_id %zu to ts_logger, pid %d, is_decoding_strm: %d", i, owner,
+                   stream->receiver != nullptr);
+    }
+}
+
+void vid_stream_deregister_ts_events(pjmedia_vid_stream* stream)
+{
+    if (!stream->ts_mutex || !stream->info.ts_logger || !stream->channel())
+        return;
+    const pj_mutex_guard lock(stream->ts_mutex);
+    const std::span<const ko_ts_event> series = series_of(stream);
+    for (size_t i = 0; i < series.size(); i++) {
+        if (stream->ts_registers[i] >= 0)
+            ko_ts_logger_flush_event(stream->info.ts_logger, series[i], stream->ts_registers[i]);
+        stream->ts_registers[i] = -1;
+    }
+}
+
+void vid_stream_log_ts_value(pjmedia_vid_stream* stream, video_ts_value series, int32_t value)
+{
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    log_value(stream, series, value, now, true);
+}
+
+void vid_stream_log_stream_event_now(pjmedia_vid_stream* stream, int32_t event)
+{
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    log_stream_event(stream, event, now);
+}
+
+pj_status_t pjmedia_vid_stream_log_ts_event(pjmedia_vid_stream* stream, pjmedia_vid_ts_event event, pj_timestamp time)
+{
+    if (!stream)
+        return pj_invalid_arg();
+    return stream->info.ts_logger ? log_stream_event(stream, event, time) : PJ_EINVAL;
+}
