@@ -15,7 +15,7 @@
 #include "paths/local_candidates.h"
 #include "paths/network_state.h"
 #include "probing/probing.h"
-#include "relays/relays.h"
+#include "relays/relay_state.h"
 #include "shaping/packet_cache.h"
 #include "transport_worker.h"
 
@@ -201,3 +201,22 @@ const pjmedia_transport_op TRANSPORT_P2P_OPERATIONS = {
     .get_pkt_cache = transport_get_pkt_cache,
     .save_pkt_tx_cache = transport_save_pkt_tx_cache,
 };
+
+// ---- relays ----
+
+pj_status_t ko_transport_p2p_start_relay_binds(transport_p2p* transport)
+{
+    PJ_LOG(4, SENDER, "ko_transport_p2p_start_relay_binds");
+    if (const pj_status_t status = start_worker_thread(transport)) {
+        PJ_LOG(1, SENDER, "start_thread failed");
+        return status;
+    }
+    const ko_mutex_guard lock(transport->relay_api_mutex);
+    ko_relay_state& state = *transport->relay_state;
+    state.binds_started.mark();
+    if (!state.first_binds_started.is_set())
+        state.first_binds_started.mark();
+    ko_transport_alt_af_controller_init(transport);
+    transport_relay_bind_step(transport);
+    return PJ_SUCCESS;
+}

@@ -14,6 +14,7 @@
 #include <pjmedia/ko_trov_mcs.h>
 
 #include "packets/ko_xor_cipher.h"
+#include "packets/receiving.h"
 #include "packets/sending.h"
 #include "paths/local_candidates.h"
 #include "relays/relay_state.h"
@@ -181,6 +182,9 @@ pj_status_t ko_transport_p2p_create(const transport_p2p_setting& setting, transp
     transport->pool = pool;
     transport->setting = setting;
     transport->payload_types = setting.payload_types;
+    transport->socket_callbacks = {.on_data_recvfrom = ko_transport_on_data,
+                                   .on_data_sent = on_tx_data,
+                                   .on_connect_complete = ko_transport_on_tcp_connected};
     transport->transaction_id = transport->base_transaction_id = ko_stun_random_tid();
 
     for (const auto step : {create_mutexes, create_worker, create_helpers}) {

@@ -48,6 +48,27 @@ pj_status_t get_public_address(std::span<const ko_candidate> candidates, const p
     return PJ_SUCCESS;
 }
 
+/// The packets of one direction, and those of the other one that had no relay.
+int32_t type_of_most_packets(const transport_p2p* transport, uint32_t direct, uint32_t relayed, uint32_t other_direct)
+{
+    const float threshold = transport->options.tp.transport_stats_p2p_threshold;
+    const uint32_t all = direct + relayed;
+    const bool is_direct = (all > 0 && static_cast<float>(direct) / static_cast<float>(all) > threshold) ||
+                           (relayed == 0 && other_direct > 0);
+    if (is_direct)
+        return TRANSPORT_TYPE_P2P;
+    return transport->protocol == kTransportProtocolTCP ? TRANSPORT_TYPE_TCP_RELAY : TRANSPORT_TYPE_UDP_RELAY;
+}
+
+int32_t type_of_path(const transport_p2p* transport, int32_t pair)
+{
+    if (pair >= 0)
+        return TRANSPORT_TYPE_P2P;
+    if (!transport->is_relay_active)
+        return TRANSPORT_TYPE_NONE;
+    return transport->protocol == kTransportProtocolTCP ? TRANSPORT_TYPE_TCP_RELAY : TRANSPORT_TYPE_UDP_RELAY;
+}
+
 }  // namespace
 
 // ---- peers ----
@@ -153,6 +174,24 @@ pj_sockaddr ko_transport_get_last_rx_addr(transport_p2p* transport)
 {
     const pj_mutex_guard lock(transport->stats_mutex);
     return transport->last_rx_address;
+}
+
+int32_t ko_transport_get_tx_transport_type(transport_p2p* transport, bool legacy)
+{
+    const ko_mutex_guard lock(transport->list_mutex);
+    const transport_traffic& traffic = transport->traffic;
+    if (legacy || !transport->options.tp.enable_new_transport_stats)
+        return type_of_path(transport, transport->selected_pair);
+    return type_of_most_packets(transport, traffic.tx_p2p_packets, traffic.tx_relay_packets, traffic.rx_p2p_packets);
+}
+
+int32_t ko_transport_get_rx_transport_type(transport_p2p* transport, bool legacy)
+{
+    const ko_mutex_guard lock(transport->list_mutex);
+    const transport_traffic& traffic = transport->traffic;
+    if (legacy || !transport->options.tp.enable_new_transport_stats)
+        return type_of_path(transport, transport->rx_pair);
+    return type_of_most_packets(transport, traffic.rx_p2p_packets, traffic.rx_relay_packets, traffic.tx_p2p_packets);
 }
 
 // ---- helpers ----

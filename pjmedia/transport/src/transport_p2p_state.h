@@ -26,6 +26,7 @@
 
 #include "moment.h"
 #include "packets/traffic_counters.h"
+#include "paths/active_sock.h"
 #include "paths/alt_af_controller.h"
 #include "relays/relay_records.h"
 
@@ -168,6 +169,7 @@ struct transport_p2p : pjmedia_transport {
 
     // ---- sockets and sending ----
 
+    ko_transport_active_sock_cb socket_callbacks;  ///< of all sockets
     transport_connection connections[KO_MAX_CONNECTIONS];
     std::atomic<size_t> connection_count{0};
     ko_send_slots* send_slots = nullptr;  ///< KO_SEND_SLOTS of them, under `send_mutex`, like the next ones

@@ -3,10 +3,6 @@
 #include "transport_worker.h"
 
 #include <algorithm>
-#include <array>
-#include <condition_variable>
-#include <cstring>
-#include <mutex>
 #include <new>
 #include <utility>
 
@@ -22,6 +18,7 @@
 #include "probing/probing.h"
 #include "relays/relays.h"
 #include "transport_p2p_state.h"
+#include "transport_worker_state.h"
 
 namespace {
 
@@ -32,100 +29,11 @@ constexpr uint32_t FIRST_RUN_MS = 100;
 constexpr uint32_t MIN_FEEDBACK_INTERVAL_MS = 50;
 constexpr uint32_t TICK_INTERVAL_MS = 1000;
 
-constexpr size_t EVENTS = 127;  ///< that can wait
-/// Places that events leave free of which the next one comes soon: what comes only once must not be lost.
-constexpr size_t RESERVED_EVENTS = 16;
-
-struct waiting_event {
-    transport_p2p_event event = {};
-    size_t length = 0;
-    alignas(8) uint8_t data[KO_TRANSPORT_EVENT_SIZE] = {};
-};
-
-bool comes_again(transport_p2p_event event)
-{
-    return event == kAudioRtcpReceived || event == kVideoRtcpReceived || event == kPeriodicTick ||
-           event == kTransportFeedbackTick;
-}
-
-}  // namespace
-
-struct ko_transport_worker {
-    pj_sem_t* wake = nullptr;
-    pj_timer_heap_t* timers = nullptr;
-    pj_timer_entry periodic_timer;
-    moment last_tick;
-    moment last_feedback_tick;
-    bool has_stopped_probing = false;
-    std::atomic<bool> is_probing_due{false};
-
-    std::mutex mutex;  ///< the thread's start and end; never taken with one of the transport's mutexes but the first
-    std::condition_variable joined;
-    pj_thread_t* thread = nullptr;
-    std::atomic<bool> is_running{false};
-    bool is_joining = false;
-    bool has_left = false;  ///< the thread has left its loop
-    bool is_orphaned =
-        false;  ///< the transport was destroyed by an event: the thread frees it. Only the thread uses it.
-
-    std::mutex events_mutex;
-    std::array<waiting_event, EVENTS> events;
-    size_t first_event = 0;
-    size_t event_count = 0;
-};
-
-// ---- events ----
-
-void ko_transport_post_event(transport_p2p* transport, transport_p2p_event event, const void* data, size_t length)
-{
-    ko_transport_worker* worker = transport->worker;
-    if (length > KO_TRANSPORT_EVENT_SIZE || (length > 0 && !data)) {
-        pj_invalid_arg();
-        return;
-    }
-    {
-        const std::lock_guard lock(worker->events_mutex);
-        if (worker->event_count >= EVENTS - (comes_again(event) ? RESERVED_EVENTS : 0)) {
-            PJ_LOG(1, SENDER, "cbq full, cannot post callback event: %d", event);
-            return;
-        }
-        waiting_event& entry = worker->events[(worker->first_event + worker->event_count++) % EVENTS];
-        entry.event = event;
-        entry.length = length;
-        if (length > 0)
-            std::memcpy(entry.data, data, length);
-    }
-    transport_wake_worker(transport);
-}
-
-void ko_transport_drop_events(transport_p2p* transport)
-{
-    const std::lock_guard lock(transport->worker->events_mutex);
-    transport->worker->event_count = 0;
-}
-
-namespace {
-
-bool take_event(ko_transport_worker* worker, waiting_event* out)
-{
-    const std::lock_guard lock(worker->events_mutex);
-    if (worker->event_count == 0)
-        return false;
-    if (!worker->is_running) {
-        PJ_LOG(4, SENDER, "worker thread exiting, do not process the cb queue.");
-        return false;
-    }
-    *out = worker->events[worker->first_event];
-    worker->first_event = (worker->first_event + 1) % EVENTS;
-    worker->event_count--;
-    return true;
-}
-
 /// False when one of them has ended the call, and the transport with it.
 bool ko_transport_process_cbq(transport_p2p* transport)
 {
-    waiting_event event;
-    while (take_event(transport->worker, &event)) {
+    transport_waiting_event event;
+    while (transport_take_event(transport->worker, &event)) {
         if (transport->setting.callback)
             transport->setting.callback(event.event, event.length > 0 ? event.data : nullptr,
                                         transport->setting.callback_user_data);
@@ -141,9 +49,8 @@ void look_after_paths(transport_p2p* transport)
 {
     const ko_mutex_guard list_lock(transport->list_mutex);
     transport_watch_rx_traffic(transport);
-    if (ko_p2p_may_try(transport)) {
+    if (ko_p2p_may_try(transport))
         ko_p2p_send_checks(transport);
-    }
 
     const ko_mutex_guard relay_lock(transport->relay_api_mutex);
     if (transport->relay_count == 0)
@@ -153,6 +60,7 @@ void look_after_paths(transport_p2p* transport)
     if (transport->is_parallel_af_check)
         ko_transport_alt_af_controller_step(transport);
     transport_relay_bind_step(transport);
+    transport_ping_other_family(transport);
     transport_relay_ping_step(transport);
     transport_check_binds_failed(transport);
     transport_relay_failover_step(transport);
@@ -338,27 +246,6 @@ void stop_worker_thread_and_timer(transport_p2p* transport)
         worker->joined.notify_all();
     }
     PJ_LOG(4, SENDER, "stop_worker_thread_and_timer exit");
-}
-
-bool transport_is_worker_running(const transport_p2p* transport)
-{
-    return transport->worker->is_running;
-}
-
-pj_timer_heap_t* transport_get_timers(transport_p2p* transport)
-{
-    return transport->worker->timers;
-}
-
-void transport_wake_worker(transport_p2p* transport)
-{
-    pj_sem_post(transport->worker->wake);
-}
-
-void transport_ask_for_probing(transport_p2p* transport)
-{
-    transport->worker->is_probing_due = true;
-    transport_wake_worker(transport);
 }
 
 bool transport_is_on_worker(const transport_p2p* transport)

@@ -553,12 +553,6 @@ void receive_on_other_network(transport_p2p* transport, size_t connection, incom
 
 }  // namespace
 
-void ko_transport_init_relay_sock_callbacks(ko_transport_active_sock_cb* callbacks)
-{
-    callbacks->on_data_recvfrom = ko_transport_on_data;
-    callbacks->on_data_sent = on_tx_data;
-}
-
 void ko_transport_on_data(ko_transport_active_sock* sock, uint8_t* data, size_t size, const pj_sockaddr& source)
 {
     auto* transport = static_cast<transport_p2p*>(ko_transport_active_sock_get_user_data(sock));

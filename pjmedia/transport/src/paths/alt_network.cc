@@ -19,47 +19,12 @@
 #include "../relays/relays.h"
 #include "../transport_worker.h"
 #include "active_sock.h"
+#include "alt_network_state.h"
 #include "local_candidates.h"
-
-struct ko_alt_network {
-    // Under `alt_network_mutex`.
-
-    ko_alt_network_state state = kAltNetworkIdle;
-    uint32_t pongs[KO_MAX_CONNECTIONS] = {};
-    uint32_t round = 0;
-    pj_sockaddr chosen;  ///< the interface that did best; no family: none
-    uint32_t tests_without_choice = 0;
-    bool is_allowed = false;  ///< by the user
-
-    // What went over a cellular network that the user may not know to be in use.
-
-    std::atomic<uint64_t> cell_bytes{0};
-    std::atomic<uint64_t> audio_cell_bytes{0};
-    std::atomic<uint64_t> video_cell_bytes{0};
-    std::atomic<bool> is_over_limit{false};
-
-    pj_timer_entry ping_timer;
-    pj_timer_entry evaluation_timer;
-    pj_timer_entry switch_timer;
-};
 
 namespace {
 
 constexpr char SENDER[] = "ko_transport.cc";
-
-/// Data of kAltNetworkResult.
-enum alt_network_result : int32_t {
-    kDefaultNetworkIsGood = 0,
-    kSwitchToAltNetwork = 1,
-    kCellularLimitReached = 2,
-    kDefaultNetworkIsBack = 3,
-};
-
-void post_result(transport_p2p* transport, alt_network_result result)
-{
-    const int32_t value = result;
-    ko_transport_post_event(transport, kAltNetworkResult, &value, sizeof value);
-}
 
 pj_status_t schedule(transport_p2p* transport, pj_timer_entry& timer, uint32_t delay_ms)
 {
@@ -126,7 +91,7 @@ pj_status_t open_alternative(transport_p2p* transport, pj_sockaddr address)
     setting.local_address = address;
     setting.config = &transport->options.tp.ko_asock_cfg;
     setting.user_data = transport;
-    ko_transport_init_relay_sock_callbacks(&setting.callbacks);
+    setting.callbacks = transport->socket_callbacks;
     ko_transport_active_sock* sock = nullptr;
     if (const pj_status_t status = ko_transport_active_sock_create_with_sock(setting, &sock))
         return status;
@@ -238,7 +203,7 @@ pj_sockaddr choose_alternative(transport_p2p* transport)
         if (loss < transport->options.tp.ping_alt_threshold_loss && has_host &&
             ko_sockaddr_equal_addr(&address, &host)) {
             if (!transport->is_on_default_network)
-                post_result(transport, kDefaultNetworkIsBack);
+                ko_alt_network_post_result(transport, kDefaultNetworkIsBack);
             return address;
         }
         if (loss < lowest) {
@@ -259,7 +224,7 @@ void on_evaluation_timer(pj_timer_heap_t*, pj_timer_entry* entry)
         return;
     const bool is_on_default = transport->is_on_default_network;
     if (is_on_default && get_loss(transport, 0) < transport->options.tp.ping_def_threshold_loss) {
-        post_result(transport, kDefaultNetworkIsGood);
+        ko_alt_network_post_result(transport, kDefaultNetworkIsGood);
         return;
     }
     network.chosen = choose_alternative(transport);
@@ -270,7 +235,7 @@ void on_evaluation_timer(pj_timer_heap_t*, pj_timer_entry* entry)
         set_state(transport, kAltNetworkHeldBack);
     } else {
         PJ_LOG(3, SENDER, "Test network success, switching to %s", address_text(network.chosen).text);
-        post_result(transport, kSwitchToAltNetwork);
+        ko_alt_network_post_result(transport, kSwitchToAltNetwork);
     }
 }
 
@@ -297,12 +262,6 @@ void on_switch_timer(pj_timer_heap_t*, pj_timer_entry* entry)
     ko_transport_post_event(transport, kSwitchNetworkRequest, &reason, sizeof reason);
     const ko_mutex_guard lock(transport->list_mutex);
     schedule(transport, *entry, transport->options.tp.check_active_net_interval_in_msec);
-}
-
-/// The call runs over a cellular network, though the device is on Wifi.
-bool is_on_hidden_cellular(const transport_p2p* transport)
-{
-    return !transport->is_on_default_network && transport->network_medium == kNetworkMediumWifi;
 }
 
 }  // namespace
@@ -373,18 +332,6 @@ void ko_transport_alt_network_set_state(transport_p2p* transport, ko_alt_network
     set_state(transport, state);
 }
 
-void ko_transport_alt_network_reset_test(transport_p2p* transport)
-{
-    const ko_mutex_guard lock(transport->alt_network_mutex);
-    transport->alt_network->chosen = {};
-}
-
-pj_sockaddr ko_transport_alt_network_get_chosen(transport_p2p* transport)
-{
-    const ko_mutex_guard lock(transport->alt_network_mutex);
-    return transport->alt_network->chosen;
-}
-
 void ko_transport_alt_network_on_pong(transport_p2p* transport, size_t connection, uint32_t msec)
 {
     const ko_mutex_guard lock(transport->alt_network_mutex);
@@ -424,35 +371,4 @@ void ko_transport_allow_alt_network(transport_p2p* transport, bool allowed)
 bool ko_transport_is_on_alt_network(transport_p2p* transport)
 {
     return !transport->is_on_default_network;
-}
-
-// ---- cellular data ----
-
-void ko_transport_count_non_def_cell_bytes(transport_p2p* transport, uint8_t payload_type, size_t bytes)
-{
-    if (!is_on_hidden_cellular(transport))
-        return;
-    ko_alt_network& network = *transport->alt_network;
-    if (payload_type >= 95 && payload_type <= 105)
-        network.video_cell_bytes += bytes;
-    else if (payload_type >= 120 && payload_type <= 125)
-        network.audio_cell_bytes += bytes;
-}
-
-void ko_transport_check_cellular_data_limit(transport_p2p* transport, size_t bytes)
-{
-    if (!is_on_hidden_cellular(transport))
-        return;
-    ko_alt_network& network = *transport->alt_network;
-    const uint64_t total = network.cell_bytes += bytes;
-    uint64_t limit;
-    {
-        const pj_mutex_guard lock(transport->send_mutex);
-        limit = transport->send_options.cellular_limit_bytes;
-    }
-    if (limit == 0 || total < limit || network.is_over_limit.exchange(true))
-        return;
-    PJ_LOG(3, SENDER, "over non-default cellular data limit, switching back to wifi");
-    ko_transport_alt_network_reset_test(transport);
-    post_result(transport, kCellularLimitReached);
 }

@@ -38,33 +38,17 @@ pj_status_t get_host_address(uint16_t family, pj_sockaddr* out)
     return status;
 }
 
-/// A TCP connection to that relay is there: it has to know who this is.
-void ko_transport_on_tcp_connected(ko_transport_active_sock* sock, const pj_sockaddr& remote)
-{
-    auto* transport = static_cast<transport_p2p*>(ko_transport_active_sock_get_user_data(sock));
-    if (transport->is_destroying)
-        return;
-    const ko_mutex_guard lock(transport->relay_api_mutex);
-    const int32_t relay = transport_find_relay(transport, remote, nullptr);
-    if (relay < 0)
-        return;
-    PJ_LOG(3, SENDER, "send bind request to relay %d upon tcp connection completes", relay);
-    transport_bind_relay(transport, relay, kTransportProtocolTCP, {.force = true, .count = false});
-}
-
 pj_status_t create_socket(transport_p2p* transport, int32_t protocol, const pj_sockaddr& local,
                           ko_transport_active_sock** out)
 {
-    ko_transport_active_sock_setting setting = {
+    const ko_transport_active_sock_setting setting = {
         .protocol = static_cast<ko_transport_protocol>(protocol),
         .endpoint = transport->setting.endpoint,
         .local_address = local,
         .config = &transport->options.tp.ko_asock_cfg,
-        .callbacks = {},
+        .callbacks = transport->socket_callbacks,
         .user_data = transport,
     };
-    ko_transport_init_relay_sock_callbacks(&setting.callbacks);
-    setting.callbacks.on_connect_complete = ko_transport_on_tcp_connected;
     return ko_transport_active_sock_create_with_sock(setting, out);
 }
 
@@ -141,11 +125,6 @@ pj_status_t ko_transport_get_active_sock_addr(transport_p2p* transport, pj_socka
 }
 
 // ---- candidates ----
-
-reflexive_ports& transport_reflexive_ports(transport_p2p* transport)
-{
-    return transport->seen_ports;
-}
 
 namespace {
 

@@ -15,4 +15,7 @@ void transport_close_sockets(transport_p2p* transport);
 /// PJ_ENOTREADY without a socket.
 pj_status_t ko_transport_get_active_sock_addr(transport_p2p* transport, pj_sockaddr* out);
 /// Under `list_mutex`.
-reflexive_ports& transport_reflexive_ports(transport_p2p* transport);
+inline reflexive_ports& transport_reflexive_ports(transport_p2p* transport)
+{
+    return transport->seen_ports;
+}

@@ -243,3 +243,8 @@ void one_side_bwe_on_downlink_answer(ko_one_side_bwe* bwe, probe_link& link, con
     bwe->has_told = bwe->params.enable_downlink_relay_latency_only;
     end_when_done(bwe, link);
 }
+
+bool ko_one_side_bwe_allows_probing(ko_one_side_bwe* bwe)
+{
+    return bwe->is_for_group;
+}

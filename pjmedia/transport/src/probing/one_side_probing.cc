@@ -164,11 +164,6 @@ void ko_one_side_bwe_reset(ko_one_side_bwe* bwe)
     one_side_bwe_forget(bwe);
 }
 
-bool ko_one_side_bwe_allows_probing(ko_one_side_bwe* bwe)
-{
-    return bwe->is_for_group;
-}
-
 void ko_one_side_bwe_on_first_allocate(ko_one_side_bwe* bwe, transport_p2p* transport)
 {
     if (bwe->is_for_group || (bwe->is_enabled && transport->initial_bwe->is_for_video_call)) {

@@ -125,15 +125,6 @@ bool take_answer(transport_p2p* transport, const relay_datagram& datagram, const
 
 }  // namespace
 
-bool relay_latency_is_better(const relay_latency& latency, const relay_latency& old)
-{
-    if (latency.kind == kLatencyUnknown)
-        return false;
-    if (latency.kind == kLatencyNone)
-        return old.kind != kLatencyNone;
-    return old.is_valid() ? latency.ms < old.ms : old.kind == kLatencyUnknown;
-}
-
 void transport_on_allocate_answer(transport_p2p* transport, const relay_datagram& datagram)
 {
     ko_allocate_response answer;

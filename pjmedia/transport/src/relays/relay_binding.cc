@@ -208,27 +208,6 @@ void transport_relay_bind_step(transport_p2p* transport)
     } else {
         bind_all(transport, transport->protocol);
     }
-    const uint32_t interval = bind_params(transport, transport->protocol).bind_timeout_in_msec;
-    if (transport->is_parallel_af_check && ko_transport_alt_af_controller_may_ping(transport, interval))
-        for (int32_t i = 0; i < count_of(transport); i++)
-            transport_ping_relay(transport, i, 0, true);
-}
-
-pj_status_t ko_transport_p2p_start_relay_binds(transport_p2p* transport)
-{
-    PJ_LOG(4, SENDER, "ko_transport_p2p_start_relay_binds");
-    if (const pj_status_t status = start_worker_thread(transport)) {
-        PJ_LOG(1, SENDER, "start_thread failed");
-        return status;
-    }
-    const ko_mutex_guard lock(transport->relay_api_mutex);
-    ko_relay_state& state = *transport->relay_state;
-    state.binds_started.mark();
-    if (!state.first_binds_started.is_set())
-        state.first_binds_started.mark();
-    ko_transport_alt_af_controller_init(transport);
-    transport_relay_bind_step(transport);
-    return PJ_SUCCESS;
 }
 
 pj_status_t ko_transport_unbind_relays(transport_p2p* transport)
@@ -263,6 +242,20 @@ pj_status_t ko_transport_unbind_relays(transport_p2p* transport)
             relay.is_allocated = false;
     }
     return PJ_SUCCESS;
+}
+
+/// A TCP connection to that relay is there: it has to know who this is.
+void ko_transport_on_tcp_connected(ko_transport_active_sock* sock, const pj_sockaddr& remote)
+{
+    auto* transport = static_cast<transport_p2p*>(ko_transport_active_sock_get_user_data(sock));
+    if (transport->is_destroying)
+        return;
+    const ko_mutex_guard lock(transport->relay_api_mutex);
+    const int32_t relay = transport_find_relay(transport, remote, nullptr);
+    if (relay < 0)
+        return;
+    PJ_LOG(3, SENDER, "send bind request to relay %d upon tcp connection completes", relay);
+    transport_bind_relay(transport, relay, kTransportProtocolTCP, {.force = true, .count = false});
 }
 
 // ---- binding anew ----

@@ -356,73 +356,8 @@ bool ko_transport_set_relay_address_family(transport_p2p* transport, uint16_t fa
     return is_other;
 }
 
-void reset_relays_info(transport_p2p* transport)
-{
-    PJ_LOG(3, SENDER, "reset_relays_info");
-    for (transport_relay& relay : std::span(transport->relays, transport->relay_count)) {
-        relay.is_allocated = false;
-        for (relay_bind_state& bind : relay.binds)
-            start_anew(bind);
-        std::ranges::fill(relay.own_latencies, relay_latency{});
-        relay.is_latency_reported = false;
-        relay.used_by_peers = 0;
-        for (moment* time : {&relay.last_rx, &relay.last_ping_sent, &relay.last_fast_ping, &relay.last_ping_answer})
-            time->clear();
-        relay.ping_count = relay.fast_ping_count = relay.ping_answers = 0;
-    }
-    transport->elected_relay = -1;
-    ko_relay_state& state = *transport->relay_state;
-    state.round = (state.round + 1) & 0x3F;
-    state.batch = {};
-    state.has_first_answer = false;
-}
-
 void ko_transport_add_anomaly(transport_p2p* transport, ko_transport_anomaly anomaly)
 {
     const ko_mutex_guard lock(transport->relay_api_mutex);
     transport->relay_state->anomalies |= anomaly;
-}
-
-// ---- lookups ----
-
-int32_t transport_find_relay(const transport_p2p* transport, const pj_sockaddr& address, int32_t* protocol)
-{
-    for (size_t i = 0; i < transport->relay_count; i++) {
-        for (size_t p = 0; p < KO_TRANSPORT_PROTOCOLS; p++) {
-            const relay_address_pair& addresses = transport->relays[i].addresses[p];
-            if (pj_sockaddr_cmp(&addresses.primary, &address) != 0 &&
-                pj_sockaddr_cmp(&addresses.alternate, &address) != 0)
-                continue;
-            if (protocol)
-                *protocol = static_cast<int32_t>(p);
-            return static_cast<int32_t>(i);
-        }
-    }
-    return -1;
-}
-
-const pj_sockaddr* transport_relay_address(const transport_p2p* transport, int32_t relay)
-{
-    if (relay < 0 || relay >= static_cast<int32_t>(transport->relay_count))
-        return nullptr;
-    const pj_sockaddr& address = transport->relays[relay].addresses[transport->protocol].primary;
-    return address.family == PJ_AF_UNSPEC ? nullptr : &address;
-}
-
-bool transport_is_video_ssrc(const transport_p2p* transport, uint32_t ssrc)
-{
-    const pj_mutex_guard lock(transport->send_mutex);
-    const std::span ssrcs(transport->video_ssrcs, transport->video_ssrc_count);
-    return std::ranges::find(ssrcs, ssrc) != ssrcs.end();
-}
-
-int32_t ko_transport_find_peer_by_ssrc(const transport_p2p* transport, uint32_t ssrc)
-{
-    for (size_t i = 0; i < transport->peer_count; i++) {
-        const ko_device_ssrcs& ssrcs = transport->peers[i].ssrcs;
-        for (const ko_ssrc_set& set : {ssrcs.audio, ssrcs.video[0], ssrcs.video[1]})
-            if (ssrc == set.media || ssrc == set.fec || ssrc == set.nack)
-                return static_cast<int32_t>(i);
-    }
-    return -1;
 }

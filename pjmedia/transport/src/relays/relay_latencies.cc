@@ -27,6 +27,15 @@ constexpr uint32_t FAILED_RELAY = 0x40000000;
 
 }  // namespace
 
+bool relay_latency_is_better(const relay_latency& latency, const relay_latency& old)
+{
+    if (latency.kind == kLatencyUnknown)
+        return false;
+    if (latency.kind == kLatencyNone)
+        return old.kind != kLatencyNone;
+    return old.is_valid() ? latency.ms < old.ms : old.kind == kLatencyUnknown;
+}
+
 // ---- packed ----
 
 uint32_t ko_relay_latency_encode(const transport_p2p* transport, const relay_latency& latency)

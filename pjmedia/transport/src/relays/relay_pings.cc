@@ -125,6 +125,15 @@ void transport_relay_ping_step(transport_p2p* transport)
         bind_again_in_silence(transport);
 }
 
+void transport_ping_other_family(transport_p2p* transport)
+{
+    const uint32_t interval = transport->options.re.relay_bind_params[transport->protocol].bind_timeout_in_msec;
+    if (!transport->is_parallel_af_check || !ko_transport_alt_af_controller_may_ping(transport, interval))
+        return;
+    for (int32_t i = 0; i < static_cast<int32_t>(transport->relay_count); i++)
+        transport_ping_relay(transport, i, 0, true);
+}
+
 pj_status_t ko_transport_send_relay_ping(transport_p2p* transport, const pj_sockaddr& relay, size_t connection,
                                          size_t payload_size)
 {

@@ -24,9 +24,13 @@ pj_status_t transport_bind_relay(transport_p2p* transport, int32_t relay, int32_
 /// The elected relay, and those on which peers send. `check`: only relays that have fallen silent.
 void transport_rebind_used_relays(transport_p2p* transport, bool check, bool force);
 pj_status_t transport_bind_used_relays(transport_p2p* transport, relay_bind_options options);
+/// A callback of the first connection's sockets: TCP leads to that relay now. No mutex is held.
+void ko_transport_on_tcp_connected(ko_transport_active_sock* sock, const pj_sockaddr& remote);
 /// Each time the worker's timer runs.
 void transport_relay_bind_step(transport_p2p* transport);
 void transport_relay_ping_step(transport_p2p* transport);
+/// Do relays answer over the other address family?
+void transport_ping_other_family(transport_p2p* transport);
 void transport_check_binds_failed(transport_p2p* transport);
 void transport_relay_failover_step(transport_p2p* transport);
 /// Holds nothing.

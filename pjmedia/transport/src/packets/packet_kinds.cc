@@ -1,0 +1,42 @@
+/// What is what among packets.
+
+#include <pj/big_endian.h>
+
+#include "../relays/relays.h"
+#include "receiving.h"
+#include "sending.h"
+
+namespace {
+
+constexpr size_t RTP_HEADER_SIZE = 12;
+constexpr size_t RTCP_HEADER_SIZE = 8;
+
+bool is_between(uint8_t value, uint8_t first, uint8_t last)
+{
+    return value >= first && value <= last;
+}
+
+}  // namespace
+
+bool ko_transport_is_rtcp(const uint8_t* packet, size_t size)
+{
+    return size >= RTCP_HEADER_SIZE && is_between(packet[1], 200, 210);
+}
+
+bool ko_transport_is_video_packet(transport_p2p* transport, const uint8_t* packet, size_t size)
+{
+    if (!ko_transport_is_rtcp(packet, size))
+        return size >= RTP_HEADER_SIZE && is_between(packet[1] & 0x7F, 95, 105);
+    // Of this system's own RTCP a bit of the first byte tells it, else whose stream it is about.
+    constexpr uint8_t video_bit = 0x10;
+    if (transport->payload_types == 0)
+        return packet[0] & video_bit;
+    return transport_is_video_ssrc(transport, read_be32(&packet[4]));
+}
+
+uint16_t transport_trov_time(const transport_p2p* transport)
+{
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    return static_cast<uint16_t>(pj_elapsed_msec64(&transport->setting.call_start, &now));
+}
