@@ -21,6 +21,8 @@ struct test_network {
     std::atomic<int> packets{0};
     /// Also asked for each RTP packet when it is sent for the first time.
     std::function<bool(const pjmedia_rtp_header* packet)> loses_first = [](const pjmedia_rtp_header*) { return false; };
+    /// What a server on the way does to RTP packets.
+    std::function<void(pjmedia_rtp_header* packet)> rewrite = [](pjmedia_rtp_header*) {};
 };
 
 /// What the streams of one side attach to.
@@ -41,7 +43,12 @@ public:
         while (!arriving_.empty() && arriving_.begin()->first <= now.u64) {
             datagram packet = std::move(arriving_.extract(arriving_.begin()).mapped());
             lock.unlock();
-            packet.is_rtcp ? receive_rtcp(&packet.bytes) : receive_rtp(&packet.bytes);
+            if (packet.is_rtcp) {
+                receive_rtcp(&packet.bytes);
+            } else {
+                peer->network.rewrite(reinterpret_cast<pjmedia_rtp_header*>(packet.bytes.data()));
+                receive_rtp(&packet.bytes);
+            }
             lock.lock();
         }
     }
@@ -68,12 +75,17 @@ private:
     };
     static test_transport* self(pjmedia_transport* transport) { return static_cast<test_transport*>(transport); }
 
+    pjmedia_transport_user find_user(int token)
+    {
+        const std::lock_guard lock(attachments_mutex_);
+        return attachments_.at(token).user;
+    }
     pj_status_t send_rtp(uint8_t* packet, size_t size, uint32_t flags, int token)
     {
         if (is_refusing)
             return PJ_EUNKNOWN;
         const usage use(this);
-        const pjmedia_transport_user& user = attachments_.at(token).user;
+        const pjmedia_transport_user user = find_user(token);
         const auto* header = reinterpret_cast<const pjmedia_rtp_header*>(packet);
         user.tx_cb(user.user_data, packet, size, pjmedia_rtp_payload_type(header));
         if (!(flags & PJMEDIA_SEND_NO_CACHE)) {
@@ -98,6 +110,7 @@ private:
     }
     void receive_rtp(std::vector<uint8_t>* bytes)
     {
+        const std::lock_guard lock(attachments_mutex_);
         const auto* header = reinterpret_cast<const pjmedia_rtp_header*>(bytes->data());
         const uint8_t pt = pjmedia_rtp_payload_type(header);
         const uint32_t ssrc = pjmedia_rtp_ssrc(header);
@@ -108,6 +121,7 @@ private:
     }
     void receive_rtcp(std::vector<uint8_t>* bytes)
     {
+        const std::lock_guard lock(attachments_mutex_);
         for (const auto& [token, each] : attachments_) {
             if (each.user.rtcp_cb) {
                 each.user.rtcp_cb(each.user.user_data, bytes->data(), bytes->size(), false, each.ssrc);
@@ -121,11 +135,13 @@ private:
         pjmedia_transport_op op;
         op.attach = [](pjmedia_transport* transport, const pjmedia_transport_user* user, uint8_t pt, uint32_t ssrc,
                        int* token) -> pj_status_t {
+            const std::lock_guard lock(self(transport)->attachments_mutex_);
             *token = ++self(transport)->last_token_;
             self(transport)->attachments_[*token] = {*user, pt, ssrc};
             return PJ_SUCCESS;
         };
         op.detach = [](pjmedia_transport* transport, void*, uint8_t, int token) {
+            const std::lock_guard lock(self(transport)->attachments_mutex_);
             self(transport)->attachments_.erase(token);
         };
         op.send_rtp = [](pjmedia_transport* transport, uint8_t* packet, size_t size, int token) -> pj_status_t {
@@ -155,7 +171,8 @@ private:
     }
     static const pjmedia_transport_op OPERATIONS;
 
-    std::mutex mutex_;  ///< guards what arrives and what was sent
+    std::mutex mutex_;                        ///< guards what arrives and what was sent
+    std::recursive_mutex attachments_mutex_;  ///< held while they are called
     std::map<int, attachment> attachments_;
     int last_token_ = 0;
     std::multimap<uint64_t, datagram> arriving_;                          ///< by their time

@@ -1,5 +1,12 @@
 /// Video calls: what one side sees is compared with what the other one's camera showed.
 
+#include "video/video_stream.h"
+
+#include <shared_mutex>
+#include <thread>
+
+#include <pjmedia/errors.h>
+
 #include "video_call.h"
 
 class VideoCall : public testing::TestWithParam<uint32_t> {};
@@ -16,5 +23,142 @@ TEST_P(VideoCall, ShowsWhatTheCameraSees)
     EXPECT_EQ(call.alice.stat(call.alice.own).enc.key_frames.count, 1U);
 }
 
+TEST_P(VideoCall, FollowsAnotherSizeAndRate)
+{
+    test_video_call call;
+    call.fps = 30;
+    call.begin(GetParam());
+    call.run(1500);
+    const pjmedia_vid_codec_param& param = *pjmedia_vid_stream_get_codec_param(call.alice.own);
+    pjmedia_format format = param.enc_fmt;
+    format.vid.width = 640;
+    format.vid.height = 360;
+    format.vid.fps = {30, 1};
+    format.vid.avg_bps = format.vid.max_bps = 800'000;
+    pjmedia_vid_stream_set_enc_format(call.alice.own, format, param.encoder_param, 900'000);
+    const size_t before = call.bob.seen.size();
+    call.run(2000);
+
+    EXPECT_EQ(call.alice.width, 640);
+    EXPECT_GE(call.bob.seen.size() - before, 40U);  // of 60
+    EXPECT_GT(call.bob.worst_psnr(before), 26);
+    pjmedia_port* port = nullptr;
+    ASSERT_EQ(pjmedia_vid_stream_get_channel_port(call.bob.other, PJMEDIA_DIR_DECODING, &port), PJ_SUCCESS);
+    EXPECT_EQ(port->info.fmt.vid.width, 640U);
+    EXPECT_NEAR(port->info.fmt.vid.fps.num, 30, 3);
+    EXPECT_EQ(call.alice.stat(call.alice.own).resolution.changes, 0U);  // the first format that was asked for
+}
+
+TEST_P(VideoCall, GoesOnWithAKeyFrameAfterAPause)
+{
+    test_video_call call;
+    call.begin(GetParam());
+    call.run(1000);
+    pjmedia_vid_stream_pause_with_type(call.alice.own, kVidPauseTypeScheduling);
+    pjmedia_vid_stream_pause_with_type(call.alice.own, kVidPauseTypeCall);
+    call.run(1000);
+    pjmedia_vid_stream_resume_with_type(call.alice.own, kVidPauseTypeCall);
+    const size_t before = call.bob.seen.size();
+    call.run(500);
+    EXPECT_EQ(call.bob.seen.size(), before);
+    EXPECT_EQ(pjmedia_vid_stream_get_pause_type(call.alice.own), kVidPauseTypeScheduling);
+
+    pjmedia_vid_stream_resume_with_type(call.alice.own, kVidPauseTypeScheduling);
+    call.run(500);
+    EXPECT_GE(call.bob.seen.size() - before, 4U);
+    EXPECT_EQ(call.alice.stat(call.alice.own).enc.key_frames.count, 2U);
+    EXPECT_LT(pjmedia_vid_stream_get_total_active_time(call.alice.own), 2500U);
+}
+
 INSTANTIATE_TEST_SUITE_P(, VideoCall, testing::Values(PJMEDIA_FORMAT_H264, PJMEDIA_FORMAT_VP8),
                          [](const auto& format) { return format.param == PJMEDIA_FORMAT_H264 ? "H264" : "VP8"; });
+
+TEST(VideoStream, TellsOnceThatItsEncoderFailed)
+{
+    test_video_call call;
+    call.begin(PJMEDIA_FORMAT_H264);
+    call.run(300);
+    const pjmedia_vid_codec_op* const works = call.alice.own->codec->op;
+    pjmedia_vid_codec_op fails = *works;
+    fails.encode_begin = [](auto...) -> pj_status_t { return PJMEDIA_CODEC_EENCFATAL; };
+    call.alice.own->codec->op = &fails;
+    call.run(1000);
+    EXPECT_EQ(call.alice.own_events, std::vector<uint32_t>{PJMEDIA_EVENT_VIDEO_ENCODE_FATAL_ERROR});
+
+    // H.264 gets no more pictures. Another codec does.
+    call.alice.own->codec->op = works;
+    const size_t before = call.bob.seen.size();
+    call.run(500);
+    EXPECT_LE(call.bob.seen.size(), before + 1);
+    pjmedia_format format = call.alice.own->info.codec_param.enc_fmt;
+    format.id = PJMEDIA_FORMAT_VP8;
+    format.vid.codec_impl = 0;
+    pjmedia_vid_stream_set_enc_format(call.alice.own, format, call.alice.own->info.codec_param.encoder_param, 0);
+    call.run(1000);
+    EXPECT_GE(call.bob.seen.size(), before + 10);
+    EXPECT_EQ(pjmedia_vid_stream_get_codec_pt(call.bob.other), PJMEDIA_FORMAT_VP8);
+}
+
+TEST(VideoStream, UndoesAFailedCreation)
+{
+    test_video_call call;
+    call.begin(PJMEDIA_FORMAT_H264);
+    pjmedia_vid_stream_info info = call.info;
+    info.dir = PJMEDIA_DIR_ENCODING;
+    info.codec_info.fmt_id = PJMEDIA_FORMAT_H265;
+    pjmedia_vid_stream* stream = nullptr;
+    EXPECT_EQ(pjmedia_vid_stream_create(call.endpoint(), nullptr, info, &call.alice.transport, &stream),
+              PJMEDIA_CODEC_EUNSUP);
+    EXPECT_EQ(stream, nullptr);
+}
+
+/// The camera, the renderer and the network have threads of their own, as in a real call.
+TEST(VideoStream, ComesAndGoesWhilePicturesAndPacketsFlow)
+{
+    test_video_call call;
+    call.begin(PJMEDIA_FORMAT_VP8);
+    std::shared_mutex ports;  // held alone while streams are changed: then their ports are disconnected
+    std::atomic<bool> is_over{false};
+    const auto repeat = [&](auto step) {
+        return std::jthread([&, step] {
+            for (int i = 0; !is_over; i++) {
+                {
+                    const std::shared_lock lock(ports);
+                    step(i);
+                }
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            }
+        });
+    };
+    std::vector<std::jthread> threads;
+    for (test_viewer* viewer : {&call.alice, &call.bob}) {
+        viewer->transport.network.delay_ms = [](int number) { return number % 5; };
+        viewer->transport.network.loses_first = [](const pjmedia_rtp_header* packet) {
+            return pjmedia_rtp_seq(packet) % 11 == 0;
+        };
+        threads.push_back(repeat([viewer](int i) { viewer->show(i); }));
+        threads.push_back(repeat([viewer](int) { viewer->render(); }));
+        threads.emplace_back([viewer, &is_over] {
+            while (!is_over)
+                viewer->transport.receive();
+        });
+    }
+    for (int i = 0; i < 20; i++) {
+        const pjmedia_vid_codec_param& param = *pjmedia_vid_stream_get_codec_param(call.alice.own);
+        pjmedia_format format = param.enc_fmt;
+        format.vid.avg_bps = 100'000U + 10'000U * static_cast<uint32_t>(i);
+        pjmedia_vid_stream_set_enc_format(call.alice.own, format, param.encoder_param, 0);
+        pjmedia_vid_stream_send_keyframe(call.bob.own, PJMEDIA_VID_KEY_FRAME_FIR);
+        pjmedia_vid_stream_set_fec_ratio(call.alice.own, 0.3F, PJMEDIA_RTP_FEC_RANDOM);
+        pjmedia_vid_stream_pause_with_type(call.bob.other, kVidPauseTypeSubscription);
+        pjmedia_vid_stream_on_second(call.alice.own);
+        call.alice.stat(call.alice.own);
+        call.bob.stat(call.bob.other);
+        pjmedia_vid_stream_resume_with_type(call.bob.other, kVidPauseTypeSubscription);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        const std::lock_guard lock(ports);
+        call.bob.leave();
+        call.bob.join_again();
+    }
+    is_over = true;
+}

@@ -27,6 +27,7 @@ public:
     pjmedia_vid_stream* other = nullptr;
     pjmedia_rtcp_session session;
     bool has_camera = true;
+    std::function<void(pjmedia_vid_codec_param* param)> set_codec_param;
     int width = 320;
     int height = 240;
 
@@ -37,12 +38,13 @@ public:
         double psnr = 0;
     };
     std::vector<view> seen;
-    int longest_gap_ms = 0;
-    std::vector<uint32_t> events;  ///< of the other's stream, and fatal ones of the own
+    int freezes = 0;                   ///< of 500 ms and more
+    std::vector<uint32_t> own_events;  ///< of the stream that sends
 
     void join(pjmedia_endpt* endpoint, pjmedia_vid_stream_info info, uint32_t own_ssrc, uint32_t other_ssrc,
               uint32_t format_id)
     {
+        join_again = [=, this] { join(endpoint, info, own_ssrc, other_ssrc, format_id); };
         info.tx_ssrc = {own_ssrc, own_ssrc + 1, own_ssrc + 2};
         info.rx_ssrc = {other_ssrc, other_ssrc + 1, other_ssrc + 2};
         use_codec(&info, format_id, PJMEDIA_DIR_ENCODING);
@@ -57,13 +59,16 @@ public:
         ASSERT_EQ(pjmedia_vid_stream_associate_rtcp_session(other, &session, nullptr), PJ_SUCCESS);
         ASSERT_EQ(pjmedia_vid_stream_associate_rtcp_session(own, &session, other), PJ_SUCCESS);
         pjmedia_event_subscribe(nullptr, on_event, this, other);
+        pjmedia_event_subscribe(nullptr, on_own_event, this, own);
         pjmedia_event_subscribe(nullptr, on_camera_event, this, camera_port());
         pjmedia_vid_stream_start(own);
         pjmedia_vid_stream_start(other);
     }
+    std::function<void()> join_again;
     void leave()
     {
         pjmedia_event_unsubscribe(nullptr, on_event, this, other);
+        pjmedia_event_unsubscribe(nullptr, on_own_event, this, own);
         pjmedia_event_unsubscribe(nullptr, on_camera_event, this, camera_port());
         EXPECT_EQ(pjmedia_vid_stream_dissociate_rtcp_session(own, session.peer_name), PJ_SUCCESS);
         EXPECT_EQ(pjmedia_vid_stream_dissociate_rtcp_session(other, session.peer_name), PJ_SUCCESS);
@@ -85,6 +90,14 @@ public:
         shown_.push_back({number, frame.timestamp, width, height});
         EXPECT_EQ(pjmedia_port_put_frame(camera_port(), &frame), PJ_SUCCESS);
     }
+    /// Only takes a picture.
+    void render()
+    {
+        pjmedia_port* port = nullptr;
+        pjmedia_vid_stream_get_channel_port(other, PJMEDIA_DIR_DECODING, &port);
+        pjmedia_frame frame;
+        EXPECT_EQ(pjmedia_port_get_frame(port, &frame), PJ_SUCCESS);
+    }
     /// What the renderer gets now, compared with what the other one's camera showed.
     void look(const test_viewer& shower, const pj_timestamp& call_start)
     {
@@ -94,10 +107,9 @@ public:
         EXPECT_EQ(pjmedia_port_get_frame(port, &frame), PJ_SUCCESS);
         pj_timestamp now;
         pj_get_timestamp(&now);
-        if (last_view_.u64)
-            longest_gap_ms = std::max(longest_gap_ms, static_cast<int>(pj_elapsed_msec(&last_view_, &now)));
         if (frame.type == PJMEDIA_FRAME_NONE || frame.size == 0)
             return;
+        freezes += last_view_.u64 && pj_elapsed_msec(&last_view_, &now) >= 500;
         last_view_ = now;
         for (const showing& each : shower.shown_) {
             if (pj_elapsed_msec64(&call_start, &each.time) * 90 != frame.timestamp.u64)
@@ -146,6 +158,8 @@ private:
         format.vid.width = static_cast<uint32_t>(width);
         format.vid.height = static_cast<uint32_t>(height);
         ASSERT_EQ(pjmedia_vid_codec_mgr_get_codec_info2(nullptr, format_id, dir, 0, "", &info->codec_info), PJ_SUCCESS);
+        if (set_codec_param)
+            set_codec_param(&info->codec_param);
         info->pt.media = static_cast<uint8_t>(info->codec_info.pt);
         info->codec_info.fmt_id = PJMEDIA_FORMAT_HYBRID;
     }
@@ -153,7 +167,6 @@ private:
     static pj_status_t on_event(const pjmedia_event* event, void* user_data)
     {
         auto* viewer = static_cast<test_viewer*>(user_data);
-        viewer->events.push_back(event->type);
         switch (event->type) {
             case PJMEDIA_EVENT_KEYFRAME_REQUESTED:
             case PJMEDIA_EVENT_NACK_RECEIVED:
@@ -167,6 +180,11 @@ private:
             default:
                 return PJ_SUCCESS;
         }
+    }
+    static pj_status_t on_own_event(const pjmedia_event* event, void* user_data)
+    {
+        static_cast<test_viewer*>(user_data)->own_events.push_back(event->type);
+        return PJ_SUCCESS;
     }
     static pj_status_t on_camera_event(const pjmedia_event* event, void* user_data)
     {
@@ -212,6 +230,7 @@ public:
     /// With the settings in `info`.
     void begin(uint32_t format_id)
     {
+        alice.set_codec_param = bob.set_codec_param = set_codec_param;
         alice.transport.peer = &bob.transport;
         bob.transport.peer = &alice.transport;
         alice.join(endpoint_, info, 0x1000, 0x2000, format_id);
@@ -244,6 +263,9 @@ public:
         }
     }
 
+    pjmedia_endpt* endpoint() { return endpoint_; }
+
+    std::function<void(pjmedia_vid_codec_param* param)> set_codec_param;
     int fps = 15;
     pjmedia_vid_stream_info info;
     test_viewer alice, bob;

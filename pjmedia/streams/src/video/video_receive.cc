@@ -233,7 +233,6 @@ void count(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, const rece
                                            .discard = packet.is_answer,
                                            .update_lost = stream->info.is_sfu};
     pjmedia_rtcp_update_rx_rtp(session, &record);
-    stream->receiver->stat.answers += packet.is_answer;
 }
 
 void note_arrival(const pjmedia_vid_stream* stream, const received_video_packet& packet)
@@ -328,6 +327,7 @@ void take_packet(pjmedia_vid_stream* stream, received_video_packet* packet, vide
         session->peer_ssrc = pjmedia_rtp_ssrc(packet->rtp.header);
     take_extensions(stream, session, *packet);
     packet->is_answer = is_answer(stream, session, *packet);
+    receiver->stat.answers += packet->is_answer;
     if (!packet->is_answer)
         packet_reorder_buffer_put(receiver->reordering, packet->seq(), packet->order,
                                   packet->origin == video_packet_origin::RECOVERED);

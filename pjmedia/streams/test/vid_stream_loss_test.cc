@@ -1,0 +1,141 @@
+/// Video calls over bad networks.
+
+#include <random>
+
+#include "video_call.h"
+
+namespace {
+
+/// Loses each so many-th packet of pictures when it is sent for the first time.
+std::function<bool(const pjmedia_rtp_header*)> each(int interval)
+{
+    return [interval, count = 0](const pjmedia_rtp_header* packet) mutable {
+        return pjmedia_rtp_payload_type(packet) != 103 && ++count % interval == 0;
+    };
+}
+
+/// Loses packets, and delays them, by chance.
+void spoil(test_network* network, int percent_lost, int delay_ms, int jitter_ms, unsigned seed)
+{
+    network->loses = [=, random = std::mt19937(seed)](int) mutable {
+        return static_cast<int>(random() % 100) < percent_lost;
+    };
+    network->delay_ms = [=, random = std::mt19937(seed)](int) mutable {
+        return delay_ms + static_cast<int>(random() % static_cast<unsigned>(jitter_ms + 1));
+    };
+}
+
+}  // namespace
+
+TEST(VideoLosses, ArePutRightWithoutKeyFrames)
+{
+    struct {
+        const char* what;
+        int delay_ms;
+        bool has_fec;
+        bool has_nack;
+        bool has_session_for_nack;
+        bool bob_has_camera;
+        uint32_t format;
+    } const cases[] = {
+        {"sent again", 20, false, true, false, true, PJMEDIA_FORMAT_H264},
+        {"sent again, without delay", 0, false, true, false, true, PJMEDIA_FORMAT_VP8},
+        {"sent again to who has no camera", 20, false, true, false, false, PJMEDIA_FORMAT_H264},
+        {"sent again apart", 20, false, true, true, true, PJMEDIA_FORMAT_H264},
+        {"rebuilt", 20, true, false, false, true, PJMEDIA_FORMAT_H264},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        test_video_call call;
+        call.info.carried.last_tx_seq[0] = 65'480;  // so that the numbers begin anew between losses
+        call.info.fec_is_on = c.has_fec;
+        call.info.fec.fec_ratio = 0.5;
+        call.info.tuning.strm_param.nack_enabled = c.has_nack;
+        call.info.tuning.strm_param.pli_enabled = c.has_nack;
+        call.info.tuning.oob_nack_cache = c.has_session_for_nack ? 50 : 0;
+        call.bob.has_camera = c.bob_has_camera;
+        for (test_viewer* viewer : {&call.alice, &call.bob})
+            viewer->transport.network.delay_ms = [&](int) { return c.delay_ms; };
+        call.alice.transport.network.loses_first = each(7);
+        call.begin(c.format);
+        call.run(4000);
+        EXPECT_GE(call.bob.seen.size(), 45U);  // of 60
+        EXPECT_GT(call.bob.worst_psnr(), 28);
+        EXPECT_LE(call.alice.stat(call.alice.own).enc.key_frames.count, 1U);
+        const pjmedia_vid_dec_stat stat = call.bob.stat(call.bob.other).dec;
+        EXPECT_GT(c.has_fec ? stat.recovered : stat.answers, 5U);
+    }
+}
+
+TEST(VideoLosses, DontStopAMinuteOfPictures)
+{
+    test_video_call call;
+    for (test_viewer* viewer : {&call.alice, &call.bob})
+        spoil(&viewer->transport.network, 5, 35, 10, 7);
+    call.begin(PJMEDIA_FORMAT_H264);
+    call.run(60'000);
+    const auto& seen = call.bob.seen;
+    ASSERT_GT(seen.size(), 700U);  // of 900
+    EXPECT_LE(call.bob.freezes, 1);
+    EXPECT_GT(call.bob.worst_psnr(), 25);
+    const auto delay = [&](size_t from) {
+        int sum = 0;
+        for (size_t i = from; i < from + 100; i++)
+            sum += seen[i].delay_ms;
+        return sum / 100;
+    };
+    EXPECT_LE(delay(seen.size() - 100), delay(50) + 50);
+}
+
+/// Instead of a key frame comes a picture from a reference that both sides have.
+TEST(VideoLosses, CostNoKeyFrameWithLongTermReferences)
+{
+    for (const uint32_t format : {PJMEDIA_FORMAT_VP8, PJMEDIA_FORMAT_H264}) {
+        SCOPED_TRACE(pjmedia_fourcc_text(format).text);
+        test_video_call call;
+        call.info.tuning.strm_param.nack_enabled = false;
+        call.info.fec_is_on = false;
+        call.set_codec_param = [&](pjmedia_vid_codec_param* param) {
+            param->common_param.enable_ltr_pool = format == PJMEDIA_FORMAT_VP8;
+            param->common_param.enable_oh264_ltr = format == PJMEDIA_FORMAT_H264;
+            param->common_param.enable_ltr_ack = format == PJMEDIA_FORMAT_H264;
+            param->encoder_param.openh264.num_ltr_frames = 2;
+        };
+        call.alice.transport.network.loses_first = each(25);
+        call.begin(format);
+        call.run(6000);
+        const pjmedia_vid_enc_stat stat = call.alice.stat(call.alice.own).enc;
+        EXPECT_GE(stat.ltrp_frames.count, 3U);
+        EXPECT_LE(stat.key_frames.count, 3U);
+        EXPECT_GE(call.bob.seen.size(), 45U);  // of 90
+        EXPECT_GT(call.bob.worst_psnr(), 25);
+    }
+}
+
+/// The peer sends the same pictures in two sizes, of which one comes in at a time.
+TEST(VideoLayers, AreFollowedToTheOtherStream)
+{
+    test_video_call call;
+    call.info.simulcast = true;
+    call.info.is_group_call = true;
+    call.info.tuning.rx_pkt_cache_capacity = 16;
+    call.info.tuning.rx_pkt_cache_stale_threshold_ms = 400;
+    call.info.tuning.min_passive_rx_pkt_to_flip = 3;
+    call.info.layer_ssrc[0] = {0x1000, 0x1001, 0x1002};
+    call.info.layer_ssrc[1] = {0x1100, 0x1101, 0x1102};
+    call.begin(PJMEDIA_FORMAT_VP8);
+    test_viewer& alice = call.alice;
+    for (const uint32_t ssrc : {0x1100U, 0x1000U, 0x1100U}) {
+        call.run(1000);
+        // As the server does when the way to this side carries less or more.
+        alice.transport.network.rewrite = [ssrc](pjmedia_rtp_header* packet) {
+            write_be32(packet->ssrc, ssrc + (pjmedia_rtp_ssrc(packet) & 0xF));
+        };
+        pjmedia_vid_stream_send_keyframe(alice.own, PJMEDIA_VID_KEY_FRAME_SCHEDULING);
+    }
+    const size_t before = call.bob.seen.size();
+    call.run(1500);
+    EXPECT_GE(call.bob.seen.size(), before + 8);
+    EXPECT_GT(call.bob.worst_psnr(), 25);
+    EXPECT_EQ(call.bob.stat(call.bob.other).dec.switches.count, 4U);  // it expects the second layer at first
+}
