@@ -12,15 +12,17 @@ const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'sound-server-'));
 Object.assign(process.env, { XDG_RUNTIME_DIR: folder, HOME: folder });
 delete process.env.PULSE_SERVER;
 let server;
+// Sanitizers are loaded into hosts, not into other programs.
+const env = { ...process.env, LD_PRELOAD: '' };
 
 before(async () => {
   const modules = ['module-native-protocol-unix', 'module-null-sink sink_name=room norewinds=1',
                    'module-remap-source source_name=microphone master=room.monitor'];
   server = spawn('pulseaudio', ['-n', '--daemonize=no', '--use-pid-file=no', '--exit-idle-time=-1', '--log-level=error',
-                                ...modules.flatMap((module) => ['-L', module])]);
+                                ...modules.flatMap((module) => ['-L', module])], { env });
   for (let tries = 0; tries < 500; tries++) {
     try {
-      return execFileSync('pactl', ['info'], { stdio: 'ignore' });
+      return execFileSync('pactl', ['info'], { env, stdio: 'ignore' });
     } catch {
       await new Promise((resolve) => { setTimeout(resolve, 20); });
     }

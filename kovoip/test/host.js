@@ -4,6 +4,7 @@ const assert = require('node:assert');
 const { spawnSync } = require('node:child_process');
 
 const PRELUDE = `
+delete process.env.LD_PRELOAD; // what the host loaded first is not for the programs that it starts
 const assert = require('node:assert');
 const kovoip = require(process.env.KOVOIP);
 const SELF = '2001.0:0@user.example';
