@@ -30,3 +30,11 @@ void ko_trov_mcs_inc_rx_error_count(ko_trov_mcs*) {}
 void ko_trov_mcs_inc_tx_error_count(ko_trov_mcs*) {}
 void ko_trov_mcs_inc_bwe_update_error_count(ko_trov_mcs*) {}
 void ko_trov_mcs_inc_bwa_error_count(ko_trov_mcs*) {}
+pj_timestamp ko_trov_mcs_get_peer_rx_time(ko_trov_mcs*, uint16_t) { return {}; }
+pj_status_t ko_trov_update_dl_rbwe_locked(ko_trov_mcs*) { return PJ_SUCCESS; }
+void ko_trov_mcs_calc_dl_plr(ko_trov_mcs*) {}
+void ko_trov_mcs_update_self_link_bw_by_bandwidth_estimator(ko_trov_mcs*, bool) {}
+void ko_trov_mcs_update_self_network_info(ko_trov_mcs*, const ko_participant_snapshot&) {}
+pj_status_t ko_trov_mcs_take_uplink_bandwidth(ko_trov_mcs*) { return PJ_SUCCESS; }
+pj_status_t ko_trov_mcs_take_uplink_report(ko_trov_mcs*) { return PJ_SUCCESS; }
+void ko_trov_mcs_set_fast_reports(ko_trov_mcs*, bool) {}

@@ -25,3 +25,6 @@ void vqm_clear_streams(ko_vid_quality_manager*) {}
 void ko_rate_control_init(call_media_state&, pjmedia_stream*, const ko_rc_params&, bool) {}
 void aud_bitrate_controller_set_ts_logger(call_media_state&, ko_ts_logger*) {}
 void vqm_set_user_enabled(ko_vid_quality_manager*, bool) {}
+void process_audio_rtcp_rr(ko_system_context*, uint32_t, bool) {}
+pj_status_t process_rtcp_rr_for_participant(ko_system_context*, int32_t, sender_bwe_update_source) { return PJ_SUCCESS; }
+pj_status_t ko_vid_quality_manager_process_rtcp_remb_for_video(ko_vid_quality_manager*, ko_system_context*, int32_t, sender_bwe_update_source) { return PJ_SUCCESS; }

@@ -251,11 +251,12 @@ TEST(AudioStream, ReportsToItsPeer)
     EXPECT_GT(get_cur_rx_bitrate(talk.bob.other), 5'000);
     EXPECT_GT(get_cur_tx_bitrate(talk.alice.own), 5'000);
 
-    EXPECT_FALSE(rtcp_bye_ko_call_terminated(talk.bob.other));
+    bool is_setup_error = false;
+    EXPECT_FALSE(rtcp_bye_ko_call_terminated(talk.bob.other, &is_setup_error));
     talk.alice.transport.network.loses = [](int) { return false; };
     pjmedia_stream_send_rtcp_bye(talk.alice.own, "KO_CALL_TERMINATED");
     talk.run(60);
-    EXPECT_TRUE(rtcp_bye_ko_call_terminated(talk.bob.other));
+    EXPECT_TRUE(rtcp_bye_ko_call_terminated(talk.bob.other, &is_setup_error));
 }
 
 TEST(AudioStream, TellsWhatItCanReceive)

@@ -56,18 +56,19 @@ TEST_P(VideoCall, GoesOnWithAKeyFrameAfterAPause)
     call.run(1000);
     pjmedia_vid_stream_pause_with_type(call.alice.own, kVidPauseTypeScheduling);
     pjmedia_vid_stream_pause_with_type(call.alice.own, kVidPauseTypeCall);
+    const uint32_t active_ms = pjmedia_vid_stream_get_total_active_time(call.alice.own);
     call.run(1000);
     pjmedia_vid_stream_resume_with_type(call.alice.own, kVidPauseTypeCall);
     const size_t before = call.bob.seen.size();
     call.run(500);
     EXPECT_EQ(call.bob.seen.size(), before);
     EXPECT_EQ(pjmedia_vid_stream_get_pause_type(call.alice.own), kVidPauseTypeScheduling);
+    EXPECT_EQ(pjmedia_vid_stream_get_total_active_time(call.alice.own), active_ms);
 
     pjmedia_vid_stream_resume_with_type(call.alice.own, kVidPauseTypeScheduling);
     call.run(500);
     EXPECT_GE(call.bob.seen.size() - before, 4U);
     EXPECT_EQ(call.alice.stat(call.alice.own).enc.key_frames.count, 2U);
-    EXPECT_LT(pjmedia_vid_stream_get_total_active_time(call.alice.own), 2500U);
 }
 
 INSTANTIATE_TEST_SUITE_P(, VideoCall, testing::Values(PJMEDIA_FORMAT_H264, PJMEDIA_FORMAT_VP8),

@@ -71,6 +71,16 @@ int32_t type_of_path(const transport_p2p* transport, int32_t pair)
 
 }  // namespace
 
+ko_trov_mcs* ko_transport_get_trov_mcs(transport_p2p* transport)
+{
+    return transport->trov_mcs;
+}
+
+uint32_t ko_transport_get_first_rx_ssrc(transport_p2p* transport)
+{
+    return transport->first_rx_ssrc;
+}
+
 // ---- peers ----
 
 transport_peer* transport_find_peer(transport_p2p* transport, std::string_view jid_text)

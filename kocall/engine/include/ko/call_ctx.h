@@ -68,7 +68,9 @@ struct ko_call_times {
     pj_timestamp accept_sent;
     pj_timestamp accept_receipt;  ///< the peer has the accept
     pj_timestamp accept_received;
+    pj_timestamp relay_binds_started;
     pj_timestamp relay_connected;
+    pj_timestamp p2p_connected;
     pj_timestamp first_connect;
     pj_time_val first_active_time;  ///< wall clock
     pj_timestamp last_ack;
@@ -286,15 +288,16 @@ struct ko_call_network_state {
     pj_timestamp medium_changed;
     uint32_t changes = 0;  ///< of the medium, during the call
     uint32_t updates = 0;  ///< that the application sent
-    bool is_restart_requested = false;
     uint32_t alt_network_switches = 0;
-    bool is_hostile = false;            ///< the network blocks calls
-    uint32_t webrtc_payload_types = 0;  ///< packed; 0: packets have the engine's own ones
+    pj_timestamp last_alt_network_test;  ///< under the stream mutex
+    bool is_hostile = false;             ///< the network blocks calls
+    uint32_t webrtc_payload_types = 0;   ///< packed; 0: packets have the engine's own ones
 };
 
 /// Packets from the peers as a whole.
 struct ko_call_rx_state {
     bool has_started = false;
+    bool is_off_speaker = false;  ///< the peers are not heard while none of their packets come
     int32_t stops = 0;
     bool is_bye_reported = false;
 };

@@ -211,5 +211,5 @@ pj_status_t handle_peer_voip_settings(ko_call_ctx* ctx)
     ctx->relays.was_ip_version_retried = false;
     ctx->relays.ip_version_switches = 0;
     update_transport_relay_info(ctx);
-    return restart_network_internal(ctx, false);
+    return restart_network_internal(ctx);
 }

@@ -78,18 +78,6 @@ pj_status_t copy_relay_info(ko_call_ctx* ctx, const signaling_relay_info& info)
     return PJ_SUCCESS;
 }
 
-pj_status_t gather_host_candidates(ko_call_ctx* ctx)
-{
-    const pj_status_t status = ko_transport_p2p_gather_local_candidates(ctx->media.transport);
-    if (status == PJ_SUCCESS) {
-        PJ_LOG(4, SENDER, "gather_host_candidates done");
-        return status;
-    }
-    PJ_LOG(1, SENDER, "tp_p2p get local cands error: %d", status);
-    ko_call_send_event(ctx, KO_EVENT_GATHERING_HOST_CANDIDATES_FAILED, nullptr);
-    return status;
-}
-
 /// Looks for the relays once more, over the other IP version. False when that is not done.
 bool try_other_ip_version(ko_call_ctx* ctx)
 {
@@ -110,10 +98,22 @@ bool try_other_ip_version(ko_call_ctx* ctx)
     const pj_status_t status = switch_call_ip_version(ctx, true);
     if (status == PJ_ENOTFOUND)
         PJ_LOG(3, SENDER, "no other ip version available, continuing with current version");
-    return status == PJ_SUCCESS || status == PJ_ENOTFOUND;
+    return status == PJ_SUCCESS;
 }
 
 }  // namespace
+
+pj_status_t gather_host_candidates(ko_call_ctx* ctx)
+{
+    const pj_status_t status = ko_transport_p2p_gather_local_candidates(ctx->media.transport);
+    if (status == PJ_SUCCESS) {
+        PJ_LOG(4, SENDER, "gather_host_candidates done");
+        return status;
+    }
+    PJ_LOG(1, SENDER, "tp_p2p get local cands error: %d", status);
+    ko_call_send_event(ctx, KO_EVENT_GATHERING_HOST_CANDIDATES_FAILED, nullptr);
+    return status;
+}
 
 pj_status_t setup_relays_and_start_binds(ko_call_ctx* ctx, const signaling_relay_info& info)
 {
@@ -138,6 +138,7 @@ pj_status_t setup_relays_and_start_binds(ko_call_ctx* ctx, const signaling_relay
         ko_system_context context{ctx};
         send_stream_subscription_request(&context);
     }
+    ko_stopwatch_start(&ctx->times.relay_binds_started);
     return ko_transport_p2p_start_relay_binds(transport);
 }
 
@@ -157,11 +158,11 @@ void handle_relay_binds_failed(ko_call_ctx* ctx)
     ko_call_send_event(ctx, KO_EVENT_RELAY_BINDS_FAILED, &timeout);
 }
 
-pj_status_t handle_ip_version_change_event(ko_call_ctx* ctx, uint16_t address_family, bool restart)
+pj_status_t handle_ip_version_change_event(ko_call_ctx* ctx, uint16_t address_family)
 {
     if (address_family == 0 || address_family == ctx->media.relay_address_family)
         return PJ_SUCCESS;
-    return switch_call_ip_version(ctx, restart);
+    return switch_call_ip_version(ctx, false);
 }
 
 void handle_no_usable_socket_event(ko_call_ctx* ctx)
@@ -169,7 +170,7 @@ void handle_no_usable_socket_event(ko_call_ctx* ctx)
     if (!ctx->voip_params.media.tp.enable_connections_send_success_rate_check ||
         ko_global_media_context_get().network_medium == kNetworkMediumNone)
         return;
-    const pj_status_t status = restart_network_internal(ctx, true);
+    const pj_status_t status = restart_network_internal(ctx);
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER,
                "handle_no_usable_socket_event: failed to restart network on transport no usable socket event, "
@@ -182,7 +183,7 @@ void handle_no_usable_socket_event(ko_call_ctx* ctx)
 
 void handle_transport_restart_event(ko_call_ctx* ctx)
 {
-    const pj_status_t status = restart_network_internal(ctx, true);
+    const pj_status_t status = restart_network_internal(ctx);
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER,
                "handle_transport_restart_event: failed to restart network on transport restart event, status=%d",

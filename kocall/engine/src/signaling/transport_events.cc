@@ -23,15 +23,16 @@ namespace {
 constexpr char SENDER[] = "ko_call_signaling";
 constexpr uint32_t BANDWIDTH_STEP = 8000;  ///< bits per second
 
-/// The devices that media go to and come from.
+/// The devices that media go to and come from, as many as the transport takes.
 struct peer_devices {
-    transport_peer_info infos[KO_MAX_PARTICIPANTS];
-    const char* jid_texts[KO_MAX_PARTICIPANTS] = {};
+    static constexpr size_t MOST = 31;
+    transport_peer_info infos[MOST];
+    const char* jid_texts[MOST] = {};
     size_t count = 0;
 
     void add(const device_info& device)
     {
-        if (count == KO_MAX_PARTICIPANTS || !device.jid)
+        if (count == MOST || !device.jid)
             return;
         jid_texts[count] = ko_jid_get_user_jid_text(device.jid)->ptr;
         infos[count] = {jid_texts[count], device.pid, device.ssrcs};
@@ -39,21 +40,38 @@ struct peer_devices {
     }
 };
 
+void add_devices(const ko_call_ctx* ctx, bool connected, peer_devices* peers)
+{
+    const bool is_on_server = ctx->group.is_created_on_server;
+    for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {
+        if (participant == ctx->group_call->self || !participant_is_in_call(participant) ||
+            participant_is_connected(participant) != connected)
+            continue;
+        if (is_on_server || participant->device_count == 0)
+            peers->add(participant->device);
+        else
+            for (const device_info& device : std::span(participant->devices, participant->device_count))
+                peers->add(device);
+    }
+}
+
+/// Those who can be heard already come first.
 peer_devices collect_peer_devices(const ko_call_ctx* ctx)
 {
     peer_devices peers;
-    const bool is_on_server = ctx->group.is_created_on_server;
-    for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {
-        if (participant == ctx->group_call->self ||
-            !(is_on_server ? participant_is_connected(participant) : participant_is_in_call(participant)))
-            continue;
-        if (is_on_server || participant->device_count == 0)
-            peers.add(participant->device);
-        else
-            for (const device_info& device : std::span(participant->devices, participant->device_count))
-                peers.add(device);
-    }
+    add_devices(ctx, true, &peers);
+    if (!ctx->group.is_created_on_server)
+        add_devices(ctx, false, &peers);
     return peers;
+}
+
+bool has_relay_of_family(const relay_list& list, uint16_t family)
+{
+    return std::ranges::any_of(std::span(list.entries, list.count), [family](const relay_entry& relay) {
+        return std::ranges::any_of(relay.endpoints, [family](const relay_endpoint& endpoint) {
+            return (family == PJ_AF_INET6 ? endpoint.ipv6_port : endpoint.ipv4_port) != 0;
+        });
+    });
 }
 
 /// The caller doesn't know the user, and may not send anything before the call is accepted.
@@ -136,7 +154,7 @@ void apply_transport_options(ko_call_ctx* ctx)
 pj_status_t switch_call_ip_version(ko_call_ctx* ctx, bool restart)
 {
     const uint16_t family = ko_other_addr_family(ctx->media.relay_address_family);
-    if (!ko_addr_family_is_available(family)) {
+    if (!ko_addr_family_is_available(family) || !has_relay_of_family(ctx->relays.relays, family)) {
         PJ_LOG(4, SENDER, "cannot switch to %s: not available", ko_addr_family_name(family));
         return PJ_ENOTFOUND;
     }

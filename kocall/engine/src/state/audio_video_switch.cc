@@ -120,7 +120,7 @@ pj_status_t leave_alternative_network(ko_call_ctx* ctx)
 {
     if (!ctx->media.transport || !ko_transport_is_on_alt_network(ctx->media.transport))
         return PJ_SUCCESS;
-    const pj_status_t status = restart_network_internal(ctx, true);
+    const pj_status_t status = restart_network_internal(ctx);
     return status == PJ_SUCCESS
                ? status
                : log_failure("ko_call_video_upgrade", "restart network to use default interface", status);

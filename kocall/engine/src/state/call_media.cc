@@ -1,16 +1,26 @@
-/// Starts and stops the media of a call.
+/// Starts the media of a call. call_transports.cc has what they travel over.
 
 #include "state/call_media.h"
 
 #include <ko/call_events.h>
 #include <pj/log.h>
+#include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/conference.h>
+#include <pjmedia/media_api.h>
+#include <pjmedia/media_pipeline.h>
+#include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control.h>
+#include <pjmedia/sender_bwe.h>
 #include <pjmedia/snd_port.h>
 #include <pjmedia/stream.h>
+#include <pjmedia/stream_info.h>
+#include <pjmedia/transport.h>
+#include <pjmedia/transport_p2p.h>
 
 #include "reports/call_reports.h"
+#include "signaling/message_makers.h"
+#include "state/call_outcome.h"
 #include "state/call_state.h"
 #include "state/call_terms.h"
 #include "state/engine_state.h"
@@ -19,7 +29,109 @@
 namespace {
 
 constexpr char SENDER[] = "ko_call_media";
+constexpr char SIGNALING_SENDER[] = "ko_call_signaling";
 constexpr uint32_t RTCP_INTERVAL_MS = 1000;
+/// The network transport isn't complete yet: so long the first relay that is named counts as reached.
+constexpr bool CAN_REACH_RELAYS = false;
+
+// ---- streams ----
+
+/// A call between two is connected as soon as its media begin.
+void mark_both_sides_connected(ko_call_ctx* ctx)
+{
+    if (call_is_group(ctx))
+        return;
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    for (ko_call_participant* participant : {call_get_self(ctx), call_get_peer_participant(ctx)}) {
+        if (!participant)
+            continue;
+        participant->info.state = kParticipantStateConnected;
+        participant->connected_time = now;
+    }
+}
+
+/// Streams come and go by themselves: there is nothing to do only when all that the call should have are there.
+bool are_all_streams_started(const ko_call_ctx* ctx)
+{
+    for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {
+        if (!participant_is_connected(participant))
+            continue;
+        const participant_media& media = *participant->media;
+        if (!media.audio_started)
+            return false;
+        if (ctx->video.is_enabled && media.vid_stream_slot[0].state == kVidStreamStateNone)
+            return false;
+    }
+    return true;
+}
+
+bool sends_video(const ko_call_participant* self, bool uses_two_streams)
+{
+    const participant_vid_stream_slot* slots = self->media->vid_stream_slot;
+    return slots[0].vid_stream || (uses_two_streams && slots[1].vid_stream);
+}
+
+void report_missing_video(ko_call_ctx* ctx)
+{
+    if (ctx->app_settings.report_setup_errors)
+        send_call_fatal_event(ctx, kCallFatalStreamStartFailed);
+    else
+        ko_call_send_event(ctx, KO_EVENT_VIDEO_PORT_CREATE_FAILED, nullptr);
+}
+
+pj_status_t start_video(ko_call_ctx* ctx, const ko_call_watch& call)
+{
+    const ko_call_participant* self = call_get_self(ctx);
+    if (!self)
+        return pj_invalid_arg(PJ_EBUG);
+    const bool was_sending = sends_video(self, ctx->media.sfu_mode);
+    ko_system_context context{ctx};
+    const pj_status_t status = create_and_connect_video_stream(&context);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
+    if (status != PJ_SUCCESS) {
+        report_missing_video(ctx);
+        return status;
+    }
+    if (call_is_group(ctx) && !was_sending && self->info.video_orientation != 0)
+        make_and_send_video_state_msg(ctx, self->info.video_state, self->device.video_orientation);
+    return PJ_SUCCESS;
+}
+
+pj_status_t create_streams(ko_call_ctx* ctx)
+{
+    const ko_call_watch call(ctx);
+    ko_stopwatch start = {};
+    ko_stopwatch_start(&start);
+    if (const pj_status_t status = prepare_call_transport(ctx)) {
+        PJ_LOG(1, SENDER, "failed to prepare_call_transport, status: %d", status);
+        return status;
+    }
+    ko_system_context context{ctx};
+    // Relays that can't be told now are told with their next binds.
+    if (const pj_status_t status = schedule_and_send_simulcast_stream_subscription(&context))
+        PJ_LOG(1, SENDER, "failed to make_and_send_simulcast_stream_subscription status %d", status);
+    if (ctx->voip_params.media.sfu.enable_hbh_srtp) {
+        if (const pj_status_t status = create_and_setup_hbh_srtp(&context))
+            PJ_LOG(1, SENDER, "failed to create_and_setup_hbh_srtp, status: %d", status);
+    }
+
+    const pj_status_t status = create_and_connect_audio_stream(&context);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
+    if (status != PJ_SUCCESS) {
+        PJ_LOG(1, SENDER, "failed to create_and_connect_audio_stream, status: %d", status);
+        return status;
+    }
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        ctx->times.stream_start_ms = static_cast<int32_t>(ko_stopwatch_elapsed_ms(start));
+    }
+    return ctx->video.is_enabled ? start_video(ctx, call) : PJ_SUCCESS;
+}
+
+// ---- the beginning of the conversation ----
 
 /// Rate controls and statistics of the sound begin with the media, not with the call.
 void begin_sound(ko_call_ctx* ctx)
@@ -52,6 +164,109 @@ void note_joining(ko_call_ctx* ctx, ko_call_state previous_state)
 
 }  // namespace
 
+pj_status_t start_transport_media_and_stream(ko_call_ctx* ctx)
+{
+    if (ctx->relays.relays.count == 0) {
+        PJ_LOG(3, SIGNALING_SENDER, "start_transport_media_and_stream no relays yet, do nothing");
+        return PJ_SUCCESS;
+    }
+    if (!CAN_REACH_RELAYS) {
+        mark_call_active(ctx);
+        return PJ_SUCCESS;
+    }
+    if (const pj_status_t status = start_call_transport(ctx)) {
+        PJ_LOG(1, SIGNALING_SENDER, "pjmedia_transport_media_start error");
+        report_setup_failure(ctx, KO_SETUP_ERROR_P2P_TRANSPORT_START_FAILED, KO_EVENT_P2P_TRANSPORT_START_FAILED);
+        return status;
+    }
+    if (!ctx->media.is_relay_connected)
+        return PJ_SUCCESS;  // the transport tells when it is
+
+    const ko_call_watch call(ctx);
+    if (const pj_status_t status = start_stream(ctx))
+        return status;
+    if (call.is_over())
+        return PJ_SUCCESS;
+    PJ_LOG(4, SIGNALING_SENDER, "marking call active");
+    mark_call_active(ctx);
+    return PJ_SUCCESS;
+}
+
+pj_status_t start_stream(ko_call_ctx* ctx)
+{
+    const ko_stream_mutex_guard lock;
+    if (!is_call_ongoing(ctx))
+        return PJ_SUCCESS;
+    const ko_call_watch call(ctx);
+    ko_stopwatch start = {};
+    ko_stopwatch_start(&start);
+    mark_both_sides_connected(ctx);
+    pj_status_t status = PJ_SUCCESS;
+    if (are_all_streams_started(ctx))
+        PJ_LOG(4, SENDER, "Stream already started, doing nothing");
+    else
+        status = create_streams(ctx);
+    PJ_LOG(3, SENDER, "start_stream elapsed %u ms", ko_stopwatch_elapsed_ms(start));
+    if (!call.is_over() && ctx->media.transport)
+        ko_transport_set_media_pipeline_ready(ctx->media.transport);
+    return status;
+}
+
+pj_status_t recreate_and_connect_audio_stream(ko_call_ctx* ctx)
+{
+    const ko_stream_mutex_guard lock;
+    const ko_call_watch call(ctx);
+    ko_system_context context{ctx};
+    if (const pj_status_t status = disconnect_and_destroy_audio_stream(&context)) {
+        PJ_LOG(1, SENDER,
+               "recreate_and_connect_audio_stream Exit with status %d, failed to destroy_and_disconnect_audio_stream",
+               status);
+        return status;
+    }
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
+    if (const pj_status_t status = create_and_connect_audio_stream(&context)) {
+        PJ_LOG(1, SENDER,
+               "recreate_and_connect_audio_stream Exit with status %d, failed to create_and_connect_audio_stream",
+               status);
+        return status;
+    }
+    PJ_LOG(3, SENDER, "recreate_and_connect_audio_stream Exit");
+    return PJ_SUCCESS;
+}
+
+void update_stream_info_after_network_change(ko_call_ctx* ctx)
+{
+    ko_system_context context{ctx};
+    if (call_get_self_video_stream(ctx))
+        update_video_stream_mtu(&context);
+
+    pjmedia_stream* stream = call_get_self_audio_stream(ctx);
+    if (!stream || !ctx->voip_params.media.encode.mtu_aware)
+        return;
+    pjmedia_stream_info info;
+    pjmedia_stream_copy_info(stream, &info);
+    info.mtu = static_cast<uint16_t>(ctx->media.mtu);
+    info.address_family = ctx->media.relay_address_family;
+    pjmedia_stream_update_info(stream, info, PJMEDIA_STREAM_UPDATE_MTU);
+}
+
+void tell_transport_about_call(const ko_call_ctx* ctx)
+{
+    if (!ctx->media.transport)
+        return;
+    const ko_call_participant* self = call_get_self(ctx);
+    const auto& estimators = ctx->media.sender_bwe;
+    sender_bwe* estimator = ctx->video.is_enabled ? estimators[0] : estimators[KO_SENDER_BWE_AUDIO];
+    const ko_transport_call_state state = {
+        .is_video_call = ctx->video.is_enabled,
+        .is_sending_video = ctx->video.is_enabled && self && self->info.video_state == kVideoStateEnabled,
+        .connected_at = ctx->times.first_connect,
+        .send_estimate = sender_bwe_get_last_target(estimator),
+    };
+    ko_transport_set_call_state(ctx->media.transport, state);
+}
+
 void mark_call_active(ko_call_ctx* ctx)
 {
     const ko_stream_mutex_guard lock;
@@ -66,6 +281,7 @@ void mark_call_active(ko_call_ctx* ctx)
         change_call_state(ctx, kCallStateCallActive);
     if (call.is_over())
         return;
+    tell_transport_about_call(ctx);
 
     PJ_LOG(3, SENDER, "Call is now active, total setup time: %.3f secs",
            pj_elapsed_msec(&ctx->times.call_start, &ctx->times.last_active_start) / 1000.0);

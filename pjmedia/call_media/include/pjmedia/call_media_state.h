@@ -76,6 +76,13 @@ struct call_media_state {
     int32_t mtu = 1480;                       ///< bytes
     uint16_t relay_address_family = PJ_AF_INET;
     bool is_relay_connected = false;  ///< media start only then
+    bool is_transport_started = false;
+    uint32_t transport_stops = 0;  ///< threads that wait until the transport has stopped: its events are ignored
+
+    // Transport-wide feedback to the peers
+
+    pj_timestamp tfb_last_sent;        ///< 0: never
+    uint32_t tfb_min_interval_ms = 0;  ///< by what the call sends
 
     // ---- sound ----
 

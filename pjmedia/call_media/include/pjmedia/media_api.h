@@ -21,6 +21,8 @@ pj_status_t init_video_codecs();
 pj_status_t init_video_devices();
 /// Makes the conference bridge and opens the sound device.
 pj_status_t setup_audio_device(ko_system_context* context);
+/// Other parameters for the voice came into use: the running device follows. PJ_EBUG when there is none.
+pj_status_t update_ec_settings(ko_system_context* context);
 /// `window` is the application's, and may be none.
 pj_status_t init_vid_capture_port(ko_system_context* context, void* window, int32_t device_id, int32_t stream_id);
 
@@ -66,5 +68,7 @@ pj_status_t create_and_setup_hbh_srtp(ko_system_context* context);
 pj_status_t set_render_scale_type_for_participant(ko_system_context* context,
                                                   const ko_participant_snapshot& participant,
                                                   ko_device_orientation orientation);
+/// The own video stream learns how large packets may be now.
+void update_video_stream_mtu(ko_system_context* context);
 /// A peer holds its device another way: running video streams follow.
 void update_video_stream_orientation(ko_system_context* context);

@@ -64,6 +64,26 @@ pj_status_t ko_trov_mcs_record_rx_packet(ko_trov_mcs* session, const trov_rx_pac
 /// A message without a packet; by its flags it has a bandwidth report, an uplink report, or both.
 pj_status_t ko_trov_on_uplink_msg_received(ko_trov_mcs* session, const trov_msg& msg, uint32_t arrival_ms);
 
+/// When packets of the peer came last, with whatever stream; 0: not known.
+pj_timestamp ko_trov_mcs_get_peer_rx_time(ko_trov_mcs* session, uint16_t pid);
+
+// ---- the estimators of both ways between this client and the server; under the stream mutex ----
+
+/// Hands what is received on to the estimator of that way.
+pj_status_t ko_trov_update_dl_rbwe_locked(ko_trov_mcs* session);
+/// The share of packets that are lost on the way here, unless each report works it out by itself.
+void ko_trov_mcs_calc_dl_plr(ko_trov_mcs* session);
+/// What the peers are told of one way of this client follows its estimator.
+void ko_trov_mcs_update_self_link_bw_by_bandwidth_estimator(ko_trov_mcs* session, bool is_uplink);
+/// The same of its camera and its screen.
+void ko_trov_mcs_update_self_network_info(ko_trov_mcs* session, const ko_participant_snapshot& self);
+/// The server told how much reaches it: the uplink's estimator takes that over.
+pj_status_t ko_trov_mcs_take_uplink_bandwidth(ko_trov_mcs* session);
+/// The uplink's estimator looks at its link again, by the last report. PJ_EIGNORED when that says nothing new.
+pj_status_t ko_trov_mcs_take_uplink_report(ko_trov_mcs* session);
+/// Reports to the server go out more often.
+void ko_trov_mcs_set_fast_reports(ko_trov_mcs* session, bool is_fast);
+
 // ---- for the statistics ----
 
 void ko_trov_mcs_inc_rx_error_count(ko_trov_mcs* session);

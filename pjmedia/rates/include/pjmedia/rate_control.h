@@ -2,11 +2,12 @@
 
 /// Rate controls: they make what a stream sends fit what the network carries.
 
-#include <pj/types.h>
+#include <pjmedia/sender_bwe.h>
 
 struct call_media_state;
 struct ko_media_params;
 struct ko_rc_params;
+struct ko_system_context;
 struct ko_ts_logger;
 struct ko_vid_quality_manager;
 struct ko_vid_rate_control;
@@ -46,3 +47,15 @@ void vqm_pause_video_ul(ko_vid_quality_manager* manager);
 void vqm_clear_streams(ko_vid_quality_manager* manager);
 /// The user turned the camera on or off.
 void vqm_set_user_enabled(ko_vid_quality_manager* manager, bool enabled);
+
+// ---- steps of the controls, under the stream mutex ----
+
+/// The own voice follows the peer's report, or the time alone.
+void process_audio_rtcp_rr(ko_system_context* context, uint32_t ssrc, bool is_periodic);
+/// The same for one of the own two video streams. Nothing happens in group calls, nor without the stream.
+pj_status_t process_rtcp_rr_for_participant(ko_system_context* context, int32_t stream_id,
+                                            sender_bwe_update_source source);
+/// What calls with a quality manager do in place of the last.
+pj_status_t ko_vid_quality_manager_process_rtcp_remb_for_video(ko_vid_quality_manager* manager,
+                                                               ko_system_context* context, int32_t stream_id,
+                                                               sender_bwe_update_source source);

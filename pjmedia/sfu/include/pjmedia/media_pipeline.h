@@ -21,3 +21,10 @@ pj_status_t pause_video_stream(ko_system_context* context, uint32_t parts, bool 
 /// The same arguments that it was paused with.
 pj_status_t call_resume_video(ko_system_context* context, uint32_t parts, bool starts_camera, ko_video_state state);
 void set_peer_video_render_paused(const ko_participant_snapshot& peer, bool paused);
+
+// All participants' streams, while the network path starts anew; `dirs` is a pjmedia_dir. Under the stream mutex.
+
+void pause_streams_for_participant(ko_group_call* group, uint32_t dirs);
+void resume_streams_for_participant(ko_group_call* group, uint32_t dirs);
+void pause_video_stream_for_participant(ko_group_call* group, uint32_t dirs);
+void resume_video_stream_for_participant(ko_group_call* group, uint32_t dirs);

@@ -105,8 +105,8 @@ void pjmedia_stream_set_tfb(pjmedia_stream* stream, tfb_receive_state* receive_s
 void send_bwe_reset(pjmedia_stream* stream);
 /// What this side asks of the peer.
 pj_status_t pjmedia_stream_set_flow_control_params(pjmedia_stream* stream, uint32_t bitrate);
-/// Whether the peer said that the call is over.
-bool rtcp_bye_ko_call_terminated(const pjmedia_stream* stream);
+/// Whether the peer said that the call is over, and whether that is because it could not be set up there.
+bool rtcp_bye_ko_call_terminated(const pjmedia_stream* stream, bool* is_setup_error);
 
 /// Times of a peer whose packets come through the server of a group call, in microseconds.
 struct pjmedia_peer_times {

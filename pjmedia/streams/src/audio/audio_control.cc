@@ -361,10 +361,14 @@ pj_status_t pjmedia_stream_set_flow_control_params(pjmedia_stream* stream, uint3
     return pjmedia_rtcp_set_flow_control(stream->peers[0].session, false, &flow_control);
 }
 
-bool rtcp_bye_ko_call_terminated(const pjmedia_stream* stream)
+bool rtcp_bye_ko_call_terminated(const pjmedia_stream* stream, bool* is_setup_error)
 {
     const std::lock_guard lock(audio_rtcp_mutex());
-    return stream->peer_count > 0 && stream->peers[0].session->feedback.bye_call_terminated;
+    if (stream->peer_count == 0)
+        return false;
+    const auto& feedback = stream->peers[0].session->feedback;
+    *is_setup_error = feedback.bye_setup_error;
+    return feedback.bye_call_terminated;
 }
 
 pj_status_t pjmedia_stream_associate_trov_media_control_session(pjmedia_stream* stream, ko_trov_mcs* session,

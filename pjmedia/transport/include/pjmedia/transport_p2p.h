@@ -16,6 +16,7 @@ struct ko_one_side_bwe;
 struct ko_stream_subscription_request;
 struct ko_system_context;
 struct ko_traffic_shaper;
+struct ko_trov_mcs;
 struct pj_initial_bwe;
 struct pjmedia_endpt;
 struct pjmedia_transport;
@@ -105,6 +106,10 @@ struct ko_transport_call_state {
     uint32_t send_estimate = 0;     ///< by the estimator of what is sent, in bits per second; 0: there is none
 };
 void ko_transport_set_call_state(transport_p2p* transport, const ko_transport_call_state& state);
+/// The media-control session with the relays. None in calls that have none.
+ko_trov_mcs* ko_transport_get_trov_mcs(transport_p2p* transport);
+/// Of whom the first packet came; 0: nobody yet.
+uint32_t ko_transport_get_first_rx_ssrc(transport_p2p* transport);
 /// Packets that waited for the streams are let through.
 void ko_transport_set_media_pipeline_ready(transport_p2p* transport);
 /// Packets that are sent again count there too. None: no longer.
@@ -246,6 +251,9 @@ pj_status_t ko_transport_alt_network_start_test(transport_p2p* transport, bool f
 void ko_transport_alt_network_set_state(transport_p2p* transport, ko_alt_network_state state);
 /// The networks changed: is the one in use still there, and the best? PJ_EIGNORED when it is gone.
 pj_status_t ko_transport_check_network_condition(transport_p2p* transport);
+
+/// The address that the last test chose is of no use any more.
+void ko_transport_alt_network_reset_test(transport_p2p* transport);
 
 /// Packets go over the device's second network.
 bool ko_transport_is_on_alt_network(transport_p2p* transport);

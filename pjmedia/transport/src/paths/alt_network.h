@@ -13,8 +13,6 @@ void ko_transport_count_non_def_cell_bytes(transport_p2p* transport, uint8_t pay
 void ko_transport_alt_network_on_pong(transport_p2p* transport, size_t connection, uint32_t msec);
 /// Where the call is to go after a test. New sockets are bound there; no family: to the default address.
 pj_sockaddr ko_transport_alt_network_get_chosen(transport_p2p* transport);
-/// That address is of no use any more.
-void ko_transport_alt_network_reset_test(transport_p2p* transport);
 
 /// The worker has started.
 void ko_transport_alt_network_start_timer(transport_p2p* transport);

@@ -1,0 +1,418 @@
+/// Answers what the network transport reports. Its thread brings one event after the other.
+
+#include <cstring>
+#include <utility>
+
+#include <ko/call_events.h>
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pj/time.h>
+#include <pjmedia/conference.h>
+#include <pjmedia/event.h>
+#include <pjmedia/rtcp_kinds.h>
+#include <pjmedia/sender_bwe.h>
+#include <pjmedia/stream.h>
+
+#include "records/participant_devices.h"
+#include "signaling/answering_device.h"
+#include "signaling/history_hints.h"
+#include "signaling/message_handlers.h"
+#include "signaling/message_makers.h"
+#include "signaling/offer_resend.h"
+#include "signaling/periodic_media_work.h"
+#include "signaling/relays.h"
+#include "signaling/sfu_bandwidth.h"
+#include "signaling/transport_events.h"
+#include "state/call_media.h"
+#include "state/call_outcome.h"
+#include "state/call_terms.h"
+#include "state/engine_state.h"
+#include "state/group_call.h"
+#include "state/group_housekeeping.h"
+#include "state/network_restart.h"
+#include "state/rtcp_events.h"
+#include "state/tone_playback.h"
+
+// Under the API and the stream mutex. Whoever tells the application something looks afterwards whether the call is
+// still there.
+
+namespace {
+
+constexpr char SENDER[] = "ko_call_signaling";
+
+/// Of events that carry a record. Theirs is at least as long.
+template <class Record>
+Record read(const void* data)
+{
+    Record record{};
+    if (data)
+        std::memcpy(&record, data, sizeof record);
+    return record;
+}
+
+bool is_accepted(const ko_call_ctx* ctx)
+{
+    return ctx->is_caller ? ctx->signaling.is_accept_received : ctx->signaling.is_accept_sent;
+}
+
+/// Addresses go to the one device that takes part.
+bool may_tell_addresses(const ko_call_ctx* ctx)
+{
+    return ctx->is_caller ? ctx->signaling.is_callee_device_determined : ctx->signaling.is_accept_sent;
+}
+
+// ---- paths ----
+
+void tell_reflexive_candidate(ko_call_ctx* ctx, const ko_candidate& candidate)
+{
+    char address[PJ_SOCKADDR_STRLEN];
+    PJ_LOG(3, SENDER, "transport_p2p_cb: Gathered a reflexive candidate address: %s%s",
+           pj_sockaddr_print(&candidate.address, address, sizeof address, PJ_SOCKADDR_PRINT_PORT),
+           candidate.is_port_predicting ? ", port predicting enabled" : "");
+    if (!may_tell_addresses(ctx))
+        return;
+    PJ_LOG(4, SENDER, "Sending candidate address to peer");
+    if (const pj_status_t status = make_and_send_reflexive_candidate_msg(ctx, candidate))
+        PJ_LOG(1, SENDER, "Error sending candidate to peer, status: %d", status);
+}
+
+void send_signaling_probe(ko_call_ctx* ctx)
+{
+    if (!may_tell_addresses(ctx))
+        return;
+    if (const pj_status_t status = make_and_send_signaling_probe(ctx))
+        PJ_LOG(1, SENDER, "Error sending signaling probe to peer, status: %d", status);
+}
+
+/// False when media can't begin yet.
+bool begin_media(ko_call_ctx* ctx)
+{
+    const ko_call_watch call(ctx);
+    if (!is_accepted(ctx) || start_stream(ctx) != PJ_SUCCESS || call.is_over())
+        return false;
+    mark_call_active(ctx);
+    return true;
+}
+
+void handle_direct_path(ko_call_ctx* ctx)
+{
+    PJ_LOG(3, SENDER, "transport_p2p_cb: P2P negotiation succeeded");
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        ko_call_times& times = ctx->times;
+        pj_get_timestamp(&times.p2p_connected);
+        const pj_timestamp& accepted = ctx->is_caller ? times.accept_received : times.accept_sent;
+        if (ko_stopwatch_is_running(accepted))
+            PJ_LOG(4, SENDER, "P2P negotiation time: %.3f secs",
+                   pj_elapsed_msec(&accepted, &times.p2p_connected) / 1000.0);
+    }
+    const ko_call_watch call(ctx);
+    ko_call_send_event(ctx, KO_EVENT_P2P_NEGOTIATION_SUCCESS, nullptr);
+    if (!call.is_over())
+        begin_media(ctx);
+    if (!call.is_over())
+        maybe_process_history_based_min_rtt(ctx);
+}
+
+void log_relay_time(const ko_call_ctx* ctx)
+{
+    const ko_call_times& times = ctx->times;
+    const uint32_t elapsed_ms = pj_elapsed_msec(&times.relay_binds_started, &times.relay_connected);
+    ko_transport_log_ts_event(ctx->media.transport, KO_TS_RELAY_ELECTION, times.relay_connected,
+                              static_cast<int32_t>(elapsed_ms));
+}
+
+void handle_relay_connection(ko_call_ctx* ctx)
+{
+    PJ_LOG(3, SENDER, "transport_p2p_cb: relay connection created");
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        ko_stopwatch_start(&ctx->times.relay_connected);
+    }
+    ctx->media.is_relay_connected = true;
+    log_relay_time(ctx);
+    const ko_call_watch call(ctx);
+    ko_call_send_event(ctx, KO_EVENT_RELAY_CREATE_SUCCESS, nullptr);
+    if (call.is_over())
+        return;
+
+    const bool has_media = begin_media(ctx);
+    if (call.is_over())
+        return;
+    if (!has_media)
+        ko_transport_restart_initial_bwe(ctx->media.transport);
+    else if (const pj_status_t status = maybe_process_history_based_bwe(ctx))
+        PJ_LOG(3, SENDER, "maybe_process_history_based_bwe failed, status: %d", status);
+}
+
+void tell_relay_latency(ko_call_ctx* ctx, const transport_relay_latency_info& info)
+{
+    PJ_LOG(4, SENDER, "transport_p2p_cb: to send RelayLatencyInfo");
+    send_flow_control_msg(ctx);
+    make_and_send_relay_latency_msg(ctx, info.transaction_id, &info.relay, 1, kRelayLatencyNone);
+}
+
+// ---- packets from the peers ----
+
+void handle_rx_stopped(ko_call_ctx* ctx)
+{
+    PJ_LOG(3, SENDER, "transport_p2p_cb: kRxTrafficStopped");
+    if (!ctx->media.conf_bridge)
+        return;
+    if (ctx->state == kCallStateCallActive && ctx->voip_params.enable_cng) {
+        call_disconnect_port_from_participants(ctx, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT);
+        ctx->rx.is_off_speaker = true;
+    }
+    ctx->rx.stops++;
+    if (!ctx->voip_params.disable_reconnect_tone)
+        tone_playback_manager_start_tone(ctx->tones, kToneTypeReconnecting);
+    ko_call_send_event(ctx, KO_EVENT_RX_TRAFFIC_STOPPED, nullptr);
+}
+
+/// The peers are heard again, unless they talk elsewhere.
+void put_peers_on_speaker(ko_call_ctx* ctx)
+{
+    for (const ko_tone_type tone : {kToneTypeRingback, kToneTypeConnecting, kToneTypeReconnecting})
+        tone_playback_manager_stop_tone(ctx->tones, tone);
+    if (std::exchange(ctx->rx.is_off_speaker, false) && !call_all_peers_interrupted(ctx))
+        call_connect_port_to_participants(ctx, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT, 0);
+}
+
+/// A callee's packets may be quicker than its accept.
+void begin_media_before_accept(ko_call_ctx* ctx)
+{
+    if (ctx->signaling.is_callee_device_determined) {
+        PJ_LOG(2, SENDER, "Ignoring first RTP traffic because callee has been determined");
+        return;
+    }
+    if (!ctx->media.is_relay_connected || !ctx->signaling.is_preaccept_received || ctx->signaling.is_accept_received)
+        return;
+    PJ_LOG(4, SENDER, "Incoming traffic before accept (preaccept received)");
+    if (!call_is_group(ctx)) {
+        PJ_LOG(4, SENDER, "Determine callee device from first RTP");
+        caller_determine_accepted_callee_id_by_ssrc(ctx, ko_transport_get_first_rx_ssrc(ctx->media.transport));
+        if (!ctx->signaling.is_callee_device_determined)
+            return;  // they are nobody's who was called: the accept will come
+    }
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        ko_stopwatch_start(&ctx->times.accept_received);
+    }
+    if (start_transport_media_and_stream(ctx) != PJ_SUCCESS)
+        PJ_LOG(3, SENDER, "transport_p2p_cb: failed to start_transport_media_and_stream on kRxTrafficStarted");
+}
+
+void handle_rx_started(ko_call_ctx* ctx)
+{
+    PJ_LOG(3, SENDER, "transport_p2p_cb: kRxTrafficStarted");
+    if (!ctx->media.conf_bridge)
+        return;
+    put_peers_on_speaker(ctx);
+    const ko_call_watch call(ctx);
+    if (ctx->is_caller && ctx->state != kCallStateCallActive)
+        begin_media_before_accept(ctx);
+    if (call.is_over())
+        return;
+    ctx->rx.has_started = true;
+    ko_call_send_event(ctx, KO_EVENT_RX_TRAFFIC_STARTED, nullptr);
+}
+
+/// The peer hung up, and its message may still be on its way.
+void handle_rtcp_bye(ko_call_ctx* ctx)
+{
+    const pjmedia_stream* stream = call_get_self_audio_stream(ctx);
+    bool is_setup_error = false;
+    if (!stream || ctx->group.is_created_on_server || ctx->rx.is_bye_reported ||
+        !rtcp_bye_ko_call_terminated(stream, &is_setup_error))
+        return;
+    ctx->rx.is_bye_reported = true;
+    if (is_setup_error) {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        set_call_result(ctx, kCallResultPeerSetupError);
+        ctx->outcome.setup_error = KO_SETUP_ERROR_PEER_SETUP_FAILED;
+        PJ_LOG(4, SENDER, "transport_p2p_cb: peer setup failed");
+    }
+    ko_call_send_event(ctx, KO_EVENT_RTCP_BYE_RECEIVED, nullptr);
+}
+
+void handle_audio_rtcp(ko_call_ctx* ctx, const ko_rtcp_received& rtcp)
+{
+    if (call_get_self_audio_stream(ctx))
+        process_rtcp_event(ctx, rtcp.flags, rtcp.ssrc, false);
+    if (rtcp.flags & PJMEDIA_RTCP_BYE)
+        handle_rtcp_bye(ctx);
+}
+
+// ---- other networks ----
+
+enum alt_network_result : int32_t {
+    kDefaultNetworkIsGood = 0,
+    kSwitchToAltNetwork = 1,
+    kCellularLimitReached = 2,
+    kDefaultNetworkIsBack = 3,  ///< the next event tells what follows
+};
+
+void switch_network(ko_call_ctx* ctx)
+{
+    const ko_call_watch call(ctx);
+    const bool was_on_wifi = get_network_medium_of_interface(ctx) == kNetworkMediumWifi;
+    const pj_status_t status = restart_network_internal(ctx);
+    if (call.is_over())
+        return;
+    if (status != PJ_SUCCESS) {
+        PJ_LOG(1, SENDER, "transport_p2p_cb: failed to switch network, status=%d", status);
+        return;
+    }
+    ctx->network.alt_network_switches++;
+    if (was_on_wifi && get_network_medium_of_interface(ctx) == kNetworkMediumCellular) {
+        PJ_LOG(3, SENDER, "transport_p2p_cb: switched to non-default cellular");
+        ko_call_send_event(ctx, KO_EVENT_SWITCHED_TO_CELLULAR, nullptr);
+    } else {
+        PJ_LOG(3, SENDER, "transport_p2p_cb: switched to default or wifi");
+    }
+}
+
+void handle_network_test(ko_call_ctx* ctx, int32_t result)
+{
+    const ko_call_watch call(ctx);
+    if (result == kCellularLimitReached) {
+        const pj_status_t status = restart_network_internal(ctx);
+        if (status == PJ_SUCCESS)
+            PJ_LOG(3, SENDER, "transport_p2p_cb: switched back to wifi due to non-default cellular data limit");
+        else
+            PJ_LOG(1, SENDER, "transport_p2p_cb: failed to switch back to wifi, status=%d", status);
+        return;
+    }
+    if (result == kSwitchToAltNetwork)
+        switch_network(ctx);
+    else if (result != kDefaultNetworkIsGood)
+        return;
+    if (!call.is_over())
+        ko_transport_alt_network_set_state(ctx->media.transport, kAltNetworkHeldBack);
+}
+
+// ---- bandwidth ----
+
+pj_status_t take_peer_bandwidth(ko_call_ctx* ctx, const pjmedia_event_initial_bandwidth& bandwidth)
+{
+    if (call_is_group(ctx) || !ctx->voip_params.media.init_bwe.enable_one_side_mode)
+        return PJ_SUCCESS;
+    for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {
+        if (device_owns_ssrc(participant->device, bandwidth.peer_ssrc))
+            return ko_one_side_bwe_set_peer_initial_bandwidth(
+                ko_transport_get_one_side_bwe(ctx->media.transport), ctx->media.sender_bwe[0],
+                ko_jid_get_user_jid_text(participant->device.jid)->ptr, bandwidth.uplink, bandwidth.downlink, true);
+    }
+    return PJ_ENOTFOUND;
+}
+
+// ---- all of them ----
+
+pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void* data)
+{
+    switch (event) {
+        case kReflexiveCandidateGathered:
+            tell_reflexive_candidate(ctx, read<ko_candidate>(data));
+            break;
+        case kP2PNegotiationFailed:
+            PJ_LOG(3, SENDER, "transport_p2p_cb: P2P negotiation failed");
+            ko_call_send_event(ctx, KO_EVENT_P2P_NEGOTIATION_FAILED, nullptr);
+            break;
+        case kP2PNegotiationSucceeded:
+            handle_direct_path(ctx);
+            break;
+        case kRelayConnectionCreated:
+            handle_relay_connection(ctx);
+            break;
+        case kAudioRtcpReceived:
+            handle_audio_rtcp(ctx, read<ko_rtcp_received>(data));
+            break;
+        case kSendRelayLatencyInfo:
+            tell_relay_latency(ctx, read<transport_relay_latency_info>(data));
+            break;
+        case kRxTrafficStopped:
+            handle_rx_stopped(ctx);
+            break;
+        case kRxTrafficStarted:
+            handle_rx_started(ctx);
+            break;
+        case kPeriodicTick:
+            return do_periodic_media_work(ctx);
+        case kRelayBindsFailed:
+            handle_relay_binds_failed(ctx);
+            break;
+        case kVideoRtcpReceived: {
+            const auto rtcp = read<ko_rtcp_received>(data);
+            process_rtcp_event(ctx, rtcp.flags, rtcp.ssrc, true);
+            break;
+        }
+        case kTransportFeedbackTick: {
+            pj_timestamp now;
+            pj_get_timestamp(&now);
+            resend_pending_offers(ctx, now);
+            return is_call_ongoing(ctx) ? send_transport_feedback(ctx) : PJ_SUCCESS;
+        }
+        case kAltNetworkResult:
+            handle_network_test(ctx, read<int32_t>(data));
+            break;
+        case kSwitchNetworkRequest:
+            maybe_switch_to_alternative_network(ctx, read<int32_t>(data) != 0);
+            break;
+        case kFastRampEvent:
+            update_video_rate(ctx, 0, UPDATE_BITRATE_FROM_FAST_RAMP);
+            break;
+        case kFastRampStopEvent:
+            sender_bwe_clamp_bitrate(ctx->media.sender_bwe[0], 0, read<uint32_t>(data));
+            break;
+        case kPeerInitialBandwidth:
+            return take_peer_bandwidth(ctx, read<pjmedia_event_initial_bandwidth>(data));
+        case kFdLeakDetected:
+            PJ_LOG(4, SENDER, "transport_p2p_cb: File descriptor leak detected");
+            ko_call_send_event(ctx, KO_EVENT_FILE_DESCRIPTOR_LEAK, nullptr);
+            break;
+        case kTrovUplinkReport:
+            return handle_uplink_report(ctx, read<uint16_t>(data));
+        case kSendBatchedRelayLatencies:
+            send_batched_relay_latencies(ctx, true);
+            break;
+        case kTransportNoUsableSocketEvent:
+            handle_no_usable_socket_event(ctx);
+            break;
+        case kAltAddressFamilyChanged:
+            return handle_ip_version_change_event(ctx, read<uint16_t>(data));
+        case kTransportRestartEvent:
+            handle_transport_restart_event(ctx);
+            break;
+        case kSendSignalingProbe:
+            send_signaling_probe(ctx);
+            break;
+        case kNetworkHealthChanged: {
+            const auto health = read<int32_t>(data);
+            ko_call_send_event(ctx, KO_EVENT_NETWORK_HEALTH_STATUS_CHANGED, &health);
+            break;
+        }
+        case kTransportProtocolChanged:
+            make_and_send_transport_protocol_msg(ctx);
+            break;
+        default:
+            PJ_LOG(2, SENDER, "transport_p2p_cb: Unknown code %d", event);
+            return -1;
+    }
+    return PJ_SUCCESS;
+}
+
+/// While somebody waits for the end of the transport's thread, what it reports is out of date.
+bool transport_worker_running(const ko_call_ctx* ctx)
+{
+    return ctx->media.transport && ctx->media.transport_stops == 0;
+}
+
+}  // namespace
+
+int transport_p2p_cb(transport_p2p_event event, const void* data, void* user_data)
+{
+    auto* ctx = static_cast<ko_call_ctx*>(user_data);
+    const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
+    const ko_stream_mutex_guard stream_lock;
+    return !ctx->is_ending && transport_worker_running(ctx) ? handle_event(ctx, event, data) : PJ_SUCCESS;
+}
