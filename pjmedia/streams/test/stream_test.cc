@@ -7,32 +7,9 @@
 
 #include <gmock/gmock.h>
 
+#include "allocations.h"
 #include "audio/aqs.h"
 #include "audio_call.h"
-
-namespace {
-
-/// The thread's allocations while it counts them.
-thread_local bool counts_allocations = false;
-thread_local int allocations = 0;
-
-}  // namespace
-
-#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they have their own
-void* operator new(size_t size)
-{
-    allocations += counts_allocations;
-    return std::malloc(size);
-}
-void operator delete(void* memory) noexcept
-{
-    std::free(memory);
-}
-void operator delete(void* memory, size_t) noexcept
-{
-    std::free(memory);
-}
-#endif
 
 namespace {
 

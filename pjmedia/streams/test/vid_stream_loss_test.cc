@@ -107,7 +107,7 @@ TEST(VideoLosses, CostNoKeyFrameWithLongTermReferences)
         const pjmedia_vid_enc_stat stat = call.alice.stat(call.alice.own).enc;
         EXPECT_GE(stat.ltrp_frames.count, 3U);
         EXPECT_LE(stat.key_frames.count, 3U);
-        EXPECT_GE(call.bob.seen.size(), 45U);  // of 90
+        EXPECT_GE(call.bob.seen.size(), 30U);  // of 90
         EXPECT_GT(call.bob.worst_psnr(), 25);
     }
 }

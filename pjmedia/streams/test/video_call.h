@@ -16,6 +16,7 @@
 #include <testing/simulated_call/simulated_call.h>
 #include <testing/test_clock.h>
 
+#include "allocations.h"
 #include "fake_network.h"
 #include "pjmedia/codecs/test/video_codec.h"
 
@@ -27,6 +28,7 @@ public:
     pjmedia_vid_stream* other = nullptr;
     pjmedia_rtcp_session session;
     bool has_camera = true;
+    bool is_counting = false;  ///< what the streams take from the heap
     std::function<void(pjmedia_vid_codec_param* param)> set_codec_param;
     int width = 320;
     int height = 240;
@@ -88,7 +90,10 @@ public:
         frame.size = frame.capacity = picture.size();
         pj_get_timestamp(&frame.timestamp);
         shown_.push_back({number, frame.timestamp, width, height});
-        EXPECT_EQ(pjmedia_port_put_frame(camera_port(), &frame), PJ_SUCCESS);
+        counts_allocations = is_counting;
+        const pj_status_t status = pjmedia_port_put_frame(camera_port(), &frame);
+        counts_allocations = false;
+        EXPECT_EQ(status, PJ_SUCCESS);
     }
     /// Only takes a picture.
     void render()
@@ -104,7 +109,10 @@ public:
         pjmedia_port* port = nullptr;
         pjmedia_vid_stream_get_channel_port(other, PJMEDIA_DIR_DECODING, &port);
         pjmedia_frame frame;
-        EXPECT_EQ(pjmedia_port_get_frame(port, &frame), PJ_SUCCESS);
+        counts_allocations = is_counting;
+        const pj_status_t status = pjmedia_port_get_frame(port, &frame);
+        counts_allocations = false;
+        EXPECT_EQ(status, PJ_SUCCESS);
         pj_timestamp now;
         pj_get_timestamp(&now);
         if (frame.type == PJMEDIA_FRAME_NONE || frame.size == 0)

@@ -153,7 +153,8 @@ pj_status_t pjmedia_vid_stream_handle_simulcast_downgrade(pjmedia_vid_stream* st
 // ---- questions ----
 
 pjmedia_dir pjmedia_vid_stream_get_dir(const pjmedia_vid_stream* stream);
-const pjmedia_vid_codec_param* pjmedia_vid_stream_get_codec_param(const pjmedia_vid_stream* stream);
+/// As they are now.
+void pjmedia_vid_stream_get_codec_param(const pjmedia_vid_stream* stream, pjmedia_vid_codec_param* out);
 /// Format id of what was decoded last; 0: nothing yet.
 uint32_t pjmedia_vid_stream_get_codec_pt(const pjmedia_vid_stream* stream);
 /// The bandwidth for which the encoder's format was chosen last. Peers are told.

@@ -368,6 +368,7 @@ void pjmedia_vid_stream_set_fast_remb_enabled(pjmedia_vid_stream* stream, bool e
 {
     if (!stream || !stream->sender)
         return;
+    const std::lock_guard settings(video_rtcp_mutex());
     const pj_mutex_guard lock(stream->sender->packet_mutex);
     stream->info.tuning.enable_fast_remb = enabled;
     video_update_fast_extensions(stream);
@@ -378,6 +379,7 @@ void pjmedia_vid_stream_set_fast_rr_params(pjmedia_vid_stream* stream, bool enab
 {
     if (!stream || !stream->sender)
         return;
+    const std::lock_guard settings(video_rtcp_mutex());
     const pj_mutex_guard lock(stream->sender->packet_mutex);
     pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
     tuning.enable_fast_rr = enabled;
@@ -422,12 +424,13 @@ pjmedia_dir pjmedia_vid_stream_get_dir(const pjmedia_vid_stream* stream)
     return stream ? stream->info.dir : PJMEDIA_DIR_NONE;
 }
 
-const pjmedia_vid_codec_param* pjmedia_vid_stream_get_codec_param(const pjmedia_vid_stream* stream)
+void pjmedia_vid_stream_get_codec_param(const pjmedia_vid_stream* stream, pjmedia_vid_codec_param* out)
 {
-    return &stream->info.codec_param;
+    const std::lock_guard lock(video_rtcp_mutex());
+    *out = stream->info.codec_param;
 }
 
 uint32_t pjmedia_vid_stream_get_codec_pt(const pjmedia_vid_stream* stream)
 {
-    return stream && stream->receiver ? stream->receiver->dec_fmt_id : 0;
+    return stream && stream->receiver ? stream->receiver->dec_fmt_id.load() : 0;
 }

@@ -57,6 +57,7 @@ void replace_lost_packets(pjmedia_vid_stream* stream, const video_ltr& reference
 bool is_obsolete(const pjmedia_vid_stream* stream, uint16_t seq)
 {
     const video_sender* sender = stream->sender;
+    const std::lock_guard settings(video_rtcp_mutex());
     const int32_t ltrp_seq = sender->ltrp_seq;
     const bool is_before_key = sender->key_frame_sent && seq_num_diff(sender->key_frame_seq, seq) < 0;
     const bool is_before_ltrp = ltrp_seq >= 0 && stream->info.codec_param.encoder_param.skip_nack_if_ltrp_sent &&
@@ -151,11 +152,17 @@ void answer_nack(pjmedia_vid_stream* stream, const pjmedia_event_nack& nack)
         process_vid_nacks(stream, seqs, nack.min_interval_ms, {});
 }
 
+ko_vid_rc_params::stream_params read_params(const pjmedia_vid_stream* stream)
+{
+    const std::lock_guard settings(video_rtcp_mutex());
+    return stream->info.tuning.strm_param;
+}
+
 /// Missing packets together with the reference that the peer holds.
 void process_npsi(pjmedia_vid_stream* stream, const pjmedia_event_npsi& npsi)
 {
     video_sender* sender = stream->sender;
-    const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
+    const ko_vid_rc_params::stream_params params = read_params(stream);
     const pj_timestamp now = {.u64 = now_ticks()};
     const bool is_in_order = static_cast<uint8_t>(npsi.npsi_id - sender->last_npsi_id - 1) < 128;
     if (params.npsi_old_timer_ms > 0) {

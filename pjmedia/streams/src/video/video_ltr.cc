@@ -185,6 +185,7 @@ void video_set_ltr_extension(pjmedia_vid_stream* stream, const pjmedia_frame& pa
 
 bool pjmedia_vid_stream_is_ltr_active(const pjmedia_vid_stream* stream)
 {
+    const std::lock_guard settings(video_rtcp_mutex());
     return stream && stream->sender && stream->info.tuning.strm_param.start_all_ltrp &&
            !stream->sender->all_ltrp_is_paused;
 }

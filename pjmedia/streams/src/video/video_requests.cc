@@ -19,8 +19,8 @@ constexpr uint32_t REPORT = PJMEDIA_RTCP_SR | PJMEDIA_RTCP_RR;
 uint32_t usual_throttle_ms(const pjmedia_vid_stream* stream)
 {
     constexpr uint32_t H26X_MS = 1000, VPX_MS = 400;
-    const uint32_t fmt_id = stream->sender ? stream->info.codec_param.enc_fmt.id : stream->receiver->dec_fmt_id;
-    return fmt_id == PJMEDIA_FORMAT_H264 || fmt_id == PJMEDIA_FORMAT_H265 ? H26X_MS : VPX_MS;
+    const uint32_t pt = stream->sender ? stream->sender->pt.load() : video_pt_of_format(stream->receiver->dec_fmt_id);
+    return pt == PJMEDIA_PT_H264 || pt == PJMEDIA_PT_H265 ? H26X_MS : VPX_MS;
 }
 
 uint32_t get_key_frame_throttle_threshold(const pjmedia_vid_stream* stream)

@@ -382,27 +382,23 @@ void video_send_bwe_feedback(pjmedia_vid_stream* stream, bool in_headers)
 {
     video_sender* sender = stream->sender;
     const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
-    if (tuning.run_bwe_on_sender_side || stream->info.is_sfu)
-        return;
-    const pjmedia_rtp_extenders& kinds = sender->rtp.media.kinds;
-    const bool has_header = (kinds.fast_remb && tuning.enable_fast_remb) || (kinds.fast_rr && tuning.enable_fast_rr);
     bool has_fallen = false;
     {
         const std::lock_guard lock(video_rtcp_mutex());
         bool has_estimate = false;
-        if (stream->peer_count == 0)
+        if (tuning.run_bwe_on_sender_side || stream->info.is_sfu || stream->peer_count == 0)
             return;
         has_fallen = take_estimates(stream, &has_estimate);
         if (!has_estimate)
             return;
         const pj_mutex_guard headers(sender->packet_mutex);
+        const pjmedia_rtp_extenders& kinds = sender->rtp.media.kinds;
         const pjmedia_rtcp_session& session = *stream->peers[0].session;
         if (kinds.fast_remb && tuning.enable_fast_remb)
             fast_remb_extender_set_bitrate(kinds.fast_remb, session.local_estimate, has_fallen);
-        else if (kinds.fast_rr && tuning.enable_fast_rr)
+        if (kinds.fast_rr && tuning.enable_fast_rr)
             send_fast_rr(kinds.fast_rr, tuning.fast_rr_params.payload_type, session);
-        if (has_header)
-            video_update_fast_extensions(stream);
+        video_update_fast_extensions(stream);
     }
     if (in_headers || tuning.disable_rtcp_remb || !is_remb_due(sender, has_fallen))
         return;

@@ -117,15 +117,21 @@ bool is_blocked(const pjmedia_vid_stream* stream)
     return fmt_id == PJMEDIA_FORMAT_H264 && fmt_id == stream->sender->blocked_format;
 }
 
+void keep_param(pjmedia_vid_stream* stream, const pjmedia_vid_codec_param& param)
+{
+    const std::lock_guard settings(video_rtcp_mutex());
+    stream->info.codec_param = param;
+}
+
 pj_status_t change_encode_format_internal(pjmedia_vid_stream* stream, const video_orders& orders)
 {
     video_sender* sender = stream->sender;
-    pjmedia_vid_codec_param& param = stream->info.codec_param;
-    const pjmedia_vid_codec_param old = param;
+    const pjmedia_vid_codec_param old = stream->info.codec_param;
     {
         const pj_mutex_guard lock(sender->state_mutex);
         video_note_target(sender, old.enc_fmt.vid.avg_bps);
     }
+    pjmedia_vid_codec_param param = old;
     param.enc_fmt = orders.format;
     param.encoder_param = orders.encoder_param;
     param.enc_mtu = sender->encode_mtu;
@@ -135,16 +141,18 @@ pj_status_t change_encode_format_internal(pjmedia_vid_stream* stream, const vide
         sender->has_told_fatal_error &= param.enc_fmt.id == old.enc_fmt.id;
         sender->blocked_format = 0;
         show_format(sender, param);
+    }
+    if (status == PJ_SUCCESS || status == PJ_EIGNORED) {
+        keep_param(stream, param);
         return PJ_SUCCESS;
     }
-    if (status == PJ_EIGNORED)
-        return PJ_SUCCESS;
     sender->stat.errors++;
     if (status == PJMEDIA_CODEC_EENCCREATE || status == PJMEDIA_CODEC_EENCFATAL) {
         block_format(stream, param.enc_fmt.id);
-        if (is_blocked(stream)) {
+        if (param.enc_fmt.id == PJMEDIA_FORMAT_H264) {
             PJ_LOG(3, SENDER, "pjmedia_vid_codec_modify skipping reverting the format for h264 with status: %d",
                    status);
+            keep_param(stream, param);
             return status;
         }
     }

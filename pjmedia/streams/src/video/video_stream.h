@@ -8,6 +8,8 @@
 ///
 /// The first may be held while a picture is coded. So what others want of the sender lies under the last one, which is
 /// held for moments only.
+///
+/// Settings in `info` change under the first two: either is enough to read them.
 
 #include <atomic>
 #include <mutex>
@@ -118,7 +120,7 @@ struct video_sender : video_channel {
     video_orders orders;
 
     uint32_t encode_mtu = 1200;   ///< bytes of payload in a packet
-    uint8_t pt = 0;               ///< of the codec in use
+    std::atomic<uint8_t> pt{0};   ///< of the codec in use
     uint32_t blocked_format = 0;  ///< whose encoder failed for good
     bool has_told_fatal_error = false;
     bool has_told_missing_session = false;
@@ -146,7 +148,7 @@ struct video_sender : video_channel {
     video_ltr last_acked;
     video_ltr fallback;
     uint32_t frames_since_ltrp = 0;
-    bool all_ltrp_is_paused = true;
+    std::atomic<bool> all_ltrp_is_paused{true};
     bool all_ltrp_is_active = false;
 
     // Reports
@@ -222,7 +224,7 @@ struct video_receiver : video_channel {
     bool is_in_error = false;
     int32_t last_tl0picidx = -1;  ///< of the last picture of VP8's layer 0; -1: none yet
     uint16_t last_tl0_seq = 0;    ///< its first packet
-    uint32_t dec_fmt_id = 0;
+    std::atomic<uint32_t> dec_fmt_id{0};
     uint32_t key_frame_packets = 0;  ///< of the last one
     uint16_t last_nacked_seq = 0;
     pj_timestamp last_nack;
