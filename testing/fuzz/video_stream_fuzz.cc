@@ -5,6 +5,7 @@
 
 #include <pj/log.h>
 #include <pjmedia/endpoint.h>
+#include <pjmedia/event.h>
 #include <pjmedia/port.h>
 #include <pjmedia/rtp.h>
 #include <pjmedia/transport.h>
@@ -35,6 +36,7 @@ pjmedia_vid_stream* open_stream()
     };
     static pjmedia_transport transport;
     transport.op = &operations;
+    pjmedia_event_mgr_create(pool, 0, nullptr);
     pjmedia_endpt* endpoint = nullptr;
     pjmedia_endpt_create(pool.factory(), nullptr, 0, &endpoint);
 

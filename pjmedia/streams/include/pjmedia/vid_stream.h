@@ -177,6 +177,9 @@ pj_status_t pjmedia_vid_stream_get_rtcp_stat_no_accumulate(const pjmedia_vid_str
 /// For the next stream in its place.
 void pjmedia_vid_stream_get_stat(pjmedia_vid_stream* stream, vid_stream_carried_stat* out);
 pj_status_t pjmedia_vid_stream_get_stream_stat(pjmedia_vid_stream* stream, pjmedia_vid_stream_stat* out);
+/// Of one codec, also when another one is in use.
+pj_status_t pjmedia_vid_stream_snapshot_codec_stats(pjmedia_vid_stream* stream, uint32_t fmt_id,
+                                                    pjmedia_vid_codec_stats* out);
 pj_status_t pjmedia_vid_stream_get_rc_stat(pjmedia_vid_stream* stream, pjmedia_vid_rc_stat* out);
 /// Of two streams that send the same: paused only when both are.
 void pjmedia_vid_rc_stat_merge(const pjmedia_vid_rc_stat& other, pjmedia_vid_rc_stat* stat);

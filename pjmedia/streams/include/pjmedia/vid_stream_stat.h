@@ -81,6 +81,7 @@ struct pjmedia_vid_enc_stat {
     uint32_t active_ms = 0;
     uint32_t vid_pause_count = 0;  ///< pauses because of poor quality
     uint32_t codec_switches = 0;
+    uint32_t codec_ms[KO_VIDEO_CODECS] = {};  ///< for which each was used; see vid_codec_fourcc_to_index()
 };
 
 /// What the receiving stream knows of switches between the peer's two streams.

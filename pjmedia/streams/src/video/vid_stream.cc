@@ -52,6 +52,8 @@ pj_status_t open_codec(pjmedia_vid_stream* stream)
         return status;
     if (const pj_status_t status = stream->codec->op->open(stream->codec, &param))
         return status;
+    if (stream->sender)
+        video_use_format(stream->sender, param);
     pjmedia_event_subscribe_with_flag(nullptr, vid_stream_on_codec_event, stream, stream->codec,
                                       &stream->in_codec_event);
     return PJ_SUCCESS;

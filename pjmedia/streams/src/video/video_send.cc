@@ -93,16 +93,6 @@ video_orders take_orders(pjmedia_vid_stream* stream)
     return orders;
 }
 
-void show_format(video_sender* sender, const pjmedia_vid_codec_param& param)
-{
-    sender->port.info.fmt = param.enc_fmt;
-    sender->port.info.fmt.id = param.raw_fmt_id;
-    sender->pt = video_pt_of_format(param.enc_fmt.id);
-    if (!param.enc_fmt.vid.enable_frame_dropper)
-        sender->dropper.reset();
-    sender->dropper.set_rates(param.enc_fmt.vid.avg_bps, sender->stat.input.rate);
-}
-
 /// The encoder failed. H.264 gets no more pictures until another codec takes over.
 void block_format(pjmedia_vid_stream* stream, uint32_t fmt_id)
 {
@@ -140,7 +130,7 @@ pj_status_t change_encode_format_internal(pjmedia_vid_stream* stream, const vide
         sender->stat.codec_switches += param.enc_fmt.id != old.enc_fmt.id;
         sender->has_told_fatal_error &= param.enc_fmt.id == old.enc_fmt.id;
         sender->blocked_format = 0;
-        show_format(sender, param);
+        video_use_format(sender, param);
     }
     if (status == PJ_SUCCESS || status == PJ_EIGNORED) {
         keep_param(stream, param);
@@ -625,6 +615,18 @@ pj_status_t put_frame(pjmedia_vid_stream* stream, const pjmedia_frame& frame, ca
 }
 
 }  // namespace
+
+void video_use_format(video_sender* sender, const pjmedia_vid_codec_param& param)
+{
+    sender->port.info.fmt = param.enc_fmt;
+    sender->port.info.fmt.id = param.raw_fmt_id;
+    const uint8_t pt = video_pt_of_format(param.enc_fmt.id);
+    if (sender->pt.exchange(pt) != pt || sender->codec_since.u64 == 0)
+        video_note_codec(sender, param.enc_fmt.id);
+    if (!param.enc_fmt.vid.enable_frame_dropper)
+        sender->dropper.reset();
+    sender->dropper.set_rates(param.enc_fmt.vid.avg_bps, sender->stat.input.rate);
+}
 
 void vid_stream_post_fatal_error(pjmedia_vid_stream* stream)
 {

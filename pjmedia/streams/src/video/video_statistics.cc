@@ -64,6 +64,7 @@ float vid_stream_recent_fps(const video_sender* sender)
 pjmedia_vid_enc_stat sender_stat(video_sender* sender, const pjmedia_vid_stream_info& info)
 {
     const pj_mutex_guard lock(sender->mutex);
+    video_note_codec(sender, sender->codec_fmt_id);
     pjmedia_vid_enc_stat stat = sender->stat;
     stat.fatal_errors += info.carried.enc_fatal_errors;
     stat.nacks = sender->nacks;
@@ -124,6 +125,17 @@ void vid_stat_update_frame_rate(pjmedia_vid_rate_meter* meter)
     meter->rate = static_cast<float>((meter->count - meter->base) * 1000 / elapsed);
     meter->since = meter->last;
     meter->base = meter->count;
+}
+
+void video_note_codec(video_sender* sender, uint32_t fmt_id)
+{
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    const int32_t index = vid_codec_fourcc_to_index(sender->codec_fmt_id);
+    if (sender->codec_since.u64 && index >= 0)
+        sender->stat.codec_ms[index] += pj_elapsed_msec(&sender->codec_since, &now);
+    sender->codec_fmt_id = fmt_id;
+    sender->codec_since = now;
 }
 
 void video_note_target(video_sender* sender, uint32_t bitrate)
@@ -226,6 +238,15 @@ pj_status_t pjmedia_vid_stream_get_stream_stat(pjmedia_vid_stream* stream, pjmed
     }
     pjmedia_vid_codec_get_stat(stream->codec, stream->info.dir, &out->codec);
     return PJ_SUCCESS;
+}
+
+pj_status_t pjmedia_vid_stream_snapshot_codec_stats(pjmedia_vid_stream* stream, uint32_t fmt_id,
+                                                    pjmedia_vid_codec_stats* out)
+{
+    if (!stream || !out)
+        return pj_invalid_arg();
+    const auto snapshot = stream->codec->op->snapshot_stat;
+    return snapshot ? snapshot(stream->codec, stream->info.dir, fmt_id, out) : PJ_ENOTSUP;
 }
 
 pj_status_t pjmedia_vid_stream_get_rc_stat(pjmedia_vid_stream* stream, pjmedia_vid_rc_stat* out)

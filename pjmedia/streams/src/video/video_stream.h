@@ -169,6 +169,8 @@ struct video_sender : video_channel {
     // Statistics
 
     pjmedia_vid_enc_stat stat;
+    uint32_t codec_fmt_id = 0;
+    pj_timestamp codec_since;
     std::atomic<uint32_t> nacks{0};
     std::atomic<uint32_t> resent{0};
     std::atomic<uint32_t> not_resent{0};
@@ -356,6 +358,10 @@ void video_keep_reporting(pjmedia_vid_stream* stream);
 /// Tells the peers what they may send: in a packet of its own, or in the headers of those that go anyway.
 void video_send_bwe_feedback(pjmedia_vid_stream* stream, bool in_headers);
 void video_update_fast_extensions(pjmedia_vid_stream* stream);
+/// The codec has settled on these settings.
+void video_use_format(video_sender* sender, const pjmedia_vid_codec_param& param);
+/// The time for which each codec was used. The sender's next one is `fmt_id`.
+void video_note_codec(video_sender* sender, uint32_t fmt_id);
 void vid_stream_post_fatal_error(pjmedia_vid_stream* stream);
 
 // ---- feedback ----
