@@ -162,6 +162,7 @@ public:
         pjmedia_endpt_destroy(endpoint_);
     }
     test_talk(const test_talk&) = delete;
+    pjmedia_endpt* endpoint() { return endpoint_; }
 
     /// With the settings in `info`.
     void begin()

@@ -70,8 +70,10 @@ TEST(VideoLosses, ArePutRightWithoutKeyFrames)
 TEST(VideoLosses, DontStopAMinuteOfPictures)
 {
     test_video_call call;
+    call.info.tuning.strm_param.rtcp_pkt_retxr_config = {.enabled_bitmask = 0x112, .num_retx = 2, .retx_time_ms = 100};
     for (test_viewer* viewer : {&call.alice, &call.bob})
         spoil(&viewer->transport.network, 5, 35, 10, 7);
+    call.bob.has_camera = false;
     call.begin(PJMEDIA_FORMAT_H264);
     call.run(60'000);
     const auto& seen = call.bob.seen;
@@ -85,27 +87,39 @@ TEST(VideoLosses, DontStopAMinuteOfPictures)
         return sum / 100;
     };
     EXPECT_LE(delay(seen.size() - 100), delay(50) + 50);
+    const ko_rtcp_pkt_retxr_stat retxr = call.bob.stat(call.bob.other).dec.retxr;
+    EXPECT_GT(retxr.nack_sent_again, 0U);
 }
 
 /// Instead of a key frame comes a picture from a reference that both sides have.
 TEST(VideoLosses, CostNoKeyFrameWithLongTermReferences)
 {
-    for (const uint32_t format : {PJMEDIA_FORMAT_VP8, PJMEDIA_FORMAT_H264}) {
-        SCOPED_TRACE(pjmedia_fourcc_text(format).text);
+    struct {
+        const char* what;
+        uint32_t format;
+        bool tells_reference_with_losses;
+    } const cases[] = {
+        {"VP8", PJMEDIA_FORMAT_VP8, false},
+        {"VP8, with one message for both", PJMEDIA_FORMAT_VP8, true},
+        {"H.264", PJMEDIA_FORMAT_H264, false},
+    };
+    for (const auto& [what, format, tells_reference_with_losses] : cases) {
+        SCOPED_TRACE(what);
         test_video_call call;
         call.info.tuning.strm_param.nack_enabled = false;
+        call.info.tuning.strm_param.npsi_enabled = tells_reference_with_losses;
         call.info.fec_is_on = false;
-        call.set_codec_param = [&](pjmedia_vid_codec_param* param) {
-            param->common_param.enable_ltr_pool = format == PJMEDIA_FORMAT_VP8;
-            param->common_param.enable_oh264_ltr = format == PJMEDIA_FORMAT_H264;
-            param->common_param.enable_ltr_ack = format == PJMEDIA_FORMAT_H264;
+        call.set_codec_param = [is_h264 = format == PJMEDIA_FORMAT_H264](pjmedia_vid_codec_param* param) {
+            param->common_param.enable_ltr_pool = !is_h264;
+            param->common_param.enable_oh264_ltr = is_h264;
+            param->common_param.enable_ltr_ack = is_h264;
             param->encoder_param.openh264.num_ltr_frames = 2;
         };
         call.alice.transport.network.loses_first = each(25);
         call.begin(format);
         call.run(6000);
         const pjmedia_vid_enc_stat stat = call.alice.stat(call.alice.own).enc;
-        EXPECT_GE(stat.ltrp_frames.count, 3U);
+        EXPECT_GE(stat.ltrp_frames.count + stat.resent, 3U);
         EXPECT_LE(stat.key_frames.count, 3U);
         EXPECT_GE(call.bob.seen.size(), 30U);  // of 90
         EXPECT_GT(call.bob.worst_psnr(), 25);

@@ -7,6 +7,7 @@
 
 #include <pjmedia/errors.h>
 
+#include "audio_call.h"
 #include "video_call.h"
 
 class VideoCall : public testing::TestWithParam<uint32_t> {};
@@ -120,6 +121,18 @@ TEST(VideoStream, TellsOnceThatItsEncoderFailed)
     EXPECT_GE(codec_ms[vid_codec_fourcc_to_index(PJMEDIA_FORMAT_VP8)], 500U);
 }
 
+TEST(VideoStream, MayDecodeBeforeThePictureIsWanted)
+{
+    for (const int32_t mode : {VID_DEC_ON_NET_EARLY, VID_DEC_ON_NET_ALWAYS}) {
+        test_video_call call;
+        call.info.tuning.vid_dec_on_net_thread = mode;
+        call.begin(PJMEDIA_FORMAT_H264);
+        call.run(1500);
+        EXPECT_GE(call.bob.seen.size(), 16U);  // of 22
+        EXPECT_GT(call.bob.worst_psnr(), 28);
+    }
+}
+
 TEST(VideoStream, UndoesAFailedCreation)
 {
     test_video_call call;
@@ -183,4 +196,43 @@ TEST(VideoStream, ComesAndGoesWhilePicturesAndPacketsFlow)
         call.bob.join_again();
     }
     is_over = true;
+}
+
+TEST(VideoStream, TakesSoundAlong)
+{
+    test_talk talk;
+    talk.alice.voice = spoken_words(16000);
+    talk.begin();
+    pjmedia_vid_stream_info info = make_video_info(ko_media_params());
+    info.rtp_ext_mask |= 1 << (PJMEDIA_RTP_EXT_AUDIO_PIGGYBACK - 1);
+    test_viewer shower, viewer;
+    shower.transport.peer = &viewer.transport;
+    viewer.transport.peer = &shower.transport;
+    shower.join(talk.endpoint(), info, 0x1000, 0x2000, PJMEDIA_FORMAT_H264);
+    info.stream_id = 1;
+    viewer.join(talk.endpoint(), info, 0x2000, 0x1000, PJMEDIA_FORMAT_H264);
+    pjmedia_vid_stream_set_audio_stream(shower.own, talk.alice.own);
+    pjmedia_vid_stream_set_audio_stream(viewer.other, talk.bob.other);
+    pjmedia_stream_piggyback_set_params(talk.alice.own, true, 200);
+    pjmedia_stream_piggyback_set_video_enabled(talk.alice.own, true);
+
+    // Lost pictures are rebuilt from the others without their sound.
+    shower.transport.network.loses_first = [](const pjmedia_rtp_header* packet) {
+        return pjmedia_rtp_payload_type(packet) == PJMEDIA_PT_H264 && pjmedia_rtp_seq(packet) % 40 == 39;
+    };
+    const int before = talk.alice.transport.network.packets;
+    talk.on_step = [&, step = 0]() mutable {
+        if (step++ % 3 == 0)
+            shower.show(step);
+        viewer.transport.receive();
+        viewer.look(shower, info.call_ref);
+    };
+    talk.run(5'000);
+    talk.on_step = nullptr;
+    EXPECT_LT(talk.alice.transport.network.packets - before, 20) << "little but RTCP";
+    EXPECT_GE(talk.compare(talk.alice.voice, talk.bob.heard).percent, 80);
+    EXPECT_GT(viewer.seen.size(), 100U);
+    EXPECT_GT(viewer.worst_psnr(), 25);
+    shower.leave();
+    viewer.leave();
 }

@@ -210,6 +210,18 @@ private:
     pj_timestamp last_view_;
 };
 
+inline pjmedia_vid_stream_info make_video_info(const ko_media_params& params)
+{
+    pjmedia_vid_stream_info info;
+    info.rtp_ext_mask = 1 << (PJMEDIA_RTP_EXT_FRAME_INFO - 1) | 1 << (PJMEDIA_RTP_EXT_CRC - 1);
+    info.codec_scheme = kVideoCodecSchemeVPXH26X;
+    info.enc_mask = info.dec_mask = KO_VIDEO_CODEC_H264 | KO_VIDEO_CODEC_VP8;
+    pj_get_timestamp(&info.call_ref);
+    pjmedia_vid_stream_info_set_params(&info, params);
+    info.tuning.paces_packets = false;  // the network does
+    return info;
+}
+
 class test_video_call {
 public:
     test_video_call()
@@ -217,12 +229,7 @@ public:
         EXPECT_EQ(pjmedia_endpt_create(call_.pool.factory(), nullptr, 0, &endpoint_), PJ_SUCCESS);
         EXPECT_EQ(pjmedia_event_mgr_create(call_.pool, 0, &events_), PJ_SUCCESS);
         pjmedia_event_subscribe(events_, on_barrier, this, this);
-        info.rtp_ext_mask = 1 << (PJMEDIA_RTP_EXT_FRAME_INFO - 1) | 1 << (PJMEDIA_RTP_EXT_CRC - 1);
-        info.codec_scheme = kVideoCodecSchemeVPXH26X;
-        info.enc_mask = info.dec_mask = KO_VIDEO_CODEC_H264 | KO_VIDEO_CODEC_VP8;
-        pj_get_timestamp(&info.call_ref);
-        pjmedia_vid_stream_info_set_params(&info, call_.params->media);
-        info.tuning.paces_packets = false;  // the network does
+        info = make_video_info(call_.params->media);
     }
     ~test_video_call()
     {
