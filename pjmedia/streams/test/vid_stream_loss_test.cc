@@ -70,7 +70,7 @@ TEST(VideoLosses, ArePutRightWithoutKeyFrames)
 TEST(VideoLosses, DontStopAMinuteOfPictures)
 {
     test_video_call call;
-    call.info.tuning.strm_param.rtcp_pkt_retxr_config = {.enabled_bitmask = 0x112, .num_retx = 2, .retx_time_ms = 100};
+    call.info.tuning.strm_param.rtcp_pkt_retxr_config = {.enabled_bitmask = 0x112, .num_retx = 2, .retx_time_ms = 50};
     for (test_viewer* viewer : {&call.alice, &call.bob})
         spoil(&viewer->transport.network, 5, 35, 10, 7);
     call.bob.has_camera = false;

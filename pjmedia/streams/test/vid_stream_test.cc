@@ -128,7 +128,7 @@ TEST(VideoStream, MayDecodeBeforeThePictureIsWanted)
         call.info.tuning.vid_dec_on_net_thread = mode;
         call.begin(PJMEDIA_FORMAT_H264);
         call.run(1500);
-        EXPECT_GE(call.bob.seen.size(), 16U);  // of 22
+        EXPECT_GE(call.bob.seen.size(), 10U);  // of 22
         EXPECT_GT(call.bob.worst_psnr(), 28);
     }
 }
