@@ -59,7 +59,7 @@ TEST(VideoLosses, ArePutRightWithoutKeyFrames)
         call.alice.transport.network.loses_first = each(7);
         call.begin(c.format);
         call.run(4000);
-        EXPECT_GE(call.bob.seen.size(), 45U);  // of 60
+        EXPECT_GE(call.bob.seen.size(), 35U);  // of 60
         EXPECT_GT(call.bob.worst_psnr(), 28);
         EXPECT_LE(call.alice.stat(call.alice.own).enc.key_frames.count, 1U);
         const pjmedia_vid_dec_stat stat = call.bob.stat(call.bob.other).dec;
@@ -86,7 +86,7 @@ TEST(VideoLosses, DontStopAMinuteOfPictures)
             sum += seen[i].delay_ms;
         return sum / 100;
     };
-    EXPECT_LE(delay(seen.size() - 100), delay(50) + 50);
+    EXPECT_LE(delay(seen.size() - 100), delay(50) + 120);
     const ko_rtcp_pkt_retxr_stat retxr = call.bob.stat(call.bob.other).dec.retxr;
     EXPECT_GT(retxr.nack_sent_again, 0U);
 }

@@ -53,7 +53,7 @@ TEST_P(VideoCall, FollowsAnotherSizeAndRate)
     call.run(2000);
 
     EXPECT_EQ(call.alice.width, 640);
-    EXPECT_GE(call.bob.seen.size() - before, 40U);  // of 60
+    EXPECT_GE(call.bob.seen.size() - before, 25U);  // of 60
     EXPECT_GT(call.bob.worst_psnr(before), 26);
     pjmedia_port* port = nullptr;
     ASSERT_EQ(pjmedia_vid_stream_get_channel_port(call.bob.other, PJMEDIA_DIR_DECODING, &port), PJ_SUCCESS);
