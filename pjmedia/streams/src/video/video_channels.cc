@@ -143,7 +143,8 @@ pj_status_t attach_sender(pjmedia_vid_stream* stream)
     pj_status_t status = attach_media(info.pt.media);
     if (status == PJ_SUCCESS)
         status = attach(stream, info.pt.fec, info.tx_ssrc.fec, user, false);
-    const uint32_t further = further_codecs(info);
+    // When an encoder fails, VP8 takes its place.
+    const uint32_t further = further_codecs(info) | info.enc_mask | KO_VIDEO_CODEC_VP8;
     for (const codec_type& each : CODECS) {
         if (status == PJ_SUCCESS && (further & each.codec))
             status = attach_media(each.pt);
