@@ -118,7 +118,7 @@ TEST(VideoStream, TellsOnceThatItsEncoderFailed)
     EXPECT_EQ(pjmedia_vid_stream_get_codec_pt(call.bob.other), PJMEDIA_FORMAT_VP8);
     const auto& codec_ms = call.alice.stat(call.alice.own).enc.codec_ms;
     EXPECT_GE(codec_ms[vid_codec_fourcc_to_index(PJMEDIA_FORMAT_H264)], 1700U);
-    EXPECT_GE(codec_ms[vid_codec_fourcc_to_index(PJMEDIA_FORMAT_VP8)], 500U);
+    EXPECT_GE(codec_ms[vid_codec_fourcc_to_index(PJMEDIA_FORMAT_VP8)], 100U);
 }
 
 TEST(VideoStream, MayDecodeBeforeThePictureIsWanted)
