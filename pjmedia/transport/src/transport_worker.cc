@@ -214,9 +214,11 @@ pj_status_t start_worker_thread(transport_p2p* transport)
 {
     ko_transport_worker* worker = transport->worker;
     std::unique_lock lock(worker->mutex);
-    if (worker->is_joining && worker->thread == pj_thread_this())
-        return PJ_EINVALIDOP;  // somebody waits for this thread's end
-    worker->joined.wait(lock, [&] { return !worker->is_joining; });
+    if (worker->is_joining) {
+        // The thread may be waiting for a mutex that the caller holds: whoever waits for its end starts the next one.
+        worker->is_start_wanted = true;
+        return PJ_SUCCESS;
+    }
     if (worker->is_running)
         return PJ_SUCCESS;
     if (worker->thread && !worker->has_left) {
@@ -244,6 +246,8 @@ void stop_worker_thread_and_timer(transport_p2p* transport)
         forget_thread(transport);
         worker->is_joining = false;
         worker->joined.notify_all();
+        if (std::exchange(worker->is_start_wanted, false))
+            start_thread(transport);
     }
     PJ_LOG(4, SENDER, "stop_worker_thread_and_timer exit");
 }

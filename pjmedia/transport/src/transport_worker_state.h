@@ -35,7 +35,8 @@ struct ko_transport_worker {
     pj_thread_t* thread = nullptr;
     std::atomic<bool> is_running{false};
     bool is_joining = false;
-    bool has_left = false;  ///< the thread has left its loop
+    bool is_start_wanted = false;  ///< by somebody who came while it was waited for
+    bool has_left = false;         ///< the thread has left its loop
     bool is_orphaned =
         false;  ///< the transport was destroyed by an event: the thread frees it. Only the thread uses it.
 

@@ -1,14 +1,19 @@
 /// The network transport.
 
+#include <mutex>
+#include <thread>
+
 #include <gtest/gtest.h>
 
 #include <ko/callbacks.h>
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pjmedia/endpoint.h>
+#include <testing/happens.h>
 #include <testing/test_pool.h>
 
 #include "transport_p2p_state.h"
+#include "transport_worker_state.h"
 
 namespace {
 
@@ -54,6 +59,37 @@ TEST_F(TransportP2P, TheNextOneFindsThePlacesInTheOrderOfLocksFree)
     for (ko_mutex* mutex :
          {transport_->rx_mutex, transport_->list_mutex, transport_->relay_api_mutex, transport_->relay_context_mutex})
         EXPECT_TRUE(ko_mutex_is_held(mutex));
+}
+
+/// The call engine starts it with mutexes that the transport's events want.
+TEST_F(TransportP2P, StartsAnewWhileSomebodyWaitsForItsOldThread)
+{
+    static std::mutex engine;
+    static std::atomic<int> events;
+    events = 0;
+    const auto callback = [](transport_p2p_event, const void*, void*) {
+        events++;
+        const std::lock_guard lock(engine);
+        return 0;
+    };
+    ko_transport_p2p_destroy(transport_);
+    ASSERT_EQ(ko_transport_p2p_create({.endpoint = endpoint_, .callback = callback}, &transport_), PJ_SUCCESS);
+    pjmedia_transport* base = ko_transport_p2p_base(transport_);
+
+    std::unique_lock lock(engine);
+    ASSERT_EQ(base->op->media_start(base), PJ_SUCCESS);
+    ASSERT_TRUE(happens([] { return events > 0; }));
+    std::thread stopping([base] { base->op->media_stop(base); });
+    EXPECT_TRUE(happens([this] {
+        const std::lock_guard worker_lock(transport_->worker->mutex);
+        return transport_->worker->is_joining;
+    }));
+    EXPECT_EQ(base->op->media_start(base), PJ_SUCCESS);
+    lock.unlock();
+    stopping.join();
+    const int before = events;
+    EXPECT_TRUE(happens([before] { return events > before; }));
+    base->op->media_stop(base);
 }
 
 TEST_F(TransportP2P, DirectPathsAreAQuestionOfTheOptions)

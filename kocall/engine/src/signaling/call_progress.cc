@@ -89,8 +89,11 @@ pj_status_t start_media_after_accept(ko_call_ctx* ctx)
 
 void wait_for_others(ko_call_ctx* ctx)
 {
+    const ko_call_watch call(ctx);
     if (const pj_status_t status = stop_transport_media(ctx); status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "post_process_group_info failed to stop transport media: %d", status);
+    if (call.is_over())
+        return;  // the mutexes were given up meanwhile
     PJ_LOG(4, SENDER, "post_process_group_info: no peer participant connected, enter lonely state.");
     change_call_state(ctx, kCallStateConnectedLonely);
 }

@@ -93,6 +93,7 @@ void set_call_video_enabled(ko_call_ctx* ctx, bool enabled)
         ctx->video.is_preview_ready = false;
         ctx->media.capture_started = false;
     }
+    tell_transport_about_call(ctx);
 }
 
 pj_status_t init_video_codecs_and_devices()
