@@ -15,3 +15,17 @@ inline void let_time_pass(std::chrono::nanoseconds time)
 {
     pj_test_clock.ahead += static_cast<uint64_t>(time.count());
 }
+
+/// While it lives, time passes only through let_time_pass(): a busy machine changes nothing. Who waits for a time in
+/// another thread waits for the test.
+class standing_clock {
+public:
+    standing_clock()
+    {
+        const auto now = std::chrono::steady_clock::now().time_since_epoch();
+        pj_test_clock.stands_at = static_cast<uint64_t>(std::chrono::nanoseconds(now).count());
+    }
+    ~standing_clock() { pj_test_clock.stands_at = 0; }
+    standing_clock(const standing_clock&) = delete;
+    standing_clock& operator=(const standing_clock&) = delete;
+};

@@ -26,13 +26,27 @@ constexpr uint64_t TICKS_PER_USEC = TICKS_PER_MSEC / 1000;
 constexpr std::chrono::milliseconds TEST_STRETCH{2};
 
 /// In ns. 0 for a clock that can't be read.
-uint64_t read_clock(clockid_t clock)
+uint64_t read_system_clock(clockid_t clock)
 {
     timespec now;
     if (clock_gettime(clock, &now) != 0)
         return 0;
-    return static_cast<uint64_t>(now.tv_sec) * TICKS_PER_SECOND + static_cast<uint64_t>(now.tv_nsec) +
-           pj_test_clock.ahead.load(std::memory_order_relaxed);
+    return static_cast<uint64_t>(now.tv_sec) * TICKS_PER_SECOND + static_cast<uint64_t>(now.tv_nsec);
+}
+
+/// What a clock shows while a test holds both still: they keep their distance.
+uint64_t read_standing_clock(clockid_t clock, uint64_t counter)
+{
+    static const uint64_t wall_clock_ahead = read_system_clock(CLOCK_REALTIME) - read_system_clock(CLOCK_MONOTONIC);
+    return clock == CLOCK_REALTIME ? counter + wall_clock_ahead : counter;
+}
+
+/// The same, as far ahead as a test wants it.
+uint64_t read_clock(clockid_t clock)
+{
+    const uint64_t stands_at = pj_test_clock.stands_at.load(std::memory_order_relaxed);
+    const uint64_t now = stands_at ? read_standing_clock(clock, stands_at) : read_system_clock(clock);
+    return now ? now + pj_test_clock.ahead.load(std::memory_order_relaxed) : 0;
 }
 
 uint32_t cut_to_32_bits(double value)

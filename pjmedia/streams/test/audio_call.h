@@ -8,6 +8,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -154,6 +155,7 @@ public:
     }
     ~test_talk()
     {
+        clock.reset();  // who waits while things are torn down must not wait forever
         if (alice.own) {
             alice.leave();
             bob.leave();
@@ -171,6 +173,9 @@ public:
         bob.transport.peer = &alice.transport;
         alice.join(endpoint_, info, 0x1000, 0x2000);
         bob.join(endpoint_, info, 0x2000, 0x1000);
+        // By chance otherwise; then other packets are lost in each run.
+        for (const test_person* person : {&alice, &bob})
+            pjmedia_stream_set_rtcp_interval(person->own, 5'000);
     }
     void set_frames_per_packet(uint8_t frames)
     {
@@ -191,13 +196,12 @@ public:
     }
     void run(int msec)
     {
-        pj_get_timestamp(&time_);
         alice.on_port_call = on_port_call;
         for (int passed = 0; passed < msec; passed += frame_ms_) {
             alice.speak(frame_size);
             bob.speak(frame_size);
             for (int step = 0; step < frame_ms_; step += STEP_MS) {
-                pass_step();
+                let_time_pass(std::chrono::milliseconds(STEP_MS));
                 alice.transport.receive();
                 bob.transport.receive();
                 wait_for_events();
@@ -222,15 +226,6 @@ public:
 private:
     static constexpr int STEP_MS = 10;
 
-    /// What the test itself takes counts too.
-    void pass_step()
-    {
-        pj_timestamp_add_msec(&time_, STEP_MS);
-        pj_timestamp now;
-        pj_get_timestamp(&now);
-        if (now.u64 < time_.u64)
-            let_time_pass(std::chrono::microseconds(static_cast<int64_t>(pj_elapsed_usec_double(&now, &time_))));
-    }
     /// Until the events that were posted so far are dealt with.
     void wait_for_events()
     {
@@ -252,9 +247,9 @@ private:
     std::atomic<int> barriers_{0};
     uint32_t clock_rate_;
     uint16_t frame_ms_;
-    pj_timestamp time_;
 
 public:
+    std::optional<standing_clock> clock{std::in_place};  ///< reset it to let time run
     const size_t frame_size;
     pjmedia_stream_info info;
     test_person alice, bob;

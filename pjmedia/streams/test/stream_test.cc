@@ -323,6 +323,7 @@ TEST(AudioStream, IsUsedByAllThreadsOfACall)
     talk.alice.voice = talk.bob.voice = spoken_words(16000);
     talk.info.tuning.speaker_status_events = talk.info.tuning.speaker_status_rx = true;
     talk.begin();
+    talk.clock.reset();
     std::atomic<bool> is_over{false};
     std::vector<std::jthread> threads;
     const auto repeat = [&](auto work) {
