@@ -193,7 +193,14 @@ pj_status_t stream_parse_opus_ext(pjmedia_stream* stream, std::span<uint8_t> pay
         keep_earlier_frames(receiver, out);
         receiver->counters.fec_ext_frames += out->earlier;
     }
-    return own.empty() ? PJ_SUCCESS : parse(stream, own, out);
+    if (own.empty())
+        return PJ_SUCCESS;
+    if (const pj_status_t status = parse(stream, own, out)) {
+        PJ_LOG(4, SENDER, "stream_parse_opus_ext error parsing regular data %d", status);
+        out->earlier = out->count = 0;  // they may have left no room for the packet's own frames
+        return parse(stream, own, out);
+    }
+    return PJ_SUCCESS;
 }
 
 /// Returns false when the jitter buffer refused a frame.

@@ -269,6 +269,8 @@ pj_status_t send_packet(pjmedia_stream* stream, std::span<stream_cache_entry* co
     audio_sender* sender = stream->sender;
     audio_stream_set_extensions(stream, *entries[0]);
     const size_t header_size = pjmedia_rtp_get_header_size(&sender->rtp);
+    if (header_size >= sender->encode_mtu)
+        return PJ_ETOOSMALL;  // a small MTU, and many header extensions
     const size_t room = std::min<size_t>(sender->encode_mtu, AUDIO_MAX_PACKET) - header_size;
     const size_t most = std::max<size_t>(stream->info.param.info.max_frames_per_packet, 1);
     audio_packet packet = {.payload = sender->packet + header_size};

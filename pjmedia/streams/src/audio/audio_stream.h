@@ -35,7 +35,7 @@ struct rbwe_stream;
 
 constexpr char AUDIO_STREAM_SENDER[] = "audio_stream.c";
 constexpr size_t AUDIO_MAX_PACKET = 1470;
-constexpr size_t AUDIO_MAX_FEC_EXT = 1024;      ///< bytes of earlier frames that go with a packet
+constexpr size_t AUDIO_MAX_FEC_EXT = 1020;      ///< bytes of earlier frames with a packet; more reads like none
 constexpr size_t AUDIO_MAX_FRAMES = 48;         ///< in one packet, and in one call of the sender
 constexpr uint32_t AUDIO_BELOW_RTP = 28;        ///< bytes of IP and UDP headers
 constexpr uint8_t AUDIO_PT_WITH_FEC_EXT = 125;  ///< earlier frames travel in front of the packet's own
