@@ -39,7 +39,7 @@ function follow(host, isCaller) {
 }
 
 async function main() {
-  const service = new Service();
+  const service = await Service.start();
   const caller = service.join(1001);
   const callee = service.join(1002);
   service.on('refusal', ({ tag, to, status }) => {

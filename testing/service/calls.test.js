@@ -15,7 +15,7 @@ const PARTICIPANT_LEFT = 77;
 /** A test in which each engine takes all that the service gives it. */
 function testCalls(name, options, run) {
   test(name, async () => {
-    const service = new Service(options);
+    const service = await Service.start(options);
     const refused = [];
     service.on('refusal', (refusal) => refused.push(refusal));
     try {

@@ -2,13 +2,15 @@
 
 // Stands in for the messaging service: carries the stanzas of calls between engines, and adds what the service adds.
 //
-//     const service = new Service();
+//     const service = await Service.start();
 //     const caller = service.join(1001);
 //     const callee = service.join(1002);
 //     caller.startCall('C1', [callee]);
 //     await callee.untilState(3);
 
+const { randomBytes } = require('node:crypto');
 const { EventEmitter } = require('node:events');
+const { Relay, relayToken } = require('../relay/relay.js');
 const { Group } = require('./group.js');
 const { Host } = require('./host.js');
 const { toIncoming, children, child, element, replaceChildren, jidOf, deviceOf, userOf } = require('./stanza.js');
@@ -28,15 +30,19 @@ const FINE = [0, 70020, 670018];
 
 /** Emits 'refusal' ({ way, tag, from, to, status }) when an engine doesn't take what it is given. */
 class Service extends EventEmitter {
+  /** With a relay of its own: `relay`, which can be told how the network is. */
+  static async start(options) {
+    return new Service(await Relay.start(), options);
+  }
+
   /**
-   * - relays: where they are, each four bytes of address and a port
    * - settings: the parameters that the service sets for calls
    * - route: asked for each delivery ({ way, tag, from, to, stanza }) after how many milliseconds it arrives, as often
    *   as it does. [0] is a good network, [] drops, [0, 0] repeats, and a delay lets others overtake.
    */
-  constructor({ relays = [[127, 0, 0, 1, 3478]], settings = {}, route = () => [0] } = {}) {
+  constructor(relay, { settings = {}, route = () => [0] } = {}) {
     super();
-    this.relays = relays;
+    this.relay = relay;
     // Engines take numbers as texts.
     this.settings = JSON.stringify(settings, (_, value) => (typeof value === 'number' ? `${value}` : value));
     this.route = route;
@@ -53,14 +59,15 @@ class Service extends EventEmitter {
     return host;
   }
 
-  /** Ends all engines. */
-  close() {
-    return Promise.all([...this.hosts.values()].map((host) => host.close()));
+  /** Ends all engines, then the relay. */
+  async close() {
+    await Promise.all([...this.hosts.values()].map((host) => host.close()));
+    this.relay.stop();
   }
 
   receive(sender, callId, target, stanza) {
     if (!this.calls.has(callId))
-      this.calls.set(callId, { id: callId, relayChanges: 0, group: null });
+      this.calls.set(callId, { id: callId, relayChanges: 0, group: null, key: randomBytes(16) });
     const call = this.calls.get(callId);
     if (stanza[0] === 'offer')
       this.receiveOffer(sender, call, target, stanza);
@@ -173,11 +180,12 @@ class Service extends EventEmitter {
 
   /** What a device needs for its media. Its token tells the relays who it is. */
   equipment(call, device) {
-    const token = JSON.stringify({ call: call.id, device, pid: call.group?.pidOf(device) });
-    const relays = this.relays.map(([a, b, c, d, port], index) => (
-      ['te2', { relay_id: index, token_id: 0 }, [a, b, c, d, port >> 8, port & 255]]));
+    const token = relayToken({ call: call.id, device, pid: call.group?.pidOf(device), key: call.key });
+    const relays = [this.relay.udp, this.relay.tcp].map((port, protocol) => (
+      ['te2', { relay_id: 0, token_id: 0, protocol }, [127, 0, 0, 1, port >> 8, port & 255]]));
+    const key = ['key', null, [...call.key]];
     const attributes = { 'call-id': call.id, 'transaction-id': call.relayChanges };  // 0 between two
-    return [['relay', attributes, [['token', null, [...Buffer.from(token)]], ...relays]], this.voipSettings()];
+    return [['relay', attributes, [['token', null, [...Buffer.from(token)]], key, ...relays]], this.voipSettings()];
   }
 
   acknowledge(sender, target, tag, content) {

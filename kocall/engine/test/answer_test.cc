@@ -36,6 +36,7 @@ protected:
         ASSERT_EQ(receive_ack("offer",
                               "<ack><user jid='200@@'><device jid='200@@'/></user>" + RELAY + VOIP_SETTINGS + "</ack>"),
                   PJ_SUCCESS);
+        reach_relay();
     }
     static std::string peer_device() { return without_user_domain(ctx()->identities.peer_device_jid_text); }
     /// The peer's device got the key that the call uses now.
@@ -117,6 +118,7 @@ TEST_F(CalleeAnswers, WithVideoIfTheyHaveTheCodecs)
         ASSERT_EQ(start_call("A", {PEER}, true), PJ_SUCCESS);
         ctx()->media.codec_mask = KO_VIDEO_CODEC_VP8 | KO_VIDEO_CODEC_H264;
         ctx()->relays.relays.count = 1;
+        reach_relay();
         const std::string answer = std::string("<accept call-id='A'><audio enc='opus' rate='16000'/><video dec='") +
                                    (has_codec ? "VP8" : "H265") + "' enc='vp8'/></accept>";
         EXPECT_EQ(receive_message(PREACCEPT), PJ_SUCCESS);
@@ -228,6 +230,7 @@ TEST_F(CalleeAnswers, AfterATerminateThatCameBeforeTheOffersAcknowledgement)
         receive_message("<terminate call-id='A'/>", sender);
         EXPECT_EQ(ctx()->state, kCallStateCalling);
         receive_ack("offer", ack);
+        reach_relay();
         receive_message(PREACCEPT);
         receive_message(ACCEPT);
         EXPECT_EQ(ctx()->state, state) << sender;

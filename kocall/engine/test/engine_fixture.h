@@ -29,6 +29,7 @@
 #include <testing/test_clock.h>
 #include <testing/test_pool.h>
 
+#include "signaling/transport_events.h"
 #include "stanza_text.h"
 #include "state/engine_state.h"
 #include "state/message_buffer.h"
@@ -81,6 +82,9 @@ protected:
         const std::lock_guard lock(recorder().mutex);
         recorder().settings = nullptr;
     }
+
+    /// Plays the network, when relays are named that aren't there.
+    static void reach_relay() { transport_p2p_cb(kRelayConnectionCreated, nullptr, ctx()); }
 
     // ---- what the engine did ----
 

@@ -380,6 +380,7 @@ TEST_F(GroupUpdate, APartlyRefusedOfferBetweenTwoGoesOn)
     EXPECT_EQ(receive_ack("offer", ack, 207), PJ_SUCCESS);
     EXPECT_EQ(count_events(KO_EVENT_CALL_OFFER_NACK_RECEIVED), 1U);
     EXPECT_EQ(count_events(KO_EVENT_CALL_OFFER_ACK_RECEIVED), 1U);
+    reach_relay();
     receive_message("<preaccept call-id='A'><audio enc='opus' rate='16000'/></preaccept>");
     receive_message("<accept call-id='A'><audio enc='opus' rate='16000'/></accept>");
     EXPECT_EQ(ctx()->state, kCallStateCallActive);
@@ -450,10 +451,12 @@ TEST_F(GroupUpdate, SelfMayWaitForOthers)
     settings.heartbeat_interval_sec = 30;
     begin();
     ASSERT_EQ(update(1, {{"100"}, {"200"}}, RELAY), PJ_SUCCESS);
+    reach_relay();
     EXPECT_EQ(ctx()->state, kCallStateCallActive);
     EXPECT_EQ(update(2, {{"100"}, {"300", "terminated"}}), PJ_SUCCESS);
     EXPECT_EQ(ctx()->state, kCallStateConnectedLonely);
     EXPECT_EQ(update(3, {{"100"}, {"400"}}), PJ_SUCCESS);
+    reach_relay();
     EXPECT_EQ(ctx()->state, kCallStateCallActive);
     EXPECT_EQ(count_events(KO_EVENT_GROUP_INFO_CHANGED), 3U);
 }

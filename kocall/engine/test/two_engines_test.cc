@@ -1,4 +1,8 @@
-/// Two engines call each other.
+/// Two engines call each other. Each test needs a process of its own, as ctest gives it: threads of an engine that runs
+/// already would not reach the second process.
+
+#include <chrono>
+#include <memory>
 
 #include <poll.h>
 #include <sys/socket.h>
@@ -6,6 +10,7 @@
 #include <unistd.h>
 
 #include <gmock/gmock.h>
+#include <testing/relay/relay_process.h>
 
 #include "engine_fixture.h"
 
@@ -13,7 +18,7 @@ namespace {
 
 constexpr char CALL_ID[] = "A";
 
-/// Makes the second process, before the engine starts in either.
+/// Makes the second process, before the engine starts in either, and the relay between them.
 struct two_processes {
     two_processes()
     {
@@ -22,11 +27,20 @@ struct two_processes {
         callee_process = fork();
         to_peer = ends[is_caller() ? 0 : 1];
         close(ends[is_caller() ? 1 : 0]);
+        if (is_caller()) {
+            relay = std::make_unique<relay_process>();
+            relay_port = relay->udp_port;
+            EXPECT_EQ(send(to_peer, &relay_port, sizeof relay_port, 0), ssize_t{sizeof relay_port});
+        } else {
+            EXPECT_EQ(recv(to_peer, &relay_port, sizeof relay_port, 0), ssize_t{sizeof relay_port});
+        }
     }
     bool is_caller() const { return callee_process != 0; }
 
     pid_t callee_process = 0;  ///< 0 in that process itself
     int to_peer = -1;
+    std::unique_ptr<relay_process> relay;  ///< of the caller's process
+    uint16_t relay_port = 0;
 };
 
 /// Two engines, each in a process of its own, on the two ends of a socket. Every test runs in both.
@@ -76,13 +90,16 @@ protected:
     /// Carries stanzas both ways until that is so. False when the peer has nothing more to say.
     testing::AssertionResult carry_until(const std::function<bool()>& is_done)
     {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
         for (;;) {
             serve();
             if (is_done())
                 return testing::AssertionSuccess();
             pollfd incoming = {to_peer, POLLIN, 0};
+            if (poll(&incoming, 1, 20) == 0 && std::chrono::steady_clock::now() < end)
+                continue;  // the engine's own threads go on meanwhile
             char text[8192];
-            const ssize_t length = poll(&incoming, 1, 20'000) == 1 ? recv(to_peer, text, sizeof text, 0) : -1;
+            const ssize_t length = recv(to_peer, text, sizeof text, MSG_DONTWAIT);
             if (length <= 0)
                 return testing::AssertionFailure() << "in state " << call_state_name(ko_call_get_call_state());
             deliver({text, static_cast<size_t>(length)});
@@ -94,12 +111,25 @@ protected:
     }
 
 private:
+    static constexpr char KEY[] = "30313233343536373839616263646566";
     static inline const std::string SETTINGS = "<voip_settings uncompressed='1'>\"{}\"</voip_settings>";
-    static std::string relays(int transaction_id)
+    static std::string hexadecimal(std::string_view bytes)
     {
-        return "<relay call-id='A' transaction-id='" + std::to_string(transaction_id) +
-               "'><token>AA</token><te>0A000001 1F90</te></relay><voip_settings "
-               "uncompressed='1'>\"{}\"</voip_settings>";
+        std::string text;
+        for (const char byte : bytes) {
+            text += "0123456789ABCDEF"[byte >> 4 & 15];
+            text += "0123456789ABCDEF"[byte & 15];
+        }
+        return text;
+    }
+    /// What the service adds for a device, whose token tells the relay who it is.
+    std::string equipment(const char* device) const
+    {
+        const std::string token = relay_client_token(CALL_ID, with_user_domain(device), 0, KEY);
+        const char address[] = {127, 0, 0, 1, static_cast<char>(relay_port >> 8), static_cast<char>(relay_port)};
+        return "<relay call-id='A' transaction-id='0'><token>" + hexadecimal(token) + "</token><key>" + KEY +
+               "</key><te2 relay_id='0' token_id='0'>" + hexadecimal({address, sizeof address}) + "</te2></relay>" +
+               SETTINGS;
     }
 
     void serve()
@@ -108,7 +138,7 @@ private:
             std::string text = sent()[served_].text;
             const std::string tag = sent_tags()[served_];
             if (tag == "offer")
-                text.insert(text.rfind("</offer>"), relays(1));
+                text.insert(text.rfind("</offer>"), equipment(peer()));
             if (text.find(" voip_settings='") != text.npos)  // it asks for them
                 text.replace(text.rfind("/>"), text.npos, ">" + SETTINGS + "</" + tag + ">");
             ASSERT_EQ(send(to_peer, text.data(), text.size(), MSG_NOSIGNAL), static_cast<ssize_t>(text.size()));
@@ -117,7 +147,8 @@ private:
     }
     void acknowledge(const std::string& tag)
     {
-        const std::string ack = tag == "offer" ? relays(1) : tag == "accept" ? "<accept call-id='A'/>" + relays(2) : "";
+        const std::string relays = equipment(is_caller() ? SELF : PEER);
+        const std::string ack = tag == "offer" ? relays : tag == "accept" ? "<accept call-id='A'/>" + relays : "";
         if (!ack.empty()) {
             EXPECT_EQ(receive_ack(tag, "<ack>" + ack + "</ack>", 0, peer()), PJ_SUCCESS);
         }

@@ -31,8 +31,6 @@ namespace {
 constexpr char SENDER[] = "ko_call_media";
 constexpr char SIGNALING_SENDER[] = "ko_call_signaling";
 constexpr uint32_t RTCP_INTERVAL_MS = 1000;
-/// The network transport isn't complete yet: so long the first relay that is named counts as reached.
-constexpr bool CAN_REACH_RELAYS = false;
 
 // ---- streams ----
 
@@ -168,10 +166,6 @@ pj_status_t start_transport_media_and_stream(ko_call_ctx* ctx)
 {
     if (ctx->relays.relays.count == 0) {
         PJ_LOG(3, SIGNALING_SENDER, "start_transport_media_and_stream no relays yet, do nothing");
-        return PJ_SUCCESS;
-    }
-    if (!CAN_REACH_RELAYS) {
-        mark_call_active(ctx);
         return PJ_SUCCESS;
     }
     if (const pj_status_t status = start_call_transport(ctx)) {
