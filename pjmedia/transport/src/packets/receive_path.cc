@@ -333,7 +333,9 @@ void count_by_relay(transport_p2p* transport, uint32_t ssrc, const incoming& dat
 /// A peer whose packets come through the relay again has left the direct path.
 void follow_peer_to_relay(transport_p2p* transport)
 {
-    if (transport->selected_pair < 0 || transport->last_pair_rx.is_within_ms(RECENT_PAIR_MS))
+    // The peer may find the direct path a little later than this client.
+    if (transport->selected_pair < 0 || transport->last_pair_rx.is_within_ms(RECENT_PAIR_MS) ||
+        transport->last_selected_pair_rx.is_within_ms(RECENT_PAIR_MS))
         return;
     PJ_LOG(3, SENDER, "Switch tx traffic from P2P to relay, since the new rx data is from relay.");
     const ko_mutex_guard lock(transport->list_mutex);

@@ -119,7 +119,8 @@ void transport_relay_ping_step(transport_p2p* transport)
         const transport_relay& relay = transport->relays[i];
         if (relay.is_allocated && (i == transport->elected_relay || relay.used_by_peers != 0))
             has_pinged |=
-                transport_ping_relay(transport, i, transport->options.tp.relay_ping_interval, false) == PJ_SUCCESS;
+                transport_ping_relay(transport, i, transport->options.tp.relay_ping_interval, false) == PJ_SUCCESS &&
+                !relay.pings.newest(0).is_fast_only;
     }
     if (has_pinged)
         bind_again_in_silence(transport);
