@@ -82,7 +82,7 @@ TEST(RelayCall, AnotherRelayTakesOverFromASilentOne)
 TEST(RelayCall, GoesOverTcpWhereUdpIsBlocked)
 {
     for (const char* framing : {"plain", "scrambled", "tls"}) {
-        relay_process relay({framing});
+        relay_process relay({framing}), next({framing});
         two_ends ends;
         for (transport_end* end : {&ends.a, &ends.b}) {
             end->options.tp.transport_protocol_policy = 3;
@@ -97,7 +97,31 @@ TEST(RelayCall, GoesOverTcpWhereUdpIsBlocked)
         ends.a.start_media();
         ends.b.start_media();
         EXPECT_TRUE(ends.packets_arrive()) << framing << counts_of(relay);
+
+        next.tell("in loss=1");
+        ends.meet({&next});
+        EXPECT_TRUE(happens([&] { return ends.a.relay_in_use() == 0 && ends.b.relay_in_use() == 0; }))
+            << framing << counts_of(next);
+        EXPECT_TRUE(ends.packets_arrive()) << framing << counts_of(next);
     }
+}
+
+TEST(RelayCall, GoesOnOverTheOldRelayUntilNewOnesAnswer)
+{
+    relay_process old, silent;
+    silent.tell("mood silent");
+    two_ends ends;
+    ends.meet({&old});
+    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
+    ends.a.start_media();
+    ends.b.start_media();
+    ASSERT_TRUE(ends.packets_arrive());
+    ends.a.meet({&silent}, ends.b, 1);
+    const int before = ends.b.received;
+    EXPECT_TRUE(happens([&] {
+        ends.a.send(1000);
+        return ends.b.received > before + 3;
+    })) << counts_of(old);
 }
 
 TEST(RelayCall, TellsOnceThatNoRelayAnswers)

@@ -173,7 +173,8 @@ pj_status_t fill_slot_for_relay(transport_p2p* transport, const outgoing_packet&
 pj_status_t send_to_relay(transport_p2p* transport, const outgoing_packet& packet,
                           const transport_send_options& options, const transport_route& route)
 {
-    if (!route.is_relay_active || route.relay < 0) {
+    // A relay that new information no longer names carries the packets until another one is elected.
+    if (!route.is_relay_active || route.relay_address.family == PJ_AF_UNSPEC) {
         if (options.fails_without_relay)
             return PJ_EUNKNOWN;
         update_send_rtp_stat(transport, packet.data, packet.size, false, route.relay_address);

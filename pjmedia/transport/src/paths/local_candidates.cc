@@ -111,6 +111,7 @@ pj_status_t ko_transport_set_protocol(transport_p2p* transport, int32_t protocol
     transport->protocol = protocol;
     transport_update_route(transport, [&](transport_route& route) { route.protocol = protocol; });
     reset_relays_info(transport);
+    transport_begin_binding(transport);
     return PJ_SUCCESS;
 }
 

@@ -197,6 +197,14 @@ void bind_over_tcp_when_udp_is_silent(transport_p2p* transport)
 
 }  // namespace
 
+void transport_begin_binding(transport_p2p* transport)
+{
+    ko_relay_state& state = *transport->relay_state;
+    state.binds_started.clear();
+    state.has_tcp_started = false;
+    state.has_told_binds_failed = false;
+}
+
 void transport_relay_bind_step(transport_p2p* transport)
 {
     ko_relay_state& state = *transport->relay_state;
@@ -205,9 +213,11 @@ void transport_relay_bind_step(transport_p2p* transport)
     if (transport->options.tp.transport_protocol_policy == BOTH_PROTOCOLS) {
         bind_all(transport, kTransportProtocolUDP);
         bind_over_tcp_when_udp_is_silent(transport);
-    } else {
-        bind_all(transport, transport->protocol);
+        if (transport->protocol == kTransportProtocolUDP)
+            return;
     }
+    // Where only TCP gets through, new relays are reached by nothing else.
+    bind_all(transport, transport->protocol);
 }
 
 pj_status_t ko_transport_unbind_relays(transport_p2p* transport)

@@ -337,8 +337,7 @@ pj_status_t ko_transport_set_relay_info(transport_p2p* transport, const transpor
         find_elected_relay_again(transport, earlier->elected);
         if (!is_newer)
             carry_latencies_over(transport, *earlier);
-        transport->relay_state->binds_started.clear();
-        transport->relay_state->has_told_binds_failed = false;
+        transport_begin_binding(transport);
         if (access.transaction_id == transport->relay_state->queue_transaction_id)
             transport_apply_queued_latencies(transport);
     }

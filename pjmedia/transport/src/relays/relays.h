@@ -26,6 +26,8 @@ void transport_rebind_used_relays(transport_p2p* transport, bool check, bool for
 pj_status_t transport_bind_used_relays(transport_p2p* transport, relay_bind_options options);
 /// A callback of the first connection's sockets: TCP leads to that relay now. No mutex is held.
 void ko_transport_on_tcp_connected(ko_transport_active_sock* sock, const pj_sockaddr& remote);
+/// With other relays or on another network, TCP gets its turn again, and so does the word that no relay answers.
+void transport_begin_binding(transport_p2p* transport);
 /// Each time the worker's timer runs.
 void transport_relay_bind_step(transport_p2p* transport);
 void transport_relay_ping_step(transport_p2p* transport);
