@@ -111,7 +111,7 @@ bool open_alternatives(transport_p2p* transport)
     pj_sockaddr active;
     pj_sockaddr addresses[20];
     uint32_t count = std::size(addresses);
-    if (get_address_in_use(transport, &active) != PJ_SUCCESS ||
+    if (transport->connection_count == 0 || get_address_in_use(transport, &active) != PJ_SUCCESS ||
         pj_enum_interface_addresses(PJ_AF_INET, &count, addresses) != PJ_SUCCESS)
         return false;
     for (const pj_sockaddr& address : std::span(addresses, count)) {
