@@ -271,10 +271,8 @@ void ko_p2p_on_peer_msg(transport_p2p* transport, std::span<const uint8_t> datag
     ko_peer_message message;
     if (!has_key(transport->p2p_peer_key) ||
         ko_transport_read_peer_message(datagram, transport->p2p_peer_key, &transport->direct_paths->uses_signature,
-                                       &message) != PJ_SUCCESS) {
-        PJ_LOG(1, SENDER, "Error: Dropping incoming P2P message (integrity check failed)");
+                                       &message) != PJ_SUCCESS)
         return;
-    }
     if (message.type == KO_STUN_PEER_REQUEST)
         handle_incoming_request(transport, message.transaction_id, source);
     else if (message.type == KO_STUN_PEER_RESPONSE)
