@@ -13,6 +13,9 @@
 
 using namespace std::chrono_literals;
 
+/// Estimates depend on every millisecond, and a busy machine has too many of them.
+inline const standing_clock only_tests_move_time;
+
 inline pj_timestamp current_time()
 {
     pj_timestamp now;
