@@ -26,11 +26,13 @@
 #include <pj/string.h>
 #include <pj/timer.h>
 #include <testing/happens.h>
+#include <testing/simulated_devices/audio_devices.h>
 #include <testing/test_clock.h>
 #include <testing/test_pool.h>
 
 #include "signaling/transport_events.h"
 #include "stanza_text.h"
+#include "state/call_media.h"
 #include "state/engine_state.h"
 #include "state/message_buffer.h"
 
@@ -83,8 +85,16 @@ protected:
         recorder().settings = nullptr;
     }
 
-    /// Plays the network, when relays are named that aren't there.
-    static void reach_relay() { transport_p2p_cb(kRelayConnectionCreated, nullptr, ctx()); }
+    /// Plays the network, when relays are named that aren't there. Media start now; who skipped the acknowledgement of
+    /// the offer has no sampling rates for them yet.
+    static void reach_relay()
+    {
+        if (ctx()->audio.conf_clock_rate == 0) {
+            init_audio_device_sampling_rates(ctx(), 0);
+            configure_audio_pipeline_sampling_rates(ctx());
+        }
+        transport_p2p_cb(kRelayConnectionCreated, nullptr, ctx());
+    }
 
     // ---- what the engine did ----
 
@@ -314,6 +324,10 @@ private:
         ko_call_register_sampling_rates_callback(fill_sampling_rates);
         const foundation_callbacks crypto = {random_bytes, derive_srtp_keys, derive_ssrc, hmac_sha256, derive_sfu_key};
         ko_call_register_crypto_callbacks(&crypto);
+        pjmedia_aud_set_built_in_driver([](pj_pool_factory*) -> pjmedia_aud_dev_factory* {
+            static simulated_audio audio;
+            return &audio;
+        });
         return voip_init();
     }
 

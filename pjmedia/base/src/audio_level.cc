@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <cstdlib>
 
 #include <pjmedia/frame.h>
 
@@ -25,4 +26,12 @@ int pjmedia_frame_audio_level(const pjmedia_frame* frame)
     if (!(rms > 0))
         return SILENCE;
     return static_cast<int>(std::clamp(-20 * std::log10(rms), 0.0, double{SILENCE}));
+}
+
+uint32_t pjmedia_average_amplitude(std::span<const int16_t> samples)
+{
+    uint64_t sum = 0;
+    for (const int16_t sample : samples)
+        sum += static_cast<uint32_t>(std::abs(int32_t{sample}));
+    return samples.empty() ? 0 : static_cast<uint32_t>(sum / samples.size());
 }

@@ -13,6 +13,7 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/time.h>
+#include <pjmedia/audiodev.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/participant_media.h>
@@ -104,11 +105,18 @@ pj_status_t ko_global_media_context_create_endpt(uint32_t worker_count)
 {
     if (!global_context.pool_factory)
         return pj_invalid_arg();
-    return pjmedia_endpt_create(global_context.pool_factory, nullptr, worker_count, &global_context.endpoint);
+    const pj_status_t status =
+        pjmedia_endpt_create(global_context.pool_factory, nullptr, worker_count, &global_context.endpoint);
+    if (status == PJ_SUCCESS && pjmedia_aud_subsys_init(global_context.pool_factory) != PJ_SUCCESS)
+        PJ_LOG(1, SENDER, "There is no audio device");  // one may come
+    return status;
 }
 
 void ko_global_media_context_destroy_endpt()
 {
+    if (!global_context.endpoint)
+        return;
+    pjmedia_aud_subsys_shutdown();
     pjmedia_endpt_destroy(std::exchange(global_context.endpoint, nullptr));
 }
 

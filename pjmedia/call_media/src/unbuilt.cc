@@ -11,26 +11,20 @@
 #include <pjmedia/participant_media.h>
 #include <pjmedia/vid_port.h>
 
+#include "stream_events.h"
+
 // clang-format off
 
 // media_api.h
-participant_media_summary summarise_participant_media(const participant_media&) { return {}; }
-pj_status_t setup_audio_device(ko_system_context*) { return PJ_SUCCESS; }
-pj_status_t update_ec_settings(ko_system_context*) { return PJ_SUCCESS; }
-pj_status_t create_and_connect_audio_stream(ko_system_context*) { return PJ_SUCCESS; }
 pj_status_t create_and_connect_video_stream(ko_system_context*) { return PJ_SUCCESS; }
-pj_status_t disconnect_and_destroy_audio_stream(ko_system_context*) { return PJ_SUCCESS; }
 pj_status_t restart_vid_stream_with_vpx(ko_system_context*) { return PJ_SUCCESS; }
-pj_status_t disconnect_and_destroy_audio_stream_for_participant(ko_system_context*, const ko_participant_snapshot&) { return PJ_SUCCESS; }
-pj_status_t call_create_or_update_srtp_context_for_participant(ko_system_context*, const ko_participant_snapshot&) { return PJ_SUCCESS; }
-pj_status_t create_and_setup_hbh_srtp(ko_system_context*) { return PJ_SUCCESS; }
 pj_status_t set_render_scale_type_for_participant(ko_system_context*, const ko_participant_snapshot&, ko_device_orientation) { return PJ_SUCCESS; }
 void update_video_stream_mtu(ko_system_context*) {}
 void update_video_stream_orientation(ko_system_context*) {}
 void set_ts_logger_of_media(ko_system_context*, ko_ts_logger*) {}
 
-// participant_media.h
-void pjmedia_rtcp_history_clear(participant_media*) {}
+// stream_events.h
+void post_vid_stream_event_to_encoding_stream(ko_system_context*, const pjmedia_event*) {}
 
 // clang-format on
 

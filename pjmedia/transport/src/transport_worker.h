@@ -7,8 +7,6 @@
 
 struct ko_transport_worker;
 
-constexpr size_t KO_TRANSPORT_EVENT_SIZE = 64;
-
 pj_status_t ko_transport_worker_create(transport_p2p* transport, ko_transport_worker** out);
 void ko_transport_worker_destroy(ko_transport_worker* worker);
 
@@ -19,10 +17,6 @@ pj_status_t start_worker_thread(transport_p2p* transport);
 void stop_worker_thread_and_timer(transport_p2p* transport);
 bool transport_is_worker_running(const transport_p2p* transport);
 
-/// From any thread, under any lock: the worker hands the event to the call engine. Up to KO_TRANSPORT_EVENT_SIZE bytes
-/// of data are copied. An event that finds no room is dropped and logged.
-void ko_transport_post_event(transport_p2p* transport, transport_p2p_event event, const void* data = nullptr,
-                             size_t length = 0);
 /// Forgets the events that wait.
 void ko_transport_drop_events(transport_p2p* transport);
 

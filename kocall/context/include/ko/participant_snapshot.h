@@ -103,7 +103,8 @@ void participant_snapshot_set_video_render_started(const ko_participant_snapshot
 /// Capture port of one of the own two video streams, or none.
 pjmedia_vid_port* participant_snapshot_get_self_vid_port(const ko_participant_snapshot& self, int32_t stream_id);
 
-// Peers only: which of a sender's two video streams comes in (-1: none), and which one before.
+// Peers only: which of the own two video streams the peer gets (-1: none), and which one before. Its reports and
+// requests are about that one.
 
 int32_t participant_snapshot_get_rx_simulcast_index(const ko_participant_snapshot& peer);
 int32_t participant_snapshot_get_prev_rx_simulcast_index(const ko_participant_snapshot& peer);
@@ -111,5 +112,5 @@ bool participant_snapshot_rx_simulcast_index_changed(const ko_participant_snapsh
 void participant_snapshot_set_rx_simulcast_index(const ko_participant_snapshot& peer, int32_t index);
 /// Sets both.
 void participant_snapshot_reset_rx_simulcast_index(const ko_participant_snapshot& peer, int32_t index);
-/// Which of the own two video streams the peer gets; -1: none.
+/// Which one the peer is to get; -1: none.
 void participant_snapshot_set_scheduled_stream(const ko_participant_snapshot& peer, int32_t stream_id);

@@ -73,6 +73,15 @@ public:
     ko_stream_mutex_guard& operator=(const ko_stream_mutex_guard&) = delete;
 };
 
+/// The same for the conference mutex.
+class ko_conf_mutex_guard {
+public:
+    ko_conf_mutex_guard() { ko_system_context_lock_conf_mutex(); }
+    ~ko_conf_mutex_guard() { ko_system_context_unlock_conf_mutex(); }
+    ko_conf_mutex_guard(const ko_conf_mutex_guard&) = delete;
+    ko_conf_mutex_guard& operator=(const ko_conf_mutex_guard&) = delete;
+};
+
 /// Gives the stream mutex up for a scope that waits for another thread.
 class ko_stream_mutex_release {
 public:

@@ -178,7 +178,10 @@ pj_status_t reach_peer(ko_call_ctx* ctx, const offer_ack_message& ack)
 pj_status_t open_sound(ko_call_ctx* ctx)
 {
     ko_system_context context{ctx};
+    const ko_call_watch call(ctx);
     const pj_status_t status = setup_audio_device(&context);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
     if (status != PJ_SUCCESS)
         ko_call_send_event(ctx, KO_EVENT_AUDIO_INIT_ERROR, &status);
     return status;
@@ -214,7 +217,9 @@ pj_status_t start_calling(ko_call_ctx* ctx, const offer_ack_message& ack)
     }
     apply_settings(ctx, ack);
 
-    pj_status_t status = PJ_SUCCESS;
+    pj_status_t status = configure_audio_pipeline_sampling_rates(ctx);
+    if (status != PJ_SUCCESS)
+        return status;
     if (ctx->group.is_created_on_server)
         ctx->video.is_codec_negotiated = true;
     else

@@ -128,7 +128,10 @@ pj_status_t open_sound(ko_call_ctx* ctx, const ko_voip_params& params)
         return status;
     }
     ko_system_context context{ctx};
+    const ko_call_watch call(ctx);
     status = setup_audio_device(&context);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
     if (status != PJ_SUCCESS) {
         PJ_LOG(1, SENDER, "handle_link_join_ack: failed to create_conf_bridge_and_sound_port, error: %d", status);
         ko_call_send_event(ctx, KO_EVENT_AUDIO_INIT_ERROR, &status);

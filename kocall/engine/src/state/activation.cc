@@ -17,6 +17,7 @@
 #include <pjmedia/conference.h>
 #include <pjmedia/delay_based_bwe.h>
 #include <pjmedia/endpoint.h>
+#include <pjmedia/media_api.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/sfu_bitrate_controller.h>

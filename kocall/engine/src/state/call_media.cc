@@ -141,6 +141,7 @@ void begin_sound(ko_call_ctx* ctx)
     }
     if (media.ts_logger)
         aud_bitrate_controller_set_ts_logger(media, media.ts_logger);
+    media.callback_counters.clear();
     if (media.snd_port)
         pjmedia_snd_port_reset_health(media.snd_port);
     if (media.conf_bridge)

@@ -19,6 +19,8 @@ struct ko_call_media;
 struct ko_fast_ramp_controller;
 struct ko_probing_controller;
 struct ko_rate_control;
+struct ko_rc_params;
+struct ko_system_context;
 struct ko_traffic_shaper;
 struct ko_trov_sfu_bitrate_controller;
 struct ko_ts_logger;
@@ -54,15 +56,27 @@ struct ko_hbh_keys {
     uint32_t srtcp_key_len = 0;
 };
 
-/// What the sound port's callbacks count, from the opening of the device on. Whoever begins a new count sets them to 0.
+/// What the sound port's callbacks count, since they were last cleared.
 struct ko_audio_callback_counters {
     std::atomic<uint32_t> rec_sample_count{0};
     std::atomic<uint32_t> play_sample_count{0};
     std::atomic<uint32_t> silent_rec_frames{0};
     std::atomic<uint32_t> loud_rec_frames{0};  ///< at the greatest energy
+
+    void clear() { rec_sample_count = play_sample_count = silent_rec_frames = loud_rec_frames = 0; }
+};
+
+/// What higher rooms do when peers tell something. Under the stream mutex.
+struct ko_media_listener {
+    /// A peer's estimate of what it can receive, in bits per second.
+    void (*on_remb)(ko_system_context* context, uint32_t bitrate, uint32_t peer_ssrc, bool is_video) = nullptr;
+    /// Other peers take the own video than before: the relay is to know.
+    void (*send_stream_subscription)(ko_system_context* context) = nullptr;
 };
 
 struct call_media_state {
+    ko_media_listener listener;
+
     // ---- transports, from the network up ----
 
     transport_p2p* transport = nullptr;
@@ -92,6 +106,7 @@ struct call_media_state {
     uint32_t audio_setup_ms = 0;
     uint32_t silence_check_samples = 0;  ///< recorded frames of at most so many may count as silent; 0: none does
     ko_audio_callback_counters callback_counters;
+    bool is_audio_logged = false;  ///< a stream writes files with its samples
 
     // ---- pictures ----
 
@@ -123,6 +138,7 @@ struct call_media_state {
     ko_fast_ramp_controller* fast_ramp = nullptr;
     ko_probing_controller* probing = nullptr;
     ko_rate_control* audio_rate_control = nullptr;
+    const ko_rc_params* rc_params = nullptr;          ///< its copy, after its rules; none: the parameters in use
     rc_dyn_rule_state* rc_dyn_rule_states = nullptr;  ///< one for each rule of the parameters in use
     ko_vid_quality_manager* vqm = nullptr;
     pjmedia_flow_control flow_control_cap;  ///< peers are never asked for more

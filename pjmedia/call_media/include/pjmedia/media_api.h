@@ -19,7 +19,8 @@ pj_status_t setup_media_endpt(pj_pool_factory* factory);
 pj_status_t init_video_codecs();
 /// After the codecs.
 pj_status_t init_video_devices();
-/// Makes the conference bridge and opens the sound device.
+/// Makes the conference bridge and opens the sound device, unless that was done. KO_ECALL_NOT_ACTIVE when the
+/// application ended the call inside an event: ask a ko_call_watch.
 pj_status_t setup_audio_device(ko_system_context* context);
 /// Other parameters for the voice came into use: the running device follows. PJ_EBUG when there is none.
 pj_status_t update_ec_settings(ko_system_context* context);
@@ -28,8 +29,23 @@ pj_status_t init_vid_capture_port(ko_system_context* context, void* window, int3
 
 // ---- streams ----
 
+/// How many of those who are connected have their stream running.
+enum ko_streams_state : int32_t {
+    kStreamsStateNone = 0,
+    kStreamsStateSome = 1,
+    kStreamsStateAll = 2,  ///< also when nobody is connected
+};
+ko_streams_state call_get_streams_state(ko_group_call* group, bool is_video);
+
+/// Makes and starts what is missing, and hands new settings to what runs. Nothing happens while the call has no
+/// transports for its streams: who makes those comes here next. With KO_ECALL_NOT_ACTIVE the call may be
+/// over: ask a ko_call_watch.
 pj_status_t create_and_connect_audio_stream(ko_system_context* context);
+/// Works out the settings of a participant's running stream from the parameters in use, and applies the named parts,
+/// which are pjmedia_stream_update_flags.
+pj_status_t update_audio_stream_info(ko_system_context* context, participant_media* media, uint32_t parts);
 pj_status_t create_and_connect_video_stream(ko_system_context* context);
+/// Gives the stream mutex up while it waits; so does the one for a participant.
 pj_status_t disconnect_and_destroy_audio_stream(ko_system_context* context);
 /// `end_of_video`: the call goes on without it.
 pj_status_t disconnect_and_destroy_video_stream(ko_system_context* context, bool end_of_video);
@@ -62,6 +78,14 @@ pj_status_t call_create_or_update_srtp_context_for_participant(ko_system_context
                                                                const ko_participant_snapshot& participant);
 /// The channel between this client and its relay. A call goes on without it.
 pj_status_t create_and_setup_hbh_srtp(ko_system_context* context);
+/// The relay or the own address changed: `hbh_reset_pending`. Not from a worker of the endpoint.
+pj_status_t recreate_and_setup_hbh_srtp(ko_system_context* context);
+
+// ---- the network ----
+
+/// The peer's packets take another way: medium 1 is any but that through the call's relay. Only there the relay asks
+/// for lost packets. Not from a worker of the endpoint.
+pj_status_t update_streams_on_peer_network_change(ko_system_context* context, uint32_t peer_ssrc, int32_t medium);
 
 // ---- pictures ----
 

@@ -57,6 +57,7 @@ const ko_global_media_context& ko_global_media_context_get();
 void ko_global_media_context_reset();
 
 void ko_global_media_context_set_pool_factory(pj_pool_factory* factory);
+/// With the registry of audio devices.
 pj_status_t ko_global_media_context_create_endpt(uint32_t worker_count);
 /// For an engine that couldn't start.
 void ko_global_media_context_destroy_endpt();

@@ -8,6 +8,7 @@
 #include <pjmedia/vid_pause_type.h>
 
 struct ko_vid_rate_control;
+struct ko_vid_rc_params;
 struct pjmedia_stream;
 struct pjmedia_stream_stat;
 struct pjmedia_vid_dev_param;
@@ -29,8 +30,9 @@ struct participant_vid_stream_slot {
     vid_stream_state state = kVidStreamStateNone;
     bool is_wanted = false;
     ko_vid_rate_control* rate_control = nullptr;
-    pjmedia_vid_port* capture_port = nullptr;  ///< self only
-    bool is_screen_content = false;            ///< self only: the screen is shared, not the camera
+    const ko_vid_rc_params* rc_params = nullptr;  ///< its copy, after its rules; none: the parameters in use
+    pjmedia_vid_port* capture_port = nullptr;     ///< self only
+    bool is_screen_content = false;               ///< self only: the screen is shared, not the camera
 
     // Let the counters of the next stream go on. In the call's pool.
 
@@ -68,11 +70,11 @@ struct participant_media {
     pjmedia_vid_dev_param* render_param = nullptr;  ///< the renderer's, as it was opened
     void* render_window = nullptr;                  ///< the application's
 
-    // Peers of group calls: 0 and 1 are the two video streams, -1 is none.
+    // Peers of group calls: 0 and 1 are the own two video streams, -1 is none.
 
-    int32_t rx_stream_index = 0;  ///< comes in
+    int32_t rx_stream_index = 0;  ///< the one that the peer gets: its reports and requests are about that
     int32_t prev_rx_stream_index = 0;
-    int32_t scheduled_stream_id = 0;  ///< goes out to the peer
+    int32_t scheduled_stream_id = 0;  ///< the one that it is to get
 
     participant_flow_control flow_control;
     int32_t rtt_usec = 0;             ///< to the peer, last value

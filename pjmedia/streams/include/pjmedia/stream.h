@@ -10,10 +10,8 @@
 #include <pjmedia/stream_stat.h>
 
 struct ko_afb_module;
-struct ko_system_context;
 struct ko_trov_mcs;
 struct ko_ts_logger;
-struct participant_media;
 struct pjmedia_codec_param;
 struct pjmedia_codec_stat;
 struct pjmedia_endpt;
@@ -53,9 +51,6 @@ pj_status_t pjmedia_stream_create(pjmedia_endpt* endpoint, pj_pool_t* pool, cons
 /// stream mutex given up.
 pj_status_t pjmedia_stream_destroy(pjmedia_stream* stream);
 
-/// Works out the settings of a participant's running stream from the parameters in use, and applies the named parts.
-/// The context is the caller's: the stream keeps the one that it was made with.
-pj_status_t update_audio_stream_info(ko_system_context* context, participant_media* media, uint32_t parts);
 /// `parts` are pjmedia_stream_update_flags. PJ_EBUG, and nothing changes, when the stream would need to be made anew.
 pj_status_t pjmedia_stream_update_info(pjmedia_stream* stream, const pjmedia_stream_info& info, uint32_t parts);
 void pjmedia_stream_copy_info(const pjmedia_stream* stream, pjmedia_stream_info* out);

@@ -61,6 +61,12 @@ struct ko_rtcp_received {
 };
 using transport_p2p_callback = int (*)(transport_p2p_event event, const void* data, void* user_data);
 
+constexpr size_t KO_TRANSPORT_EVENT_SIZE = 64;
+/// From any thread, under any lock: the worker hands the event to the call engine. Up to KO_TRANSPORT_EVENT_SIZE bytes
+/// of data are copied. An event that finds no room is dropped and logged.
+void ko_transport_post_event(transport_p2p* transport, transport_p2p_event event, const void* data = nullptr,
+                             size_t length = 0);
+
 // ---- life ----
 
 struct transport_p2p_setting {
