@@ -224,16 +224,22 @@ void ko_transport_set_ts_logger(transport_p2p* transport, ko_ts_logger* logger)
     transport->ts_logger = logger;
     for (const ko_ts_event event : TS_EVENTS)
         ko_ts_logger_register_event(logger, event, 0, &transport->ts_registers[event]);
-    if (transport->server_time_ms != 0)
-        ko_ts_logger_set_server_ts(logger, transport->server_time_ms);
+    if (transport->server_time.ms != 0)
+        ko_ts_logger_set_server_ts(logger, transport->server_time);
     PJ_LOG(4, SENDER, "TS logger injected into transport");
 }
 
-void transport_tell_server_time(transport_p2p* transport, uint64_t server_time_ms)
+void transport_tell_server_time(transport_p2p* transport, uint64_t server_time_ms, const pj_timestamp& asked)
 {
     const pj_mutex_guard lock(transport->stats_mutex);
-    if (std::exchange(transport->server_time_ms, server_time_ms) == 0 && transport->ts_logger)
-        ko_ts_logger_set_server_ts(transport->ts_logger, server_time_ms);
+    ko_server_time& time = transport->server_time;
+    if (time.ms != 0)
+        return;
+    time.ms = server_time_ms;
+    pj_get_timestamp(&time.received);
+    time.rtt_ms = static_cast<int32_t>(pj_elapsed_msec(&asked, &time.received));
+    if (transport->ts_logger)
+        ko_ts_logger_set_server_ts(transport->ts_logger, time);
 }
 
 void ko_transport_log_ts_event(transport_p2p* transport, ko_ts_event event, pj_timestamp time, int32_t value)

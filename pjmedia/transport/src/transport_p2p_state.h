@@ -220,7 +220,7 @@ struct transport_p2p : pjmedia_transport {
     ko_stopwatch latencies_told;  ///< running since the first message about relay latencies; under `stats_mutex`
 
     ko_ts_logger* ts_logger = nullptr;  ///< under `stats_mutex`, like its registers and the time
-    uint64_t server_time_ms = 0;        ///< of the first relay that answered, since 1970; 0: none did
+    ko_server_time server_time;         ///< of the first relay that answered
     int32_t ts_registers[KO_TS_EVENT_COUNT] = {};
 
     // ---- helpers ----
@@ -257,7 +257,7 @@ inline bool transport_is_group_call(const transport_p2p* transport)
     return transport->relay_transaction_id > 0;
 }
 /// A relay has told its clock: the time-series log counts from there.
-void transport_tell_server_time(transport_p2p* transport, uint64_t server_time_ms);
+void transport_tell_server_time(transport_p2p* transport, uint64_t server_time_ms, const pj_timestamp& asked);
 /// None when the transport doesn't know that peer. Under `relay_api_mutex`.
 transport_peer* transport_find_peer(transport_p2p* transport, std::string_view jid_text);
 

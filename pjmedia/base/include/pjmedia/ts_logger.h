@@ -31,10 +31,16 @@ pj_status_t ko_ts_logger_create(pj_pool_t* pool, const ko_ts_logger_config& conf
 /// The names changed, or a new segment of the log begins.
 pj_status_t ko_ts_logger_update(ko_ts_logger* logger, const ko_ts_logger_config& config, bool is_new_segment);
 
-/// A relay's clock, in milliseconds since 1970: the logs of all participants count from it.
-void ko_ts_logger_set_server_ts(ko_ts_logger* logger, uint64_t server_time_ms);
+/// What a relay told about its clock.
+struct ko_server_time {
+    uint64_t ms = 0;  ///< since 1970; 0: unknown
+    int32_t rtt_ms = 0;
+    pj_timestamp received;
+};
+/// The logs of all participants count from a relay's clock. Only the first call counts.
+void ko_ts_logger_set_server_ts(ko_ts_logger* logger, const ko_server_time& time);
 
-/// Names the log of this call; empty while it has no name.
+/// Names the log of this call: the call's id.
 const char* ko_ts_logger_get_uuid(const ko_ts_logger* logger);
 
 /// PJ_EINVAL, and a register of -1, when all registers of the event are in use.
@@ -45,5 +51,6 @@ pj_status_t ko_ts_logger_log_event(ko_ts_logger* logger, ko_ts_event event, int3
                                    int32_t value, bool ignore_duplicate);
 /// Gives the register back.
 void ko_ts_logger_flush_event(ko_ts_logger* logger, ko_ts_event event, int32_t register_id);
-/// At the end of a call: writes what is kept, waiting for at most `msec`, and tells the directory of the log.
+/// At the end of a call: writes what is kept, waiting for at most `msec`, and tells the directory of the log. Only
+/// without a mutex that a media event could want. Nothing is logged afterwards.
 void ko_ts_logger_finish(ko_ts_logger* logger, uint32_t msec, char* directory, size_t size);

@@ -141,7 +141,7 @@ void transport_on_allocate_answer(transport_p2p* transport, const relay_datagram
     }
     pj_initial_bwe_on_rott_response(transport->initial_bwe, transport, datagram.relay,
                                     static_cast<int64_t>(answer.server_time_ms), answer.transaction_id);
-    transport_tell_server_time(transport, answer.server_time_ms);
+    transport_tell_server_time(transport, answer.server_time_ms, request.sent);
     {
         const ko_mutex_guard lock(transport->list_mutex);
         transport_reflexive_ports(transport).last_allocate.mark();
