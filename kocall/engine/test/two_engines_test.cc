@@ -2,7 +2,10 @@
 /// already would not reach the second process.
 
 #include <chrono>
+#include <filesystem>
+#include <fstream>
 #include <memory>
+#include <sstream>
 
 #include <poll.h>
 #include <sys/socket.h>
@@ -100,6 +103,8 @@ protected:
                 continue;  // the engine's own threads go on meanwhile
             char text[8192];
             const ssize_t length = recv(to_peer, text, sizeof text, MSG_DONTWAIT);
+            if (length < 0 && errno == ECONNRESET)
+                continue;  // the peer left without reading everything; what it sent before still comes
             if (length <= 0)
                 return testing::AssertionFailure() << "in state " << call_state_name(ko_call_get_call_state());
             deliver({text, static_cast<size_t>(length)});
@@ -112,7 +117,8 @@ protected:
 
 private:
     static constexpr char KEY[] = "30313233343536373839616263646566";
-    static inline const std::string SETTINGS = "<voip_settings uncompressed='1'>\"{}\"</voip_settings>";
+    static inline const std::string SETTINGS =
+        R"(<voip_settings uncompressed='1'>"{"options": {"enable_client_ts_logger": "1"}}"</voip_settings>)";
     static std::string hexadecimal(std::string_view bytes)
     {
         std::string text;
@@ -127,9 +133,9 @@ private:
     {
         const std::string token = relay_client_token(CALL_ID, with_user_domain(device), 0, KEY);
         const char address[] = {127, 0, 0, 1, static_cast<char>(relay_port >> 8), static_cast<char>(relay_port)};
-        return "<relay call-id='A' transaction-id='0'><token>" + hexadecimal(token) + "</token><key>" + KEY +
-               "</key><te2 relay_id='0' token_id='0'>" + hexadecimal({address, sizeof address}) + "</te2></relay>" +
-               SETTINGS;
+        return "<relay call-id='A' transaction-id='0' self_pid='1' uuid='log'><token>" + hexadecimal(token) +
+               "</token><key>" + KEY + "</key><te2 relay_id='0' token_id='0'>" +
+               hexadecimal({address, sizeof address}) + "</te2></relay>" + SETTINGS;
     }
 
     void serve()
@@ -197,6 +203,32 @@ TEST_F(TwoEngines, AgreeOnVideo)
         EXPECT_TRUE(ctx()->video.is_enabled);
     }
     EXPECT_TRUE(carry_until(kCallStateNone));
+}
+
+/// Where the application names a directory for them.
+TEST_F(TwoEngines, LeaveTimeSeriesOfTheirCall)
+{
+    const std::filesystem::path parent = testing::TempDir() + "time_series_" + std::to_string(getpid());
+    std::filesystem::create_directory(parent);
+    set_text(settings.ts_log_directory, parent.c_str());
+    ASSERT_TRUE(begin_call());
+    if (is_caller()) {
+        EXPECT_EQ(ko_call_mute(true), PJ_SUCCESS);
+    } else {
+        ASSERT_TRUE(carry_until([] { return count_events(KO_EVENT_MUTE_STATE_CHANGED) == 1; }));
+        EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
+    }
+    EXPECT_TRUE(carry_until(kCallStateNone));
+
+    std::ostringstream log;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(parent))
+        if (entry.is_regular_file())
+            log << std::ifstream(entry.path()).rdbuf();
+    std::filesystem::remove_all(parent);
+    EXPECT_TRUE(log.str().starts_with("version:1\n")) << log.str();
+    EXPECT_THAT(log.str(), testing::HasSubstr("global_call_id:A;uuid:log;segment_num:0;pid:1;"));
+    EXPECT_TRUE(log.str().ends_with("\nfield_stats\n")) << log.str();
+    EXPECT_THAT(log.str(), testing::Not(testing::HasSubstr("server_ts:0;")));
 }
 
 TEST_F(TwoEngines, OneTurnsTheOtherDown)

@@ -11,6 +11,7 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/event.h>
+#include <testing/happens.h>
 #include <testing/test_pool.h>
 
 namespace {
@@ -89,10 +90,11 @@ TEST_F(ts_logger, segments_tell_who_logged_what)
 
     config_.uuid = "other";
     ASSERT_EQ(ko_ts_logger_update(logger_, config_, true), PJ_SUCCESS);
-    for (int i = 0; i < 21; i++) {
+    // What is logged before the old file ends may still go into it.
+    directory_ = std::filesystem::directory_iterator(parent_)->path();
+    ASSERT_TRUE(happens([&] { return read(0).ends_with("field_stats\n"); }));
+    for (int i = 0; i < 21; i++)
         log(KO_TS_SBWE_KBPS, rate, 40, i);
-        // The next half must not be taken before this one is on its way.
-    }
     finish();
     log(KO_TS_SBWE_KBPS, rate, 50, 1);
 

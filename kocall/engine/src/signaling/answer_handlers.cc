@@ -206,10 +206,10 @@ pj_status_t begin_conversation(ko_call_ctx* ctx, ko_call_participant* peer, cons
         tone_playback_manager_stop_tone(ctx->tones, kToneTypeRingback);
     if (const pj_status_t status = adapt_video(ctx, codec_scheme); status != PJ_SUCCESS || call.is_over())
         return status;
-    if (message.relay_info.relays.count > 0) {
+    // Mostly the identity came with the offer's ack.
+    if (message.relay_info.ts_log.uuid[0])
         ctx->ts_log = message.relay_info.ts_log;
-        create_or_update_ts_logger(ctx, ctx->ts_log, false, false);
-    }
+    create_or_update_ts_logger(ctx, ctx->ts_log, false, false);
     return start_media(ctx);
 }
 

@@ -125,14 +125,21 @@ void fill_call_log(ko_call_ctx* ctx, ko_call_log_info* log)
            log->group_call_log_count);
 }
 
-void tell_that_call_is_ending(ko_call_ctx* ctx)
+/// At every end, whether somebody is told or not: the log listens to media events, and lies in the call's pool.
+void finish_time_series(ko_call_ctx* ctx, ko_call_ending_event* event)
 {
-    ko_call_ending_event event;
-    fill_call_log(ctx, &event.log);
-    if (ctx->media.ts_logger)
-        ko_ts_logger_finish(ctx->media.ts_logger, LONGEST_LOG_WAIT_MS, event.ts_log_directory,
-                            sizeof event.ts_log_directory);
-    ko_call_send_event(ctx, KO_EVENT_CALL_IS_ENDING, &event);
+    ko_ts_logger* const logger = ctx->media.ts_logger;
+    if (!logger)
+        return;
+    // Its files are written by the thread of media events, whose other work wants the engine's mutexes.
+    const ko_engine_mutexes_release released;
+    ko_ts_logger_finish(logger, LONGEST_LOG_WAIT_MS, event->ts_log_directory, sizeof event->ts_log_directory);
+}
+
+void tell_that_call_is_ending(ko_call_ctx* ctx, ko_call_ending_event* event)
+{
+    fill_call_log(ctx, &event->log);
+    ko_call_send_event(ctx, KO_EVENT_CALL_IS_ENDING, event);
 }
 
 void end_call_joinable_stats_and_pip(ko_call_ctx* ctx)
@@ -264,8 +271,10 @@ void end_call_no_msg(ko_call_ctx* ctx, ko_end_action action)
         keep_media_history(ctx);
         if (action != kEndForOtherCall)
             end_call_joinable_stats_and_pip(ctx);
+        ko_call_ending_event event;
+        finish_time_series(ctx, &event);
         if (action == kEndCall && ctx->state != kCallStateNone)
-            tell_that_call_is_ending(ctx);
+            tell_that_call_is_ending(ctx, &event);
         log_end(ctx);
 
         close_sound(ctx);

@@ -39,7 +39,8 @@ void create_or_update_ts_logger(ko_call_ctx* ctx, const ts_log_identity& identit
         std::ranges::copy(identity.uuid, ctx->ts_log.uuid);
         ctx->ts_log.self_pid = identity.self_pid;
     }
-    const bool is_enabled = identity.uuid[0] && ctx->voip_params.media.enable_client_ts_logger;
+    const bool is_enabled =
+        identity.uuid[0] && ctx->voip_params.media.enable_client_ts_logger && ctx->app_settings.ts_log_directory[0];
     PJ_LOG(3, SENDER, "In create_or_update_ts_logger: pid %d, UUID %s, enabled %d and is_new_segment %d",
            identity.self_pid, identity.uuid, is_enabled, is_new_segment);
     if (!ctx->media.ts_logger && !is_enabled)
