@@ -39,7 +39,12 @@ using samples = std::vector<int16_t>;
 class test_wire : public pjmedia_transport {
 public:
     test_wire() { op = &OPERATIONS; }
-    std::vector<test_wire*> others;  ///< who gets what is sent here
+    /// Whatever is sent here arrives there too.
+    void connect(test_wire* other)
+    {
+        const std::lock_guard lock(others_mutex_);
+        others_.push_back(other);
+    }
 
     void deliver()
     {
@@ -76,10 +81,11 @@ private:
         arriving_.pop_front();
         return true;
     }
-    pj_status_t send(const void* data, size_t size, bool is_rtcp) const
+    pj_status_t send(const void* data, size_t size, bool is_rtcp)
     {
         const auto* bytes = static_cast<const uint8_t*>(data);
-        for (test_wire* other : others) {
+        const std::lock_guard lock_others(others_mutex_);
+        for (test_wire* other : others_) {
             const std::lock_guard lock(other->arriving_mutex_);
             other->arriving_.push_back({{bytes, bytes + size}, is_rtcp});
         }
@@ -114,6 +120,8 @@ private:
     }
     static const pjmedia_transport_op OPERATIONS;
 
+    std::mutex others_mutex_;  ///< guards the next
+    std::vector<test_wire*> others_;
     std::mutex calls_mutex_;  ///< held while the user is called
     pjmedia_transport_user user_;
     int attached_ = 0;
@@ -159,8 +167,8 @@ public:
     test_peer(test_wire* wire, const ko_participant_snapshot& self, const ko_participant_snapshot& peer)
     {
         transports_.create();
-        transports_.wire.others = {wire};
-        wire->others.push_back(&transports_.wire);
+        transports_.wire.connect(wire);
+        wire->connect(&transports_.wire);
         transports_.add_key(SRTP_INCOMING, self);
         transports_.add_key(SRTP_OUTGOING, peer);
 
