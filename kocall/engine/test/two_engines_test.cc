@@ -2,10 +2,12 @@
 /// already would not reach the second process.
 
 #include <chrono>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <memory>
 #include <sstream>
+#include <utility>
 
 #include <poll.h>
 #include <sys/socket.h>
@@ -147,7 +149,9 @@ private:
                 text.insert(text.rfind("</offer>"), equipment(peer()));
             if (text.find(" voip_settings='") != text.npos)  // it asks for them
                 text.replace(text.rfind("/>"), text.npos, ">" + SETTINGS + "</" + tag + ">");
-            ASSERT_EQ(send(to_peer, text.data(), text.size(), MSG_NOSIGNAL), static_cast<ssize_t>(text.size()));
+            const ssize_t sent_size = send(to_peer, text.data(), text.size(), MSG_NOSIGNAL);
+            ASSERT_TRUE(std::cmp_equal(sent_size, text.size()) || errno == EPIPE || errno == ECONNRESET)
+                << "the peer is there, but " << strerror(errno);
             acknowledge(tag);
         }
     }

@@ -16,6 +16,7 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/audio_codecs.h>
+#include <pjmedia/bwe.h>
 #include <pjmedia/codec.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/event.h>
@@ -160,6 +161,8 @@ public:
             alice.leave();
             bob.leave();
         }
+        for (const test_person* person : {&alice, &bob})
+            bwe_destroy(person->receive_bwe);
         pjmedia_event_mgr_destroy(events_);
         pjmedia_endpt_destroy(endpoint_);
     }
