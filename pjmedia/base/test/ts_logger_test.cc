@@ -135,7 +135,8 @@ TEST_F(ts_logger, registers_are_given_back_and_run_out)
 /// A full queue of events loses requests, not the end of the file.
 TEST_F(ts_logger, is_complete_however_busy_the_events_are)
 {
-    std::atomic<bool> released{false};
+    static std::atomic<bool> released;  // events come until the fixture is gone
+    released = false;
     const pjmedia_event_cb wait = [](const pjmedia_event*, void* flag) -> pj_status_t {
         static_cast<std::atomic<bool>*>(flag)->wait(false);
         return PJ_SUCCESS;
