@@ -90,6 +90,9 @@ pj_status_t start_media_after_accept(ko_call_ctx* ctx)
 void wait_for_others(ko_call_ctx* ctx)
 {
     const ko_call_watch call(ctx);
+    destroy_streams(ctx);  // they are attached to the transport
+    if (call.is_over())
+        return;
     if (const pj_status_t status = stop_transport_media(ctx); status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "post_process_group_info failed to stop transport media: %d", status);
     if (call.is_over())

@@ -207,6 +207,14 @@ pj_status_t start_stream(ko_call_ctx* ctx)
     return status;
 }
 
+void destroy_streams(ko_call_ctx* ctx)
+{
+    ko_system_context context{ctx};
+    if (ctx->video.is_enabled)
+        disconnect_and_destroy_video_stream(&context, false);
+    disconnect_and_destroy_audio_stream(&context);
+}
+
 pj_status_t recreate_and_connect_audio_stream(ko_call_ctx* ctx)
 {
     const ko_stream_mutex_guard lock;

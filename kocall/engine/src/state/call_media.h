@@ -13,6 +13,8 @@ pj_status_t start_transport_media_and_stream(ko_call_ctx* ctx);
 pj_status_t start_stream(ko_call_ctx* ctx);
 /// Nothing happens when it is active already. Takes the stream mutex.
 void mark_call_active(ko_call_ctx* ctx);
+/// Of all participants. Under the stream mutex, which is given up meanwhile: the call may end.
+void destroy_streams(ko_call_ctx* ctx);
 /// Takes the stream mutex.
 pj_status_t recreate_and_connect_audio_stream(ko_call_ctx* ctx);
 /// Running streams learn the new packet size and address family. Under the stream mutex.
@@ -28,8 +30,8 @@ void reset_call_transport(ko_call_ctx* ctx);
 /// Builds what the streams attach to: traffic shaper, SRTP transport and splitter. All of it is there afterwards, or
 /// nothing.
 pj_status_t prepare_call_transport(ko_call_ctx* ctx);
-/// Everything above the network transport goes; that one can start again. Gives up the API and the stream mutex
-/// meanwhile: the call may end.
+/// Everything above the network transport goes; that one can start again. Streams are gone before. Gives up the API and
+/// the stream mutex meanwhile: the call may end.
 pj_status_t stop_transport_media(ko_call_ctx* ctx);
 pj_status_t destroy_traffic_shaper(ko_call_ctx* ctx);
 /// Whoever changes whether this is a video call, whether the own video is sent, or since when the call is connected,

@@ -94,14 +94,6 @@ void greet_new_peer(ko_call_ctx* ctx)
     vqm_pause_video_dl(ctx->media.vqm);
 }
 
-void destroy_streams(ko_call_ctx* ctx)
-{
-    ko_system_context context{ctx};
-    if (ctx->video.is_enabled)
-        disconnect_and_destroy_video_stream(&context, false);
-    disconnect_and_destroy_audio_stream(&context);
-}
-
 void go_on_without_peer(ko_call_ctx* ctx)
 {
     if (call_has_two_connected(ctx)) {
