@@ -315,32 +315,6 @@ constexpr struct {
 
 }  // namespace
 
-std::recursive_mutex& audio_rtcp_mutex()
-{
-    static std::recursive_mutex mutex;
-    return mutex;
-}
-
-audio_settings_guard::audio_settings_guard(const pjmedia_stream* stream)
-    : sender_(stream->sender ? stream->sender->cache->mutex : nullptr),
-      receiver_(stream->receiver ? stream->receiver->mutex : nullptr)
-{
-    if (sender_)
-        pj_mutex_lock(sender_);
-    if (receiver_)
-        pj_mutex_lock(receiver_);
-    audio_rtcp_mutex().lock();
-}
-
-audio_settings_guard::~audio_settings_guard()
-{
-    audio_rtcp_mutex().unlock();
-    if (receiver_)
-        pj_mutex_unlock(receiver_);
-    if (sender_)
-        pj_mutex_unlock(sender_);
-}
-
 pj_status_t pjmedia_stream_create(pjmedia_endpt* endpoint, pj_pool_t* pool, const pjmedia_stream_info& info,
                                   pjmedia_transport* transport, pjmedia_stream** out)
 {

@@ -129,12 +129,6 @@ void wait_for_workers(pjmedia_vid_stream* stream)
 
 }  // namespace
 
-std::recursive_mutex& video_rtcp_mutex()
-{
-    static std::recursive_mutex mutex;
-    return mutex;
-}
-
 pj_status_t pjmedia_vid_stream_create(pjmedia_endpt* endpoint, pj_pool_t* pool, const pjmedia_vid_stream_info& info,
                                       pjmedia_transport* transport, pjmedia_vid_stream** out)
 {

@@ -69,6 +69,13 @@ void resume(pjmedia_vid_stream* stream, uint32_t types)
 
 }  // namespace
 
+void video_empty_jitter_buffer(pjmedia_vid_stream* stream)
+{
+    const pj_mutex_guard lock(stream->receiver->mutex);
+    pjmedia_vid_jbuf_reset(stream->receiver->jbuf);
+    stream->receiver->has_early_frame = false;
+}
+
 void video_note_active_time(video_channel* channel)
 {
     if (channel->pauses || channel->active_since.u64 == 0)

@@ -15,6 +15,7 @@
 #include <pjmedia/utils/real_time_clock.h>
 
 #include "packet_reordering.h"
+#include "video/video_formats.h"
 #include "video/video_layers.h"
 
 namespace {
@@ -473,11 +474,4 @@ void video_replay_packet(pjmedia_vid_stream* stream, const rx_cached_packet& cac
         .data = cached.buf, .size = cached.size, .ssrc = cached.ssrc, .origin = video_packet_origin::REPLAYED};
     video_packet_news news;
     take_packet(stream, &packet, &news);
-}
-
-void video_empty_jitter_buffer(pjmedia_vid_stream* stream)
-{
-    const pj_mutex_guard lock(stream->receiver->mutex);
-    pjmedia_vid_jbuf_reset(stream->receiver->jbuf);
-    stream->receiver->has_early_frame = false;
 }

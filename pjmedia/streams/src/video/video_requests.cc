@@ -8,6 +8,7 @@
 #include <pjmedia/loss_recovery.h>
 #include <pjmedia/vid_codec.h>
 
+#include "video/video_formats.h"
 #include "video/video_stream.h"
 
 namespace {

@@ -15,6 +15,7 @@
 #include <pjmedia/rtp_extenders.h>
 #include <pjmedia/transport_feedback_util.h>
 
+#include "video/video_formats.h"
 #include "video/video_stream.h"
 
 namespace {

@@ -11,6 +11,7 @@
 ///
 /// Settings in `info` change under the first two: either is enough to read them.
 
+#include <algorithm>
 #include <atomic>
 #include <mutex>
 #include <span>
@@ -331,9 +332,6 @@ void video_setup_layer(pjmedia_vid_stream* stream, int32_t layer, const ko_ssrc_
 void video_create_rtp_extenders(pjmedia_vid_stream* stream);
 /// PJ_EINVAL when packets would have no room for pictures; nothing changes then.
 pj_status_t vid_stream_change_encode_mtu(pjmedia_vid_stream* stream);
-/// The payload type's format; 0 for none.
-uint32_t video_format_of_pt(const pjmedia_rtp_remap& remap, uint8_t pt);
-uint8_t video_pt_of_format(uint32_t fmt_id);
 
 // ---- running ----
 
@@ -347,7 +345,12 @@ void video_note_active_time(video_channel* channel);
 pj_status_t vid_stream_encoder_put_frame(pjmedia_port* port, pjmedia_frame* frame);
 /// Completes the header extensions of a packet right before it leaves.
 void video_stream_on_tx(void* stream, uint8_t* packet, size_t size, uint8_t payload_type);
-int video_find_token(const video_channel& channel, uint8_t pt);
+inline int video_find_token(const video_channel& channel, uint8_t pt)
+{
+    const std::span<const video_attachment> attached(channel.attached, channel.attached_count);
+    const auto found = std::ranges::find(attached, pt, &video_attachment::pt);
+    return found == attached.end() ? 0 : found->token;
+}
 /// Decides what the picture is to be made from, and which reference it becomes. See video_ltr.cc.
 void video_choose_references(pjmedia_vid_stream* stream, pjmedia_frame* picture, vpx_encode_opt* options);
 /// The packet's own words on references. With the packet mutex held.
