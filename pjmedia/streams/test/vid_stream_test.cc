@@ -150,6 +150,7 @@ TEST(VideoStream, UndoesAFailedCreation)
 TEST(VideoStream, ComesAndGoesWhilePicturesAndPacketsFlow)
 {
     test_video_call call;
+    call.clock.reset();
     call.begin(PJMEDIA_FORMAT_VP8);
     std::shared_mutex ports;  // held alone while streams are changed: then their ports are disconnected
     std::atomic<bool> is_over{false};

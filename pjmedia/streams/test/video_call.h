@@ -233,6 +233,7 @@ public:
     }
     ~test_video_call()
     {
+        clock.reset();  // who waits while things are torn down must not wait forever
         if (alice.own) {
             alice.leave();
             bob.leave();
@@ -255,14 +256,13 @@ public:
     void run(int msec)
     {
         const int frame_ms = 1000 / fps;
-        pj_get_timestamp(&time_);
         for (const int end = passed_ms_ + msec; passed_ms_ < end; passed_ms_ += STEP_MS) {
             const bool is_frame_due = passed_ms_ / frame_ms != (passed_ms_ - STEP_MS) / frame_ms;
             if (is_frame_due) {
                 alice.show(number_);
                 bob.show(number_++);
             }
-            pass_step();
+            let_time_pass(std::chrono::milliseconds(STEP_MS));
             alice.transport.receive();
             bob.transport.receive();
             wait_for_events();
@@ -282,21 +282,14 @@ public:
 
     std::function<void(pjmedia_vid_codec_param* param)> set_codec_param;
     int fps = 15;
+    /// Time passes in steps. Threads of a test's own need clock.reset().
+    std::optional<standing_clock> clock{std::in_place};
     pjmedia_vid_stream_info info;
     test_viewer alice, bob;
 
 private:
     static constexpr int STEP_MS = 10;
 
-    /// What the test itself takes counts too.
-    void pass_step()
-    {
-        pj_timestamp_add_msec(&time_, STEP_MS);
-        pj_timestamp now;
-        pj_get_timestamp(&now);
-        if (now.u64 < time_.u64)
-            let_time_pass(std::chrono::microseconds(static_cast<int64_t>(pj_elapsed_usec_double(&now, &time_))));
-    }
     /// Until the events that were posted so far are dealt with.
     void wait_for_events()
     {
@@ -316,7 +309,6 @@ private:
     pjmedia_endpt* endpoint_ = nullptr;
     pjmedia_event_mgr* events_ = nullptr;
     std::atomic<int> barriers_{0};
-    pj_timestamp time_;
     int passed_ms_ = 0;
     int number_ = 0;
 };
