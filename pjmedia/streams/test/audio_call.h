@@ -26,11 +26,11 @@
 #include <pjmedia/stream.h>
 #include <pjmedia/stream_info.h>
 #include <pjmedia/transport.h>
-#include <testing/happens.h>
 #include <testing/simulated_call/simulated_call.h>
 #include <testing/speech.h>
 #include <testing/test_clock.h>
 
+#include "event_barrier.h"
 #include "fake_network.h"
 
 using samples = std::vector<int16_t>;
@@ -139,7 +139,7 @@ public:
         EXPECT_EQ(pjmedia_endpt_create(call_.pool.factory(), nullptr, 0, &endpoint_), PJ_SUCCESS);
         EXPECT_EQ(pjmedia_codec_opus_init(endpoint_), PJ_SUCCESS);
         EXPECT_EQ(pjmedia_event_mgr_create(call_.pool, 0, &events_), PJ_SUCCESS);
-        pjmedia_event_subscribe(events_, on_barrier, this, this);
+        posted_events_.attach(events_);
 
         info.fmt = {.encoding_name = pj_str_of("opus"), .clock_rate = clock_rate, .channel_cnt = 1};
         EXPECT_EQ(pjmedia_codec_mgr_get_default_param(pjmedia_endpt_get_codec_mgr(endpoint_), &info.fmt, &info.param),
@@ -207,7 +207,7 @@ public:
                 let_time_pass(std::chrono::milliseconds(STEP_MS));
                 alice.transport.receive();
                 bob.transport.receive();
-                wait_for_events();
+                posted_events_.wait();
                 if (on_step)
                     on_step();
             }
@@ -229,25 +229,10 @@ public:
 private:
     static constexpr int STEP_MS = 10;
 
-    /// Until the events that were posted so far are dealt with.
-    void wait_for_events()
-    {
-        pjmedia_event barrier;
-        pjmedia_event_init(&barrier, 0, nullptr, this);
-        const int before = barriers_;
-        pjmedia_event_publish(events_, this, &barrier, PJMEDIA_EVENT_PUBLISH_POST);
-        ASSERT_TRUE(happens([&] { return barriers_ > before; }));
-    }
-    static pj_status_t on_barrier(const pjmedia_event*, void* user_data)
-    {
-        static_cast<test_talk*>(user_data)->barriers_++;
-        return PJ_SUCCESS;
-    }
-
     simulated_call call_;
     pjmedia_endpt* endpoint_ = nullptr;
     pjmedia_event_mgr* events_ = nullptr;
-    std::atomic<int> barriers_{0};
+    event_barrier posted_events_;
     uint32_t clock_rate_;
     uint16_t frame_ms_;
 

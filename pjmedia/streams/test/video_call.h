@@ -12,11 +12,11 @@
 #include <pjmedia/port.h>
 #include <pjmedia/vid_stream.h>
 #include <pjmedia/vid_stream_info.h>
-#include <testing/happens.h>
 #include <testing/simulated_call/simulated_call.h>
 #include <testing/test_clock.h>
 
 #include "allocations.h"
+#include "event_barrier.h"
 #include "fake_network.h"
 #include "pjmedia/codecs/test/video_codec.h"
 
@@ -228,7 +228,7 @@ public:
     {
         EXPECT_EQ(pjmedia_endpt_create(call_.pool.factory(), nullptr, 0, &endpoint_), PJ_SUCCESS);
         EXPECT_EQ(pjmedia_event_mgr_create(call_.pool, 0, &events_), PJ_SUCCESS);
-        pjmedia_event_subscribe(events_, on_barrier, this, this);
+        posted_events_.attach(events_);
         info = make_video_info(call_.params->media);
     }
     ~test_video_call()
@@ -265,11 +265,11 @@ public:
             let_time_pass(std::chrono::milliseconds(STEP_MS));
             alice.transport.receive();
             bob.transport.receive();
-            wait_for_events();
+            posted_events_.wait();
             if (is_frame_due) {
                 alice.look(bob, info.call_ref);
                 bob.look(alice, info.call_ref);
-                wait_for_events();
+                posted_events_.wait();
             }
             if (passed_ms_ % 1000 == 0) {
                 pjmedia_vid_stream_on_second(alice.own);
@@ -290,25 +290,10 @@ public:
 private:
     static constexpr int STEP_MS = 10;
 
-    /// Until the events that were posted so far are dealt with.
-    void wait_for_events()
-    {
-        pjmedia_event barrier;
-        pjmedia_event_init(&barrier, 0, nullptr, this);
-        const int before = barriers_;
-        pjmedia_event_publish(events_, this, &barrier, PJMEDIA_EVENT_PUBLISH_POST);
-        ASSERT_TRUE(happens([&] { return barriers_ > before; }));
-    }
-    static pj_status_t on_barrier(const pjmedia_event*, void* user_data)
-    {
-        static_cast<test_video_call*>(user_data)->barriers_++;
-        return PJ_SUCCESS;
-    }
-
     simulated_call call_;
     pjmedia_endpt* endpoint_ = nullptr;
     pjmedia_event_mgr* events_ = nullptr;
-    std::atomic<int> barriers_{0};
+    event_barrier posted_events_;
     int passed_ms_ = 0;
     int number_ = 0;
 };

@@ -14,6 +14,7 @@
 
 #include "audio_stream.h"
 #include "rtcp_datagrams.h"
+#include "stream_rtcp.h"
 
 namespace {
 
@@ -190,41 +191,6 @@ void ask_to_answer_report(pjmedia_stream* stream, pjmedia_rtcp_session* session)
     audio_stream_publish(stream, PJMEDIA_EVENT_SEND_RTCP, REPORT_ONLY);
 }
 
-void tell_estimator(pjmedia_stream* stream, pjmedia_rtcp_session* session)
-{
-    rbwe* estimator = stream->info.receive_bwe;
-    const pjmedia_peer_times times = audio_stream_peer_times(stream);
-    if (times.last_rtt > 0 && times.last_rtt == times.max_rtt)
-        bwe_update_rtt(estimator, times.last_rtt / 1000);
-    if (std::exchange(session->feedback.remb_reset, false)) {
-        PJ_LOG(4, SENDER, "Peer requesting to reset BWE timestamp");
-        bwe_reset(estimator);
-    }
-    if (std::exchange(session->feedback.sr, false))
-        bwe_set_stream_offset(stream->receiver->bwe_stream, session->lsr, session->last_sr_rtp_ts);
-}
-
-/// The peer told when it received which packets.
-void take_transport_feedback(pjmedia_stream* stream, pjmedia_rtcp_session* session)
-{
-    tfb_send_buffer* sent = stream->tfb_sent;
-    const uint32_t count = std::exchange(session->feedback_packet_count, 0);
-    if (!sent || count == 0)
-        return;
-    {
-        const pj_mutex_guard lock(sent->mutex);
-        uint32_t first = 0, last = 0;
-        if (tfb_get_feedbacks(sent, std::span(session->feedback_packets).first(count), &first, &last) != PJ_SUCCESS)
-            return;
-        pjmedia_rtcp_stats_from_tf(sent, first, last, &session->feedback_stat);
-        if (stream->info.tuning.run_bwe_on_sender_side)
-            bwe_process_feedback_ring(sent, first, last, stream->info.receive_bwe, stream->receiver->bwe_stream,
-                                      nullptr);
-        tfb_set_base_seq(sent, last);
-    }
-    audio_stream_publish(stream, PJMEDIA_EVENT_TRANSPORT_FEEDBACK, uint32_t{count});
-}
-
 void pass_nacks_on(pjmedia_stream* stream, pjmedia_rtcp_session* session)
 {
     pjmedia_rtcp_nack_list& list = session->stat.rtcp.last_nack_received;
@@ -369,13 +335,17 @@ size_t audio_stream_on_rx_rtcp(void* user_data, uint8_t* packet, size_t size, bo
     pjmedia_rtcp_set_last_rtp_time(session, pj_gettimeofday_usec());
     pjmedia_rtcp_parse_compound(session, packet, size, stream->info.tuning.run_bwe_on_sender_side, false, 0);
     ask_to_answer_report(stream, session);
-    tell_estimator(stream, session);
+    const stream_estimators estimators = {.receive = stream->info.receive_bwe,
+                                          .receive_stream = stream->receiver->bwe_stream};
+    tell_receive_estimator(estimators, session, audio_stream_peer_times(stream), SENDER);
     if (session->feedback.peer_sender_bwe.is_set) {
         const int32_t bitrate = pjmedia_rtcp_get_peer_sender_bwe(session);
         if (bitrate > 0)
             audio_stream_publish(stream, PJMEDIA_EVENT_AFB_RECEIVED, pjmedia_event_afb{.kind = 0, .value = bitrate});
     }
-    take_transport_feedback(stream, session);
+    if (const uint32_t count =
+            take_transport_feedback(stream->tfb_sent, session, estimators, stream->info.tuning.run_bwe_on_sender_side))
+        audio_stream_publish(stream, PJMEDIA_EVENT_TRANSPORT_FEEDBACK, count);
     pass_nacks_on(stream, session);
     return size;
 }

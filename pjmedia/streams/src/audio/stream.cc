@@ -5,7 +5,6 @@
 #include <ko/system_context.h>
 #include <pj/log.h>
 #include <pj/pool.h>
-#include <pj/random.h>
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/time.h>
@@ -15,6 +14,7 @@
 #include "audio_level_history.h"
 #include "audio_stream.h"
 #include "stream_ports.h"
+#include "stream_rtcp.h"
 
 namespace {
 
@@ -127,15 +127,6 @@ void detach_all(pjmedia_stream* stream)
 }
 
 // ---- making it ----
-
-/// Letters and digits in the shape of an address.
-void make_cname(char (&cname)[20])
-{
-    constexpr std::string_view SHAPE = "*****@ko******.org";
-    constexpr char CHARACTERS[] = "abcdefghijklmnopqrstuvwxyz0123456789";
-    std::ranges::transform(
-        SHAPE, cname, [&](char each) { return each == '*' ? CHARACTERS[pj_rand() % (sizeof CHARACTERS - 1)] : each; });
-}
 
 pj_status_t create_parts(pjmedia_stream* stream)
 {

@@ -6,7 +6,6 @@
 #include <ko/system_context.h>
 #include <pj/log.h>
 #include <pj/pool.h>
-#include <pj/random.h>
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/thread.h>
@@ -15,6 +14,7 @@
 #include <pjmedia/errors.h>
 
 #include "rtcp_datagrams.h"
+#include "stream_rtcp.h"
 #include "video/video_stream.h"
 
 namespace {
@@ -72,15 +72,6 @@ void close_codec(pjmedia_vid_stream* stream)
 }
 
 // ---- making it ----
-
-/// Letters and digits in the shape of an address.
-void make_cname(char (&cname)[20])
-{
-    constexpr std::string_view SHAPE = "*****@ko******.org";
-    constexpr char CHARACTERS[] = "abcdefghijklmnopqrstuvwxyz0123456789";
-    std::ranges::transform(
-        SHAPE, cname, [&](char each) { return each == '*' ? CHARACTERS[pj_rand() % (sizeof CHARACTERS - 1)] : each; });
-}
 
 void copy_info(pjmedia_vid_stream* stream, const pjmedia_vid_stream_info& info)
 {

@@ -6,11 +6,10 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
-#include <pjmedia/bwe.h>
 #include <pjmedia/rtcp_feedback.h>
 #include <pjmedia/sender_bwe.h>
-#include <pjmedia/transport_feedback_util.h>
 
+#include "stream_rtcp.h"
 #include "video/video_stream.h"
 
 namespace {
@@ -124,41 +123,6 @@ void take_peer_state(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
         sender_bwe_on_freeze_msg(stream->info.video_bwe, true);
 }
 
-void tell_estimator(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
-{
-    rbwe* estimator = stream->info.receive_bwe;
-    const pjmedia_peer_times times = pjmedia_vid_stream_get_peer_times(stream, 0);
-    if (times.last_rtt > 0 && times.last_rtt == times.max_rtt)
-        bwe_update_rtt(estimator, times.last_rtt / 1000);
-    if (std::exchange(session->feedback.remb_reset, false)) {
-        PJ_LOG(4, SENDER, "Peer requesting to reset BWE timestamp");
-        bwe_reset(estimator);
-    }
-    if (std::exchange(session->feedback.sr, false))
-        bwe_set_stream_offset(stream->receiver->bwe_stream, session->lsr, session->last_sr_rtp_ts);
-}
-
-/// The peer told when it received which packets.
-void take_transport_feedback(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
-{
-    tfb_send_buffer* sent = stream->tfb_sent;
-    const uint32_t count = std::exchange(session->feedback_packet_count, 0);
-    if (!sent || count == 0)
-        return;
-    {
-        const pj_mutex_guard lock(sent->mutex);
-        uint32_t first = 0, last = 0;
-        if (tfb_get_feedbacks(sent, std::span(session->feedback_packets).first(count), &first, &last) != PJ_SUCCESS)
-            return;
-        pjmedia_rtcp_stats_from_tf(sent, first, last, &session->feedback_stat);
-        if (stream->info.tuning.run_bwe_on_sender_side)
-            bwe_process_feedback_ring(sent, first, last, stream->info.receive_bwe, stream->receiver->bwe_stream,
-                                      stream->info.video_bwe);
-        tfb_set_base_seq(sent, last);
-    }
-    video_stream_publish(stream, PJMEDIA_EVENT_TRANSPORT_FEEDBACK);
-}
-
 /// The peer tells how much it receives, and may want to know the same.
 void take_congestion_control(pjmedia_rtcp_session* session, bool* is_asked, uint16_t* seq)
 {
@@ -195,8 +159,12 @@ size_t vid_stream_on_rx_rtcp(void* user_data, uint8_t* packet, size_t size, bool
         take_picture_requests(stream, session);
         take_peer_state(stream, session);
         take_npsi(stream, session);
-        take_transport_feedback(stream, session);
-        tell_estimator(stream, session);
+        const stream_estimators estimators = {.receive = stream->info.receive_bwe,
+                                              .receive_stream = stream->receiver->bwe_stream,
+                                              .send = stream->info.video_bwe};
+        if (take_transport_feedback(stream->tfb_sent, session, estimators, stream->info.tuning.run_bwe_on_sender_side))
+            video_stream_publish(stream, PJMEDIA_EVENT_TRANSPORT_FEEDBACK);
+        tell_receive_estimator(estimators, session, pjmedia_vid_stream_get_peer_times(stream, 0), SENDER);
         take_nacks(stream, session);
         take_congestion_control(session, &is_asked, &seq);
     }

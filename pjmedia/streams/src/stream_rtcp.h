@@ -1,0 +1,32 @@
+#pragma once
+
+/// RTCP as streams of sound and of pictures have it in common.
+
+#include <cstdint>
+
+#include <pjmedia/rtcp.h>
+#include <pjmedia/stream.h>
+
+struct rbwe;
+struct rbwe_stream;
+struct sender_bwe;
+struct tfb_send_buffer;
+
+/// A stream's name in RTCP: letters and digits in the shape of an address.
+void make_cname(char (&cname)[20]);
+
+/// The estimators of a stream; each may be none.
+struct stream_estimators {
+    rbwe* receive = nullptr;
+    rbwe_stream* receive_stream = nullptr;
+    sender_bwe* send = nullptr;
+};
+
+// With the lock of the session held.
+
+/// Hands on what the peer's last packet says about the way. `log_name` stands in front of log lines.
+void tell_receive_estimator(const stream_estimators& estimators, pjmedia_rtcp_session* session,
+                            const pjmedia_peer_times& times, const char* log_name);
+/// The peer told when it received which packets. Returns how many; 0 when nothing came of it.
+uint32_t take_transport_feedback(tfb_send_buffer* sent, pjmedia_rtcp_session* session,
+                                 const stream_estimators& estimators, bool estimates_here);
