@@ -3,7 +3,7 @@
 #include <ko/call_api.h>
 #include <pj/status.h>
 
-#include "reports/call_reports.h"
+#include "reports/call_report.h"
 #include "signaling/history_hints.h"
 #include "signaling/sfu_bandwidth.h"
 #include "state/call_media.h"
@@ -26,11 +26,28 @@ pj_status_t process_periodic_event_for_trov_sfu_bwes_for_video_call(ko_call_ctx*
 bool need_fast_participant_report(const ko_call_ctx*) { return false; }
 
 // Reports
-pj_status_t prepare_ko_call_fieldstats(ko_call_ctx*, ko_report_reason) { return PJ_SUCCESS; }
-void prepare_ko_joinable_call_fieldstats(ko_call_ctx*, ko_joinable_report_reason) {}
-pj_status_t fill_group_call_segment_field_stats(ko_call_ctx*, ko_call_participant*, bool) { return PJ_SUCCESS; }
-pj_status_t ko_call_save_field_stats_for_1_to_1_call(ko_call_ctx*, ko_call_participant*, bool) { return PJ_SUCCESS; }
-void clear_pip_info(ko_call_ctx*) {}
+void fill_simulcast_switch_field_stats(const call_report&) {}
+void fill_relay_field_stats(const call_report&) {}
+void transport_fill_self_field_stats(const call_report&, const pjmedia_rtcp_stat&) {}
+void transport_fill_peer_field_stats(const call_report&, const pjmedia_rtcp_stat&) {}
+void fill_sfu_uplink_field_stats(const call_report&) {}
+void fill_voip_history_field_stats(const call_report&) {}
+void fill_initial_bwe_field_stats(const call_report&) {}
+void fill_sbwe_field_stats(const call_report&, sender_bwe*) {}
+void fill_bwe_peer_field_stats(const call_report&, const pjmedia_rtcp_stat&, pjmedia_vid_stream*) {}
+void log_hbwe_stats(const call_report&) {}
+void fill_sfu_link_bwe_field_stats(const call_report&) {}
+void fill_bwa_disabling_field_stats(const call_report&, const ko_call_participant&) {}
+void fill_sfu_bandwidth_field_stats(const call_report&) {}
+void fill_sfu_hq_target_bitrate_field_stats(const call_report&) {}
+void fill_auto_pause_field_stats(const call_report&) {}
+void fill_camera_field_stats(const call_report&) {}
+void fill_video_state_field_stats(const call_report&) {}
+void get_self_field_stats(const call_report&) {}
+void fill_hq_stream_field_stats(const call_report&) {}
+void fill_probe_field_stats(const call_report&) {}
+void fill_traffic_shaper_field_stats(const call_report&) {}
+void get_peer_field_stats(const call_report&, const pjmedia_rtcp_stat&, pjmedia_vid_stream*) {}
 pj_status_t ko_call_get_overall_stats(char*, size_t) { return KO_ECALL_NOT_ACTIVE; }
 
 // Shared screens

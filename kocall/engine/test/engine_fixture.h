@@ -22,6 +22,7 @@
 
 #include <ko/call_api.h>
 #include <ko/engine.h>
+#include <ko/field_stats.h>
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/timer.h>
@@ -56,6 +57,12 @@ public:
         ko_call_event_id id = KO_EVENT_UNDEFINED;
         int32_t number = 0;  ///< the new state of the call or of its link, or the number that the event carries
     };
+    /// Of the statistics that the application was told.
+    struct report {
+        field_stats_data_type data_type = kFieldStatsCall;
+        bool is_last = false;
+        field_stats_record row;
+    };
     struct stanza {
         std::string target;  ///< raw text of the JID, with "@@" as in stanza_text.h
         std::string text;
@@ -77,6 +84,7 @@ protected:
         recorder().sampling_rates = {16000};
         recorder().events.clear();
         recorder().stanzas.clear();
+        recorder().reports.clear();
     }
     ~engine_fixture() override
     {
@@ -118,6 +126,11 @@ protected:
     }
     /// The states that the application was told, in order.
     static recorded<int32_t> told_states() { return numbers_of(KO_EVENT_CALL_STATE_CHANGED); }
+    static recorded<report> reports()
+    {
+        const std::lock_guard lock(recorder().mutex);
+        return {recorder().reports};
+    }
     /// For events of other threads.
     static testing::AssertionResult wait_for_event(ko_call_event_id id, size_t count = 1)
     {
@@ -167,6 +180,7 @@ protected:
         const std::lock_guard lock(recorder().mutex);
         recorder().events.clear();
         recorder().stanzas.clear();
+        recorder().reports.clear();
     }
 
     /// What the engine knows of earlier calls, and the messages that it holds back.
@@ -297,6 +311,7 @@ private:
         std::mutex mutex;  ///< guards the rest
         std::condition_variable changed;
         std::vector<event> events;
+        std::vector<report> reports;
         std::function<void(ko_call_event_id)> on_event;
         std::vector<stanza> stanzas;
         const ko_app_settings* settings = nullptr;  ///< the running test's
@@ -351,6 +366,10 @@ private:
         {
             const std::lock_guard lock(recorder().mutex);
             recorder().events.push_back(event);
+            if (id == KO_EVENT_FIELD_STATS_READY) {
+                const auto& told = *static_cast<const field_stats_report*>(data);
+                recorder().reports.push_back({told.data_type, told.is_last, *told.record});
+            }
             recorder().changed.notify_all();
             on_event = recorder().on_event;
         }

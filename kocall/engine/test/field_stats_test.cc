@@ -99,6 +99,7 @@ TEST(FieldStats, MergesAnInterval)
         {fs_column::tx_total_bytes, 7, 25, 10, 22},  // a counter
         {fs_column::tx_total_bytes, NONE, 25, 10, 15},
         {fs_column::tx_total_bytes, 7, 25, NONE, 25},
+        {fs_column::tx_total_bytes, 7, 8, 10, 15},  // that began anew
         {fs_column::tx_total_bitrate, 100, 50, 40, 85},  // a running average: 62.5 in the interval
         {fs_column::tx_total_bitrate, NONE, 50, 40, 62.5},
         {fs_column::tx_total_bitrate, 100, 50, NONE, 70},  // 60 s and 90 s
@@ -116,6 +117,22 @@ TEST(FieldStats, MergesAnInterval)
         field_stats_merge_segment(accumulated, current, previous);
         expect_value(accumulated, c.column, c.expected);
         EXPECT_EQ(accumulated.call_t, 100'000);
+    }
+}
+
+/// Their counters go on from one interval to the next.
+TEST(FieldStats, StreamsThatLiveOnAreCountedOnce)
+{
+    for (const bool has_same_streams : {false, true}) {
+        field_stats_record accumulated, current, previous;
+        for (const fs_column column : {fs_column::video_tx_packets, fs_column::jb_gets}) {
+            fs_add_field_stat(accumulated, column, 10);
+            fs_add_field_stat(previous, column, 10);
+            fs_add_field_stat(current, column, 14);
+        }
+        field_stats_merge_segment(accumulated, current, previous, has_same_streams);
+        expect_value(accumulated, fs_column::video_tx_packets, has_same_streams ? 14 : 24);
+        expect_value(accumulated, fs_column::jb_gets, 24);  // begins anew with each report
     }
 }
 
@@ -167,6 +184,7 @@ TEST(FieldStats, MakesARecordOfTheIntervalAlone)
         {fs_column::switch_to_sfu, 2, 1, 90, 50, 2},        // the current value
         {fs_column::tx_total_bytes, 25, 10, 90, 50, 15},    // the difference
         {fs_column::tx_total_bytes, 25, NONE, 90, NONE, 25},
+        {fs_column::tx_total_bytes, 8, 10, 90, 50, 8},
         {fs_column::tx_total_bitrate, 50, 40, 90, 50, 62.5},  // the interval's average
         {fs_column::tx_total_bitrate, 50, NONE, 90, NONE, 50},
         {fs_column::tx_total_bitrate, 50, 40, 90, 90, NONE},

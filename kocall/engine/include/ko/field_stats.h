@@ -137,9 +137,10 @@ void fs_set_field_stat_value(double& slot, double value, const char* name = null
 // `current` and `previous` are records of the whole call at the end and at the start of an interval. Without an earlier
 // one, `previous` is a new record.
 
-/// Adds the interval to those that `accumulated` holds.
+/// Adds the interval to those that `accumulated` holds. Streams count from their own start: `has_same_streams` tells
+/// that those of the previous record went on.
 void field_stats_merge_segment(field_stats_record& accumulated, const field_stats_record& current,
-                               const field_stats_record& previous);
+                               const field_stats_record& previous, bool has_same_streams = false);
 /// Makes `segment` the record of the interval alone.
 void field_stats_make_segment(field_stats_record& segment, const field_stats_record& current,
                               const field_stats_record& previous);
@@ -148,7 +149,9 @@ void field_stats_make_segment(field_stats_record& segment, const field_stats_rec
 struct participant_field_stats {
     field_stats_record merged[2];      ///< of a call between two: the intervals without video, and those with it
     int32_t merge_count[2] = {};       ///< how many there are in each
+    bool has_same_streams = false;     ///< as in the last interval
     field_stats_record group_segment;  ///< of a group call: the last interval
+    double group_ms = 0;               ///< of the call, with three and more connected
     field_stats_record previous;
 };
 

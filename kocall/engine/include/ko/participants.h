@@ -103,6 +103,7 @@ struct ko_group_call {
     int32_t transaction_id = 0;                ///< of the group information that was applied last
     int32_t offer_transaction_id = -1;         ///< of the one that came with the offer; -1: none
     int32_t participant_count = 0;             ///< made and not destroyed
+    int32_t count_at_start = 0;                ///< participants when the call was made; 0 on the called side
     int32_t invitee_count = 0;                 ///< who was called by this side, each once
     int32_t reinvitation_count = 0;            ///< who was rung again, after somebody else had invited them
     int32_t refused_invitee_count = 0;         ///< offers to the first that the service refused

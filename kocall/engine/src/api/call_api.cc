@@ -135,6 +135,7 @@ void enter_first_state(ko_call_ctx* ctx, const ko_call_start_request& request, k
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         if (ctx->group.is_group_call)
             ctx->group_call->invitee_count = static_cast<int32_t>(request.participant_count);
+        ctx->group_call->count_at_start = ctx->group_call->participant_count;
         ctx->video.was_enabled_at_start = ctx->video.is_enabled;
         set_call_result(ctx, kCallResultCallOfferAckNotReceived);
     }

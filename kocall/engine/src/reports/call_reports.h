@@ -16,11 +16,10 @@ enum ko_joinable_report_reason : int32_t {
     kJoinableReportEnd = 1,
 };
 
-/// Under the stream mutex.
+// All run under the API and the stream mutex. The application may end the call when it gets a row: ask a ko_call_watch.
+
+/// Sends the rows of the segment that is over. Unless the call is too, its media begin to count anew.
 pj_status_t prepare_ko_call_fieldstats(ko_call_ctx* ctx, ko_report_reason reason);
 void prepare_ko_joinable_call_fieldstats(ko_call_ctx* ctx, ko_joinable_report_reason reason);
-/// The row of one participant of a group call whose segment is over.
-pj_status_t fill_group_call_segment_field_stats(ko_call_ctx* ctx, ko_call_participant* participant, bool is_last);
 /// Keeps what the audio or the video of a call between two did, before its streams go.
 pj_status_t ko_call_save_field_stats_for_1_to_1_call(ko_call_ctx* ctx, ko_call_participant* peer, bool video);
-void clear_pip_info(ko_call_ctx* ctx);

@@ -45,6 +45,12 @@ double merge_running_average(double accumulated, double current, double previous
     return (accumulated * weight.accumulated + sum) / (weight.accumulated + time);
 }
 
+/// What a counter grew by. One that fell has begun anew.
+double growth(double current, double previous)
+{
+    return is_set(previous) && previous <= current ? current - previous : current;
+}
+
 double merge_value(field_stat_merge_kind kind, double accumulated, double current, double previous,
                    const value_weights& weight)
 {
@@ -71,7 +77,7 @@ double merge_value(field_stat_merge_kind kind, double accumulated, double curren
         case kFsMergeCounterDelta:
             if (!is_set(previous))
                 return current;  // it counts from the start of the call, whatever was gathered
-            return (is_set(accumulated) ? accumulated : 0) + current - previous;
+            return (is_set(accumulated) ? accumulated : 0) + growth(current, previous);
         case kFsMergeRunningAverageDelta:
             return merge_running_average(accumulated, current, previous, weight);
         case kFsMergeWeightedAverage:
@@ -90,7 +96,7 @@ double segment_value(field_stat_segment_kind kind, double current, double previo
         case kFsSegmentCurrent:
             return current;
         case kFsSegmentDifference:
-            return is_set(previous) ? current - previous : current;
+            return growth(current, previous);
         case kFsSegmentIntervalAverage:
             if (!has_start)
                 return current;
@@ -106,13 +112,17 @@ double segment_value(field_stat_segment_kind kind, double current, double previo
 }  // namespace
 
 void field_stats_merge_segment(field_stats_record& accumulated, const field_stats_record& current,
-                               const field_stats_record& previous)
+                               const field_stats_record& previous, bool has_same_streams)
 {
     const value_weights times = {accumulated.call_t, current.call_t, previous.call_t};
     for (size_t i = 0; i < FIELD_STAT_COUNT; i++) {
         const field_stat_merge_kind kind = FIELD_STATS[i].merge_kind;
         const value_weights own = {accumulated.weights[i], current.weights[i], previous.weights[i]};
-        accumulated.values[i] = merge_value(kind, accumulated.values[i], current.values[i], previous.values[i],
+        // These streams count on from report to report.
+        const bool is_growing = kind == kFsMergeSum && FIELD_STATS[i].segment_kind == kFsSegmentDifference;
+        const double value =
+            has_same_streams && is_growing ? growth(current.values[i], previous.values[i]) : current.values[i];
+        accumulated.values[i] = merge_value(kind, accumulated.values[i], value, previous.values[i],
                                             kind == kFsMergeWeightedAverage ? own : times);
         if (is_set(current.values[i]))
             accumulated.weights[i] += current.weights[i];

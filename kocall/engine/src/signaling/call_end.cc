@@ -269,8 +269,10 @@ void end_call_no_msg(ko_call_ctx* ctx, ko_end_action action)
         const media_workers_pause pause(ctx);
 
         keep_media_history(ctx);
-        if (action != kEndForOtherCall)
+        if (action != kEndForOtherCall) {
+            prepare_ko_call_fieldstats(ctx, kReportCallEnd);
             end_call_joinable_stats_and_pip(ctx);
+        }
         ko_call_ending_event event;
         finish_time_series(ctx, &event);
         if (action == kEndCall && ctx->state != kCallStateNone)

@@ -100,12 +100,14 @@ pj_status_t apply_update(ko_call_ctx* ctx, const group_update_message& message)
 {
     if (const pj_status_t status = take_identity_of_link_call(ctx, message); status != PJ_SUCCESS)
         return status;
+    const ko_call_watch call(ctx);
     if (is_critical(message))
         ctx->signaling.fieldstat = message.fieldstat;
     if (call_check_group_segment_change(ctx, message))
         prepare_ko_call_fieldstats(ctx, kReportBecomesGroupCall);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
 
-    const ko_call_watch call(ctx);
     group_info_changes changes;
     const pj_status_t status =
         call_update_participants(ctx, message.group_info, kCallMessageGroupUpdate,

@@ -88,6 +88,14 @@ uint32_t call_count_connected_peers(const ko_call_ctx* ctx)
     return count;
 }
 
+uint32_t call_count_ringing_peers(const ko_call_ctx* ctx)
+{
+    uint32_t count = 0;
+    for (const ko_call_participant* participant : ko_participants(ctx->group_call))
+        count += participant_is_ringing(participant);
+    return count;
+}
+
 bool call_has_two_connected(const ko_call_ctx* ctx)
 {
     return call_count_connected_participants(ctx) == 2;

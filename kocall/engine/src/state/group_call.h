@@ -26,6 +26,8 @@ ko_call_participant* call_get_screen_sharing_peer(const ko_call_ctx* ctx);
 
 uint32_t call_count_connected_participants(const ko_call_ctx* ctx);
 uint32_t call_count_connected_peers(const ko_call_ctx* ctx);
+/// Who was called and has not answered.
+uint32_t call_count_ringing_peers(const ko_call_ctx* ctx);
 bool call_has_two_connected(const ko_call_ctx* ctx);
 bool call_is_1_to_1_connected(const ko_call_ctx* ctx);
 /// Somebody who is more than invited is in another call.

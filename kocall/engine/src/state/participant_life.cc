@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include <ko/ids.h>
+#include <ko/field_stats.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
@@ -48,9 +49,13 @@ ko_call_participant* add_slot(ko_group_call* group)
 void clear_slot(ko_call_participant* participant)
 {
     participant_media* media = participant->media;
+    participant_field_stats* field_stats = participant->field_stats;
     *media = {};
     *participant = {};
     participant->media = media;
+    if (field_stats)
+        *field_stats = {};
+    participant->field_stats = field_stats;
 }
 
 /// A record whose participant left the call without being destroyed is free too, once that is done.

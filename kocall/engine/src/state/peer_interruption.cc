@@ -79,6 +79,8 @@ pj_status_t set_peer_interrupted(ko_call_ctx* ctx, const ko_jid* user, bool inte
     follow_with_video(ctx, all_interrupted);
     if (all_interrupted && interruption_type == NEW_SEGMENT)
         prepare_ko_call_fieldstats(ctx, kReportSegmentChange);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
     const ko_participant_flag_event event = {self->user_jid, interrupted};
     ko_call_send_event(ctx, KO_EVENT_INTERRUPTION_STATE_CHANGED, &event);
     return PJ_SUCCESS;

@@ -1,0 +1,296 @@
+/// Makes one row of statistics: the columns of the call, then those of this side, then those of the peer.
+
+#include "reports/call_report.h"
+
+#include <algorithm>
+
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pj/string.h>
+#include <pj/time.h>
+#include <pjmedia/sender_bwe.h>
+#include <pjmedia/stream.h>
+#include <pjmedia/transport_p2p.h>
+#include <pjmedia/ts_logger.h>
+
+#include "state/call_outcome.h"
+#include "state/call_terms.h"
+#include "state/call_times.h"
+#include "state/engine_state.h"
+#include "state/group_call.h"
+#include "state/screen_share.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_field_stats";
+
+// ---- the call ----
+
+void fill_header(const call_report& report)
+{
+    const ko_call_ctx& ctx = *report.ctx;
+    field_stats_record& row = *report.row;
+    pj_strncpy_status(row.owner.call_random_id, sizeof row.owner.call_random_id, ctx.identities.random_id);
+    pj_strncpy_status(row.owner.test_bucket, sizeof row.owner.test_bucket, ctx.test_bucket);
+    if (ctx.media.ts_logger && ctx.voip_params.media.enable_client_ts_logger)
+        pj_strncpy_status(row.owner.ts_log_participant_id, sizeof row.owner.ts_log_participant_id,
+                          ko_ts_logger_get_uuid(ctx.media.ts_logger));
+
+    fs_set_field_stat_value(row.call_side, ctx.is_caller ? 1 : 2, "call_side(is_caller)");
+    fs_set_field_stat_value(row.call_result, report.outcome.result, "call_result");
+    fs_set_field_stat_value(row.num_connected_participants, call_count_connected_participants(&ctx),
+                            "num_connected_participants");
+}
+
+void fill_common(const call_report& report)
+{
+    using enum fs_column;
+    const ko_call_ctx& ctx = *report.ctx;
+    const ko_call_group_state& group = ctx.group;
+    fill_header(report);
+    report.add(fs_text::prev_call_test_bucket, ctx.previous_test_bucket);
+    report.add(num_connected_participants, report.row->num_connected_participants);
+    report.add(max_connected_participants, group.max_connected);
+    if (group.is_group_call) {
+        report.add_unless_zero(joinable_during_call, group.was_joinable);
+        report.add_unless_zero(is_rejoin, group.is_rejoin);
+        report.add_unless_zero(is_link_join, group.is_link_join);
+        report.add_unless_zero(is_linked_group_call, ctx.identities.group != nullptr);
+        report.add_unless_zero(lonely_t, get_total_connected_lonely_duration_ms(&ctx));
+    }
+    if (ctx.link.token[0]) {
+        report.add(is_from_call_link, 1);
+        report.add_unless_zero(is_call_creator, call_is_self_creator(&ctx));
+        report.add_unless_zero(is_link_creator, link_is_self_creator(&ctx));
+    }
+    fill_simulcast_switch_field_stats(report);
+    report.add(voip_params_compressed_size, ctx.voip_params.compressed_size);
+    report.add(voip_params_uncompressed_size, ctx.voip_params.text_size);
+}
+
+// ---- this side ----
+
+void fill_pip(const call_report& report)
+{
+    using enum fs_column;
+    const ko_call_pip_state& pip = report.pip;
+    const uint32_t running_ms = pip.is_on ? ko_stopwatch_elapsed_ms(pip.since) : 0;
+    report.add(call_pip_mode_t, pip.total_ms + 1.0 * running_ms);
+    report.add(call_enter_pip_mode_count, pip.count);
+}
+
+void fill_video_codec(const call_report& report)
+{
+    using enum fs_column;
+    const ko_call_ctx& ctx = *report.ctx;
+    if (!ctx.media.transport || !ctx.video.is_enabled || !call_get_self_video_stream(&ctx))
+        return;
+    fill_initial_bwe_field_stats(report);
+    report.add(video_codec_type, ctx.media.codec_scheme);
+    report.add(video_initial_codec_type, ctx.media.initial_codec_scheme);
+}
+
+/// The time that a stopped sound device takes from the call.
+uint32_t audio_active_ms(const call_report& report)
+{
+    const ko_call_times& times = report.times;
+    const bool is_stopped = ko_stopwatch_is_running(times.audio_stopped);
+    const uint32_t stopped_now = is_stopped ? ko_stopwatch_elapsed_ms(times.audio_stopped) : 0;
+    const uint32_t stopped = static_cast<uint32_t>(times.audio_stopped_ms) + stopped_now;
+    const uint32_t segment_stopped =
+        std::min(static_cast<uint32_t>(times.segment_audio_stopped_ms) + stopped_now, report.segment_ms);
+    const uint32_t active = report.active_ms - std::min(stopped, report.active_ms);
+    if (stopped != 0)
+        PJ_LOG(3, SENDER,
+               "call duration %d ms, segment duration %d ms, audio stopped time %d ms, audio active time %d ms, segment "
+               "audio stopped time %d ms, segment audio active time %d ms",
+               report.active_ms, report.segment_ms, stopped, active, segment_stopped,
+               report.segment_ms - segment_stopped);
+    return active;
+}
+
+void fill_bandwidth(const call_report& report)
+{
+    const ko_call_ctx& ctx = *report.ctx;
+    const call_media_state& media = ctx.media;
+    if (!ctx.video.is_enabled || !call_get_self_video_stream(&ctx))
+        fill_sbwe_field_stats(report, media.sender_bwe[KO_SENDER_BWE_AUDIO]);
+    else if (ctx.voip_params.media.sfu.enable_trov_sfu)
+        fill_sfu_bandwidth_field_stats(report);
+    else
+        fill_sbwe_field_stats(report, media.sender_bwe[0]);
+    fill_hq_stream_field_stats(report);
+    if (ctx.video.is_enabled && report.self->media->vid_stream_slot[1].vid_stream)
+        fill_sfu_hq_target_bitrate_field_stats(report);
+}
+
+void fill_mute_requests(const call_report& report)
+{
+    using enum fs_column;
+    const ko_call_mute_state& mute = report.ctx->mute;
+    report.add(self_mute_success_count, mute.self_mute_success_count);
+    report.add(self_unmute_after_mute_req_count, mute.self_unmute_after_mute_req_count);
+    report.add(reject_mute_req_count, mute.reject_mute_req_count);
+    report.add(mute_req_already_muted_count, mute.mute_req_already_muted_count);
+    report.add(peers_mute_succ_count, mute.peers_mute_succ_count);
+    report.add(peers_rejected_mute_req_count, mute.peers_rejected_mute_req_count);
+    report.add(mute_req_timeouts_count, mute.mute_req_timeouts_count);
+}
+
+/// Also for a call that never had media.
+void fill_setup(const call_report& report)
+{
+    const ko_call_ctx& ctx = *report.ctx;
+    const ko_media_params& params = ctx.voip_params.media;
+    fill_media_self_field_stats(report);
+    if (ctx.app_settings.enable_vqm || params.enable_ul_vid_pause_standalone)
+        fill_auto_pause_field_stats(report);
+    if (ctx.voip_params.get_pip_stats)
+        fill_pip(report);
+    fill_relay_field_stats(report);
+    fill_video_codec(report);
+    fill_call_sampling_rate_field_stats(report);
+    fill_camera_field_stats(report);
+    fill_audio_device_field_stats(report);
+}
+
+void fill_self(call_report& report)
+{
+    using enum fs_column;
+    const ko_call_ctx& ctx = *report.ctx;
+    fill_setup(report);
+    if (!report.is_connected)
+        return;
+    if (ctx.voip_params.media.sfu.enable_trov_sfu) {
+        if (ctx.media.transport && ko_transport_get_trov_mcs(ctx.media.transport)) {
+            fill_sfu_link_bwe_field_stats(report);
+            fill_sfu_uplink_field_stats(report);
+        }
+        fill_bwa_disabling_field_stats(report, *report.self);
+    }
+    report.add(switch_to_sfu, ctx.sfu_switches.to_sfu);
+    report.add(switch_to_non_sfu, ctx.sfu_switches.from_sfu);
+
+    pjmedia_rtcp_stat audio;
+    const pjmedia_stream* stream = report.self->media->audio_stream;
+    if (stream && pjmedia_stream_get_rtcp_stat(stream, &audio) != PJ_SUCCESS) {
+        PJ_LOG(4, SENDER, "voip-call/ko_call_get_self_field_stats could not get stream stat.");
+        return;
+    }
+    report.audio_active_ms = audio_active_ms(report);
+    fill_audio_tx_field_stats(report);
+    transport_fill_self_field_stats(report, audio);
+    fill_audio_echo_field_stats(report);
+    report.add(rc_maxrtt, ctx.voip_params.media.rc.ratecontrol_maxrtt);
+    fill_video_state_field_stats(report);
+    get_self_field_stats(report);
+    fill_bandwidth(report);
+    fill_probe_field_stats(report);
+    if (ctx.media.traffic_shaper)
+        fill_traffic_shaper_field_stats(report);
+    fill_voip_history_field_stats(report);
+    if (ctx.voip_params.media.vid_rc.collect_hbwe_stats)
+        log_hbwe_stats(report);
+    if (ctx.group.is_group_call)
+        fill_mute_requests(report);
+    PJ_LOG(4, SENDER, "voip-call/ko_call_get_self_field_stats ending. connected = %d, call result = %s",
+           report.is_connected, call_result_name(report.outcome.result));
+}
+
+// ---- the peer ----
+
+/// Of two streams the second: it has the better pictures.
+pjmedia_vid_stream* find_video(const call_report& report)
+{
+    const auto& slots = report.peer->media->vid_stream_slot;
+    return report.ctx->media.sfu_mode && slots[1].vid_stream ? slots[1].vid_stream : slots[0].vid_stream;
+}
+
+void fill_peer_identity(const call_report& report)
+{
+    const ko_call_ctx& ctx = *report.ctx;
+    field_stats_owner& owner = report.row->owner;
+    pj_strncpy_status(owner.peer_id, sizeof owner.peer_id, report.peer->info.device_raw_jid);
+    PJ_LOG(3, SENDER, "set peer_jid to %s", report.peer->log_text);
+
+    pj_sockaddr address;
+    if (ctx.media.transport && ko_transport_get_peer_public_addr(ctx.media.transport, &address) == PJ_SUCCESS) {
+        char text[PJ_INET6_ADDRSTRLEN];
+        report.add(fs_text::call_peer_ip_str, pj_sockaddr_print(&address, text, sizeof text, 0));
+    }
+}
+
+void fill_peer(const call_report& report)
+{
+    const ko_call_ctx& ctx = *report.ctx;
+    if (report.outcome.result != kCallResultConnected || ctx.state != kCallStateCallActive)
+        return;
+    if (ctx.voip_params.media.sfu.enable_trov_sfu && report.row->num_connected_participants > 2)
+        fill_bwa_disabling_field_stats(report, *report.peer);
+    fill_peer_identity(report);
+    fs_set_field_stat_value(report.row->call_t, report.active_ms, "call_t");
+    fill_media_peer_field_stats(report);
+    if (report.peer->test_bucket[0])
+        report.add(fs_text::call_peer_test_bucket, report.peer->test_bucket);
+
+    pjmedia_rtcp_stat audio;
+    pjmedia_stream* const stream = report.peer->media->audio_stream;
+    const pj_status_t status = stream ? pjmedia_stream_get_rtcp_stat(stream, &audio) : PJ_ENOTFOUND;
+    if (status != PJ_SUCCESS) {
+        PJ_LOG(4, SENDER, "voip-call/ko_call_get_peer_field_stats. could not get stream stats. %d", status);
+        return;
+    }
+    pjmedia_vid_stream* const video = find_video(report);
+    fill_bwe_peer_field_stats(report, audio, video);
+    transport_fill_peer_field_stats(report, audio);
+    fill_audio_jb_field_stats(report);
+    fill_afb_peer_bwe_field_stats(report, video);
+    fill_audio_rx_field_stats(report);
+    get_peer_field_stats(report, audio, video);
+}
+
+/// What is under way is brought up to date, and goes on.
+void note_running_times(ko_call_ctx* ctx)
+{
+    refresh_video_subscription_stats(ctx);
+    ko_stopwatch& paused = ctx->media.capture_paused;
+    if (ko_stopwatch_is_running(paused)) {
+        ko_stopwatch_stop_add(&paused, &ctx->media.capture_paused_ms);
+        ko_stopwatch_start(&paused);
+    }
+}
+
+}  // namespace
+
+pj_status_t ko_call_get_field_stats(ko_call_ctx* ctx, ko_call_participant* self, ko_call_participant* peer, bool is_last,
+                                    field_stats_record* row)
+{
+    PJ_LOG(4, SENDER, "voip-call/ko_call_get_field_stats");
+    *row = {};
+    if (ctx->state == kCallStateNone) {
+        PJ_LOG(3, SENDER, "voip-call/ko_call_get_field_stats call_ctx->call_state %d", ctx->state);
+        return KO_ECALL_NOT_ACTIVE;
+    }
+    note_running_times(ctx);
+
+    call_report report = {.ctx = ctx, .row = row, .self = self, .peer = peer, .is_last = is_last};
+    pj_get_timestamp(&report.now);
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        report.outcome = ctx->outcome;
+        report.times = ctx->times;
+        report.network = ctx->network;
+        report.pip = ctx->pip;
+        report.active_ms = get_total_active_call_duration_ms(ctx);
+    }
+    const pj_timestamp& segment_start = report.times.last_active_start;
+    report.segment_ms = segment_start.u64 != 0 ? pj_elapsed_msec(&segment_start, &report.now) : 0;
+    report.is_connected = report.outcome.result == kCallResultConnected || ctx->state == kCallStateCallActive;
+
+    fill_common(report);
+    if (self)
+        fill_self(report);
+    if (peer)
+        fill_peer(report);
+    return PJ_SUCCESS;
+}

@@ -1,0 +1,260 @@
+/// Reports how a call went: when it is over, and whenever a segment of it is.
+
+#include "reports/call_reports.h"
+
+#include <memory>
+
+#include <ko/field_stats_manager.h>
+#include <pj/log.h>
+#include <pj/pool.h>
+#include <pj/status.h>
+#include <pj/time.h>
+#include <pjmedia/conference.h>
+#include <pjmedia/ko_trov_mcs.h>
+#include <pjmedia/participant_media.h>
+#include <pjmedia/sender_bwe.h>
+#include <pjmedia/snd_port.h>
+#include <pjmedia/stream.h>
+#include <pjmedia/transport_p2p.h>
+#include <pjmedia/transport_splitter.h>
+#include <pjmedia/transport_srtp.h>
+#include <pjmedia/vid_port.h>
+#include <pjmedia/vid_stream.h>
+
+#include "reports/call_report.h"
+#include "reports/time_series_archive.h"
+#include "state/call_terms.h"
+#include "state/call_times.h"
+#include "state/engine_state.h"
+#include "state/group_call.h"
+#include "state/own_side.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_call";
+
+/// Values of the column field_stats_row_type.
+enum row_type : int32_t { ROW_OF_BOTH = 1, ROW_OF_SELF = 2, ROW_OF_PEER = 3 };
+
+/// Made at the first report of a participant: it is large. None when the pool is exhausted.
+participant_field_stats* get_field_stats(const ko_call_ctx* ctx, ko_call_participant* participant)
+{
+    if (!participant->field_stats)
+        participant->field_stats = pj_pool_new<participant_field_stats>(ctx->pool);
+    return participant->field_stats;
+}
+
+/// The other one of a call between two, also when that one has left it already.
+ko_call_participant* find_only_peer(const ko_call_ctx* ctx)
+{
+    ko_call_participant* found = nullptr;
+    for (ko_call_participant* participant : ko_participants(ctx->group_call))
+        if (!participant->info.is_self && (!found || participant_is_in_call(participant)))
+            found = participant;
+    return found;
+}
+
+void send_row(ko_call_ctx* ctx, const field_stats_record& row, bool is_last)
+{
+    const field_stats_report report = {.data_type = kFieldStatsCall, .is_last = is_last, .record = &row};
+    field_stats_manager_send_row(ctx->field_stats, ctx, report);
+}
+
+// ---- group calls: a row for each participant and segment ----
+
+pj_status_t fill_group_call_segment_field_stats(ko_call_ctx* ctx, ko_call_participant* participant, bool is_last)
+{
+    using enum fs_column;
+    const bool is_self = participant->info.is_self;
+    const bool has_media = ctx->outcome.result == kCallResultConnected && ctx->state == kCallStateCallActive;
+    if (!is_self && !has_media)
+        return PJ_SUCCESS;
+    participant_field_stats* const stats = get_field_stats(ctx, participant);
+    if (!stats)
+        return PJ_ENOMEM;
+
+    const auto row = std::make_unique<field_stats_record>();
+    if (const pj_status_t status = ko_call_get_field_stats(ctx, is_self ? participant : nullptr,
+                                                           is_self ? nullptr : participant, is_last, row.get())) {
+        PJ_LOG(2, SENDER, "Couldn't get field stats. Skip submission");
+        return status;
+    }
+    fs_add_field_stat(*row, field_stats_row_type, is_self ? ROW_OF_SELF : ROW_OF_PEER);
+    fs_add_field_stat(*row, group_call_is_group_call_invitee, ctx->group.is_invitee);
+    fs_add_field_stat(*row, group_call_segment_idx, ctx->group.segment_index);
+    fs_add_field_stat(*row, group_call_is_last_segment, is_last);
+
+    field_stats_record& segment = stats->group_segment;
+    field_stats_make_segment(segment, *row, stats->previous);
+    stats->previous = *row;
+    if (is_self && (ctx->outcome.result == kCallResultConnected || ctx->state == kCallStateCallActive)) {
+        if (segment.num_connected_participants > 2)
+            stats->group_ms += segment.call_t;
+        fs_add_field_stat(segment, group_call_total_call_t_since_call_start, row->call_t);
+        fs_add_field_stat(segment, group_call_total_p3_call_t_since_call_start, stats->group_ms);
+    }
+    send_row(ctx, segment, is_last && is_self);
+    return PJ_SUCCESS;
+}
+
+pj_status_t report_group_segment(ko_call_ctx* ctx, bool is_last)
+{
+    ko_call_participant* const self = call_get_self(ctx);
+    if (!self)
+        return PJ_EBUG;
+    const ko_call_watch call(ctx);
+    ctx->group.is_first_segment = false;
+    if (is_last)
+        ctx->group.segment_index++;
+    for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
+        if (participant->info.is_self || !participant_is_connected(participant))
+            continue;
+        if (const pj_status_t status = fill_group_call_segment_field_stats(ctx, participant, is_last))
+            return status;
+        if (!is_last && call.is_over())
+            return KO_ECALL_NOT_ACTIVE;
+    }
+    return fill_group_call_segment_field_stats(ctx, self, is_last);
+}
+
+// ---- calls between two: a row for the time without video, and one for that with it ----
+
+pj_status_t prepare_participant_field_stats(ko_call_ctx* ctx, bool is_last)
+{
+    const ko_call_participant* const self = call_get_self(ctx);
+    ko_call_participant* const peer = find_only_peer(ctx);
+    if (!self || !peer) {
+        PJ_LOG(2, SENDER,
+               "Call ending without valid self_participant or peer_participant. Skipping field stats reporting.");
+        return PJ_EBUG;
+    }
+    const ko_call_watch call(ctx);
+    const auto& slots = peer->media->vid_stream_slot;
+    const bool has_video = ctx->video.is_enabled && (slots[0].vid_stream || slots[1].vid_stream);
+    if (const pj_status_t status = ko_call_save_field_stats_for_1_to_1_call(ctx, peer, has_video)) {
+        PJ_LOG(2, SENDER, "Couldn't merge field stats. Skip submission");
+        return status;
+    }
+    participant_field_stats& stats = *self->field_stats;
+    stats.has_same_streams = true;
+    for (const bool video : {false, true}) {
+        if (stats.merge_count[video] == 0)
+            continue;
+        const bool is_last_row = is_last && (video || stats.merge_count[true] == 0);
+        if (!is_last_row)
+            ctx->group.is_first_segment = false;
+        send_row(ctx, stats.merged[video], is_last_row);
+        if (!is_last && call.is_over())
+            return KO_ECALL_NOT_ACTIVE;
+    }
+    return PJ_SUCCESS;
+}
+
+// ---- the next segment ----
+
+void reset_participant_stats(const ko_call_participant& participant)
+{
+    const participant_media& media = *participant.media;
+    if (media.audio_stream)
+        stream_reset_stat(media.audio_stream);
+    for (const participant_vid_stream_slot& slot : media.vid_stream_slot)
+        if (slot.vid_stream)
+            vid_stream_reset_stat(slot.vid_stream);
+    if (media.render_port)
+        pjmedia_vid_port_reset_stats(media.render_port, true);
+}
+
+void reset_call_media_stats_for_new_segment(ko_call_ctx* ctx)
+{
+    const call_media_state& media = ctx->media;
+    for (const ko_call_participant* participant : ko_participants(ctx->group_call))
+        if (participant_is_in_call(participant))
+            reset_participant_stats(*participant);
+    for (sender_bwe* estimator : media.sender_bwe)
+        sender_bwe_reset_stats(estimator);
+    if (media.transport) {
+        if (ko_trov_mcs* session = ko_transport_get_trov_mcs(media.transport))
+            ko_trov_mcs_reset_self_stats(session);
+    }
+    if (media.transport_splitter)
+        pjmedia_transport_splitter_reset_send_stats(media.transport_splitter);
+    if (media.transport_srtp)
+        pjmedia_transport_srtp_reset_stats(media.transport_srtp);
+    {
+        const ko_mutex_guard lock(ko_call_engine().conf_mutex);
+        if (media.snd_port) {
+            pjmedia_snd_port_reset_stat(media.snd_port);
+            pjmedia_snd_port_notify_ec(media.snd_port);
+        }
+        if (media.conf_bridge)
+            pjmedia_conf_reset_mix_stats(media.conf_bridge);
+    }
+    reset_call_timestamps(ctx);
+}
+
+/// The application may go on showing the call in a small picture: that counts from now on.
+void clear_pip_info(ko_call_ctx* ctx)
+{
+    const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+    ctx->pip.count = 0;
+    ctx->pip.total_ms = 0;
+    if (ctx->pip.is_on)
+        pj_get_timestamp(&ctx->pip.since);
+    PJ_LOG(3, SENDER, "pip_mode: cleared pip_info");
+}
+
+}  // namespace
+
+pj_status_t ko_call_save_field_stats_for_1_to_1_call(ko_call_ctx* ctx, ko_call_participant* peer, bool video)
+{
+    ko_call_participant* const self = call_get_self(ctx);
+    if (!self || !peer)
+        return pj_invalid_arg();
+    PJ_LOG(4, SENDER, "ko_call_save_field_stats_for_1_to_1_call for %s, video_segment %d", peer->log_text, video);
+    participant_field_stats* const stats = get_field_stats(ctx, self);
+    if (!stats)
+        return PJ_ENOMEM;
+    const auto row = std::make_unique<field_stats_record>();
+    if (const pj_status_t status = ko_call_get_field_stats(ctx, self, peer, false, row.get()))
+        return status;
+    fs_add_field_stat(*row, fs_column::field_stats_row_type, ROW_OF_BOTH);
+
+    if (stats->merge_count[false] + stats->merge_count[true] > 0)
+        field_stats_merge_segment(stats->merged[video], *row, stats->previous, stats->has_same_streams);
+    else
+        stats->merged[video] = *row;
+    stats->merge_count[video]++;
+    stats->previous = *row;
+    stats->has_same_streams = false;
+
+    pjmedia_rtcp_history_clear(self->media);
+    pjmedia_rtcp_history_clear(peer->media);
+    if (ctx->media.transport_splitter)
+        pjmedia_transport_splitter_reset_send_stats(ctx->media.transport_splitter);
+    const ko_mutex_guard lock(ko_call_engine().conf_mutex);
+    if (ctx->media.snd_port)
+        pjmedia_snd_port_notify_ec(ctx->media.snd_port);
+    return PJ_SUCCESS;
+}
+
+pj_status_t prepare_ko_call_fieldstats(ko_call_ctx* ctx, ko_report_reason reason)
+{
+    const bool is_last = reason == kReportCallEnd;
+    if (ctx->outcome.result == kCallResultCallActiveElseWhere)
+        return PJ_SUCCESS;
+    PJ_LOG(3, SENDER, "prepare_ko_call_fieldstats reason: %d, call_result: %d, is_last_report: %d", reason,
+           ctx->outcome.result, is_last);
+    if (is_last && ctx->voip_params.media.ko_log_time_series)
+        pack_call_time_series(ctx);
+
+    const ko_call_watch call(ctx);
+    const bool is_group = reason == kReportBecomesGroupCall || call_is_group(ctx);
+    const pj_status_t status =
+        is_group ? report_group_segment(ctx, is_last) : prepare_participant_field_stats(ctx, is_last);
+    if (!is_last && call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
+    clear_pip_info(ctx);
+    if (status == PJ_SUCCESS && !is_last)
+        reset_call_media_stats_for_new_segment(ctx);
+    return status;
+}

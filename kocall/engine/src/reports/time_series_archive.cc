@@ -1,0 +1,93 @@
+/// Packs the sample files of a call.
+///
+/// The archive is one gzip stream. For each file that exists it holds, in little-endian order:
+///
+///     +----------------+----------------+-- - - --+
+///     | index, 8 bytes | length, 8      | content |
+///     +----------------+----------------+-- - - --+
+///
+/// The index is the file's place in SAMPLE_FILES.
+
+#include "reports/time_series_archive.h"
+
+#include <bit>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+#include <pj/file.h>
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pjmedia/participant_media.h>
+#include <pjmedia/sender_estimators.h>
+#include <pjmedia/stream.h>
+#include <zlib.h>
+
+#include "state/engine_state.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_field_stats";
+constexpr char ARCHIVE[] = "ko_call_time_series.mtar.gz";
+constexpr const char* SAMPLE_FILES[] = {"ko_log_rtt.tmp",    "ko_log_rx_jitter.tmp", "ko_log_sender_bwe.tmp",
+                                        "ko_log_rx_bwe.tmp", "ko_log_tx_bwe.tmp",    "ko_log_stream_jb_delay.tmp"};
+
+struct member_header {
+    uint64_t index;
+    int64_t length;
+};
+static_assert(sizeof(member_header) == 16 && std::endian::native == std::endian::little);
+
+void close_sample_files(const ko_call_ctx* ctx)
+{
+    for (const ko_call_participant* participant : ko_participants(ctx->group_call))
+        if (!participant->info.is_self && participant->media->audio_stream)
+            close_time_series(participant->media->audio_stream);
+    tfrc_flush_ts_events(ctx->media.sender_bwe[0]);
+}
+
+bool write(gzFile archive, const void* data, size_t size)
+{
+    return size == 0 || gzwrite(archive, data, static_cast<unsigned>(size)) == static_cast<int>(size);
+}
+
+/// A file that can't be read is left out.
+bool add_member(gzFile archive, uint64_t index, const std::string& path)
+{
+    std::ifstream file(path, std::ios::binary);
+    if (!file)
+        return true;
+    const std::string content(std::istreambuf_iterator<char>(file), {});
+    const member_header header = {index, static_cast<int64_t>(content.size())};
+    return file.bad() || (write(archive, &header, sizeof header) && write(archive, content.data(), content.size()));
+}
+
+pj_status_t write_archive(const std::string& directory)
+{
+    const gzFile archive = gzopen((directory + "/" + ARCHIVE).c_str(), "w");
+    if (!archive)
+        return PJ_EUNKNOWN;
+    bool is_written = true;
+    for (size_t i = 0; i < std::size(SAMPLE_FILES) && is_written; i++)
+        is_written = add_member(archive, i, directory + "/" + SAMPLE_FILES[i]);
+    return gzclose(archive) == Z_OK && is_written ? PJ_SUCCESS : PJ_EUNKNOWN;
+}
+
+}  // namespace
+
+pj_status_t pack_call_time_series(ko_call_ctx* ctx)
+{
+    const std::string directory = ctx->app_settings.media_log_directory;
+    if (directory.empty())
+        return PJ_EINVAL;
+    close_sample_files(ctx);
+
+    const ko_engine_mutexes_release released;
+    PJ_LOG(4, SENDER, "time_series: Creating mini-tar");
+    const pj_status_t status = write_archive(directory);
+    if (status != PJ_SUCCESS)
+        PJ_LOG(2, SENDER, "time_series: the archive could not be written");
+    for (const char* name : SAMPLE_FILES)
+        pj_file_delete((directory + "/" + name).c_str());
+    return status;
+}
