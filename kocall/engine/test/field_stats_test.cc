@@ -99,7 +99,7 @@ TEST(FieldStats, MergesAnInterval)
         {fs_column::tx_total_bytes, 7, 25, 10, 22},  // a counter
         {fs_column::tx_total_bytes, NONE, 25, 10, 15},
         {fs_column::tx_total_bytes, 7, 25, NONE, 25},
-        {fs_column::tx_total_bytes, 7, 8, 10, 15},  // that began anew
+        {fs_column::tx_total_bytes, 7, 8, 10, 15},       // that began anew
         {fs_column::tx_total_bitrate, 100, 50, 40, 85},  // a running average: 62.5 in the interval
         {fs_column::tx_total_bitrate, NONE, 50, 40, 62.5},
         {fs_column::tx_total_bitrate, 100, 50, NONE, 70},  // 60 s and 90 s
@@ -183,11 +183,9 @@ TEST(FieldStats, MakesARecordOfTheIntervalAlone)
         {fs_column::log_sample_ratio, 2, 1, 90, 50, NONE},  // has none
         {fs_column::switch_to_sfu, 2, 1, 90, 50, 2},        // the current value
         {fs_column::tx_total_bytes, 25, 10, 90, 50, 15},    // the difference
-        {fs_column::tx_total_bytes, 25, NONE, 90, NONE, 25},
-        {fs_column::tx_total_bytes, 8, 10, 90, 50, 8},
+        {fs_column::tx_total_bytes, 25, NONE, 90, NONE, 25},   {fs_column::tx_total_bytes, 8, 10, 90, 50, 8},
         {fs_column::tx_total_bitrate, 50, 40, 90, 50, 62.5},  // the interval's average
-        {fs_column::tx_total_bitrate, 50, NONE, 90, NONE, 50},
-        {fs_column::tx_total_bitrate, 50, 40, 90, 90, NONE},
+        {fs_column::tx_total_bitrate, 50, NONE, 90, NONE, 50}, {fs_column::tx_total_bitrate, 50, 40, 90, 90, NONE},
         {fs_column::call_tx_avg_bitrate, 90, 45, 90, 50, 65},  // a running average
         {fs_column::call_tx_avg_bitrate, 90, 45, 0, 0, NONE},
     };

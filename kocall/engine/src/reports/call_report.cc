@@ -101,11 +101,11 @@ uint32_t audio_active_ms(const call_report& report)
         std::min(static_cast<uint32_t>(times.segment_audio_stopped_ms) + stopped_now, report.segment_ms);
     const uint32_t active = report.active_ms - std::min(stopped, report.active_ms);
     if (stopped != 0)
-        PJ_LOG(3, SENDER,
-               "call duration %d ms, segment duration %d ms, audio stopped time %d ms, audio active time %d ms, segment "
-               "audio stopped time %d ms, segment audio active time %d ms",
-               report.active_ms, report.segment_ms, stopped, active, segment_stopped,
-               report.segment_ms - segment_stopped);
+        PJ_LOG(
+            3, SENDER,
+            "call duration %d ms, segment duration %d ms, audio stopped time %d ms, audio active time %d ms, segment "
+            "audio stopped time %d ms, segment audio active time %d ms",
+            report.active_ms, report.segment_ms, stopped, active, segment_stopped, report.segment_ms - segment_stopped);
     return active;
 }
 
@@ -262,8 +262,8 @@ void note_running_times(ko_call_ctx* ctx)
 
 }  // namespace
 
-pj_status_t ko_call_get_field_stats(ko_call_ctx* ctx, ko_call_participant* self, ko_call_participant* peer, bool is_last,
-                                    field_stats_record* row)
+pj_status_t ko_call_get_field_stats(ko_call_ctx* ctx, ko_call_participant* self, ko_call_participant* peer,
+                                    bool is_last, field_stats_record* row)
 {
     PJ_LOG(4, SENDER, "voip-call/ko_call_get_field_stats");
     *row = {};

@@ -52,8 +52,8 @@ struct call_report {
 // ---- what the rows consist of ----
 
 /// Starts a new row with the columns of the call, those of this side and those of the peer; either may be none.
-pj_status_t ko_call_get_field_stats(ko_call_ctx* ctx, ko_call_participant* self, ko_call_participant* peer, bool is_last,
-                                    field_stats_record* row);
+pj_status_t ko_call_get_field_stats(ko_call_ctx* ctx, ko_call_participant* self, ko_call_participant* peer,
+                                    bool is_last, field_stats_record* row);
 
 // ---- collectors ----
 

@@ -252,7 +252,8 @@ void fill_media_self_field_stats(const call_report& report)
     fill_times(report);
     fill_resources(report);
     fill_voice_processing(report);
-    const bool has_video = ctx.video.is_enabled && (ctx.state != kCallStateCallActive || call_get_self_video_stream(&ctx));
+    const bool has_video =
+        ctx.video.is_enabled && (ctx.state != kCallStateCallActive || call_get_self_video_stream(&ctx));
     report.add(video_enabled, has_video);
     report.add(video_enabled_at_call_start, ctx.video.was_enabled_at_start);
     if (ctx.is_from_pending && (!ctx.group.is_group_call || report.is_last))

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include <ko/ids.h>
 #include <ko/field_stats.h>
+#include <ko/ids.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
