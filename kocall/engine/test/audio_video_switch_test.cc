@@ -3,9 +3,11 @@
 #include "state/audio_video_switch.h"
 
 #include <memory>
+#include <utility>
 
 #include <gmock/gmock.h>
 #include <ko/voip_settings.h>
+#include <pjmedia/conference.h>
 
 #include "engine_fixture.h"
 #include "signaling/message_handlers.h"
@@ -121,15 +123,16 @@ TEST_F(AudioVideoSwitch, WishesThatCantComeTrueAreTurnedAway)
 
 TEST_F(AudioVideoSwitch, APhoneCallOfThePeerEndsTheWish)
 {
-    int bridge = 0;  // without ports, nothing looks inside
-    ctx()->media.conf_bridge = reinterpret_cast<pjmedia_conf*>(&bridge);
+    test_pool pool;
+    pjmedia_conf*& bridge = ctx()->media.conf_bridge;
+    ASSERT_EQ(pjmedia_conf_create(pool, 2, 16000, 1, 320, 16, PJMEDIA_CONF_NO_DEVICE, {}, &bridge), PJ_SUCCESS);
     EXPECT_EQ(ko_call_video_request_upgrade(), PJ_SUCCESS);
     EXPECT_EQ(receive_message("<interruption call-id='A' call-creator='100.0:1@@' state='begin' type='1'/>"),
               PJ_SUCCESS);
     EXPECT_TRUE(peer()->info.is_interrupted);
     EXPECT_THAT(own_states(), ElementsAre(kVideoStateUpgradeRequest, kVideoStateUpgradeCancel));
     EXPECT_EQ(count_events(KO_EVENT_INTERRUPTION_STATE_CHANGED), 1U);
-    ctx()->media.conf_bridge = nullptr;
+    pjmedia_conf_destroy(std::exchange(bridge, nullptr));
 }
 
 TEST_F(AudioVideoSwitch, TheApplicationMayEndTheCallWhenThePreviewFails)
