@@ -4,7 +4,6 @@
 #include <pj/status.h>
 
 #include "reports/call_report.h"
-#include "signaling/history_hints.h"
 #include "signaling/sfu_bandwidth.h"
 #include "state/call_media.h"
 #include "state/rtcp_events.h"
@@ -31,7 +30,6 @@ void fill_relay_field_stats(const call_report&) {}
 void transport_fill_self_field_stats(const call_report&, const pjmedia_rtcp_stat&) {}
 void transport_fill_peer_field_stats(const call_report&, const pjmedia_rtcp_stat&) {}
 void fill_sfu_uplink_field_stats(const call_report&) {}
-void fill_voip_history_field_stats(const call_report&) {}
 void fill_initial_bwe_field_stats(const call_report&) {}
 void fill_sbwe_field_stats(const call_report&, sender_bwe*) {}
 void fill_bwe_peer_field_stats(const call_report&, const pjmedia_rtcp_stat&, pjmedia_vid_stream*) {}
@@ -56,9 +54,3 @@ pj_status_t stop_peer_screen_share_and_notify(ko_call_ctx*, ko_call_participant*
 pj_status_t stop_self_screen_share_and_notify(ko_call_ctx*, int32_t, bool) { return PJ_SUCCESS; }
 void handle_video_subscriptions_for_all_peers(ko_call_ctx*) {}
 void refresh_video_subscription_stats(ko_call_ctx*) {}
-
-// Earlier calls
-pj_status_t maybe_process_history_based_bwe(ko_call_ctx*) { return PJ_SUCCESS; }
-pj_status_t maybe_process_history_based_min_rtt(ko_call_ctx*) { return PJ_SUCCESS; }
-void init_voip_history(ko_call_ctx*) {}
-void save_call_history(ko_call_ctx*) {}

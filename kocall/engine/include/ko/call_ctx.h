@@ -310,6 +310,20 @@ struct ko_call_pip_state {
     int32_t total_ms = 0;
 };
 
+/// Why a call is no example for later ones.
+enum ko_history_check : int32_t {
+    KO_HISTORY_NOT_CHECKED = 0,
+    KO_HISTORY_NOT_ONE_SEGMENT = 1,
+    KO_HISTORY_NO_VIDEO = 2,
+    KO_HISTORY_VIDEO_SWITCHED = 3,
+    KO_HISTORY_CAMERA_OFF = 4,
+    KO_HISTORY_PEER_CAMERA_OFF = 5,
+    KO_HISTORY_NETWORK_CHANGED = 6,
+    KO_HISTORY_PEER_NETWORK_CHANGED = 7,
+    KO_HISTORY_TOO_SHORT = 8,
+    KO_HISTORY_USABLE = 100,
+};
+
 struct ko_call_ctx {
     ko_call_state state = kCallStateNone;  ///< changes under both mutexes; either is enough to read it
     bool is_ending = false;                ///< tear-down has begun: only questions are answered
@@ -352,6 +366,8 @@ struct ko_call_ctx {
     ts_log_identity ts_log;
     ko_voip_history* history = nullptr;
     int32_t redial_status = 0;  ///< 1 redialled, 2 not; 0: not known
+    ko_history_check history_check = KO_HISTORY_NOT_CHECKED;
+    bool history_lacks_address = false;  ///< of one of the two sides, so the call left no record
     ko_calling_history* calling_history = nullptr;
     field_stats_manager* field_stats = nullptr;    ///< destroyed at the end of the call
     ko_video_report_state* last_report = nullptr;  ///< for the rates in the statistics text

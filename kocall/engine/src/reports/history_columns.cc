@@ -1,0 +1,31 @@
+/// Columns about earlier calls: what their history told, and what this one leaves there.
+
+#include <pjmedia/call_history.h>
+
+#include "reports/call_report.h"
+
+void fill_voip_history_field_stats(const call_report& report)
+{
+    using enum fs_column;
+    const ko_call_ctx& ctx = *report.ctx;
+    if (!ctx.history || !ctx.is_ending)
+        return;
+    const ko_voip_history_stats stats = ko_voip_history_get_stats(ctx.history);
+    report.add(ko_voip_history_is_initialized, 1);
+    report.add(ko_voip_history_is_call_record_loaded, 1);
+    report.add(ko_voip_history_num_of_call_record_loaded, stats.loaded_count);
+    report.add(ko_voip_history_is_call_record_saved, stats.is_transport_record_saved);
+    report.add(ko_voip_history_save_call_record_condition_check_status, ctx.history_check);
+    report.add(ko_voip_history_ip_address_not_available, ctx.history_lacks_address);
+    report.add(ko_voip_history_is_call_participant_record_saved, stats.is_participants_record_saved);
+    report.add(ko_voip_history_num_of_call_participant_record_found, stats.participant_count);
+    report.add(ko_voip_history_call_redial_status, ctx.redial_status);
+
+    report.add(ko_voip_history_get_video_tx_bitrate_by_self_ip_str_success, stats.has_asked_by_self_ip);
+    report.add_unless_zero(ko_voip_history_get_video_tx_bitrate_by_self_ip_str_result, stats.bitrate_by_self_ip);
+    report.add(ko_voip_history_num_of_call_record_found_by_matching_self_ip_str, stats.found_by_self_ip_count);
+    report.add(ko_voip_history_get_video_tx_bitrate_by_self_and_peer_ip_str_success, stats.has_asked_by_both_ips);
+    report.add_unless_zero(ko_voip_history_get_video_tx_bitrate_by_self_and_peer_ip_str_result, stats.bitrate_by_both_ips);
+    report.add(ko_voip_history_num_of_call_record_found_by_matching_self_and_peer_ip_str,
+               stats.found_by_both_ips_count);
+}

@@ -1,0 +1,236 @@
+/// Earlier calls tell this one with what to begin, and this one leaves its own record.
+
+#include "signaling/history_hints.h"
+
+#include <pj/log.h>
+#include <pj/sockaddr.h>
+#include <pj/status.h>
+#include <pjmedia/call_history.h>
+#include <pjmedia/call_record.h>
+#include <pjmedia/media_context.h>
+#include <pjmedia/sender_bwe.h>
+#include <pjmedia/sender_estimators.h>
+#include <pjmedia/transport_p2p.h>
+
+#include "state/call_terms.h"
+#include "state/call_times.h"
+#include "state/engine_state.h"
+#include "state/group_call.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_call_signaling";
+
+/// By which the internet knows the two sides.
+struct public_addresses {
+    char self[PJ_INET6_ADDRSTRLEN] = {};
+    char peer[PJ_INET6_ADDRSTRLEN] = {};
+};
+
+pj_status_t get_addresses(const ko_call_ctx* ctx, public_addresses* out)
+{
+    if (!ctx->media.transport)
+        return PJ_ENOTFOUND;
+    pj_sockaddr address;
+    if (const pj_status_t status = ko_transport_get_self_public_addr(ctx->media.transport, &address))
+        return status;
+    pj_sockaddr_print(&address, out->self, sizeof out->self, 0);
+    if (const pj_status_t status = ko_transport_get_peer_public_addr(ctx->media.transport, &address))
+        return status;
+    pj_sockaddr_print(&address, out->peer, sizeof out->peer, 0);
+    return PJ_SUCCESS;
+}
+
+/// Nobody needs to know each other: the same people give the same record.
+ko_call_participants_record participants_of(const ko_call_ctx* ctx)
+{
+    ko_call_participants_record record;
+    for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {
+        record.identifier ^= ko_history_hash(participant->user_jid->raw_text.ptr);
+        record.count++;
+    }
+    return record;
+}
+
+// ---- whether the call is one from which others can learn ----
+
+ko_history_check check_call(const ko_call_ctx* ctx, bool needs_both_cameras, uint32_t min_duration_sec)
+{
+    const call_media_state& media = ctx->media;
+    if (!ctx->group.is_first_segment || ctx->group.is_group_call)
+        return KO_HISTORY_NOT_ONE_SEGMENT;
+    if (!ctx->video.was_enabled_at_start)
+        return KO_HISTORY_NO_VIDEO;
+    if (ctx->video.upgrades_done > 0 || ctx->video.downgrades_done > 0)
+        return KO_HISTORY_VIDEO_SWITCHED;
+    if (needs_both_cameras && media.self_camera_off_count > 0)
+        return KO_HISTORY_CAMERA_OFF;
+    if (needs_both_cameras && media.peer_camera_off_count > 0)
+        return KO_HISTORY_PEER_CAMERA_OFF;
+    if (ctx->network.changes > 0)
+        return KO_HISTORY_NETWORK_CHANGED;
+    if (ko_global_media_context_peer_network_changes_since_call_start() > 1)
+        return KO_HISTORY_PEER_NETWORK_CHANGED;
+    if (get_call_duration_ms(ctx) / 1000 < min_duration_sec)
+        return KO_HISTORY_TOO_SHORT;
+    return KO_HISTORY_USABLE;
+}
+
+bool is_usable(ko_history_check check, const char* history)
+{
+    if (check != KO_HISTORY_USABLE)
+        PJ_LOG(3, SENDER, "%s: condition check not passed (%d), skip saving call record", history, check);
+    return check == KO_HISTORY_USABLE;
+}
+
+/// True when there is something new to save.
+bool add_to_history(ko_call_ctx* ctx)
+{
+    const ko_history_storage_params& params = ctx->voip_params.media.history_storage;
+    bool is_changed = false;
+    ctx->history_check = check_call(ctx, true, params.min_duration_to_save_call_transport_record);
+    if (is_usable(ctx->history_check, "ko_voip_history")) {
+        ko_system_context context{ctx};
+        ko_detailed_transport_record record;
+        const pj_status_t status = make_call_transport_record(&context, &record);
+        ctx->history_lacks_address = status == PJ_ENOTFOUND;
+        if (status == PJ_SUCCESS)
+            is_changed = ko_voip_history_add_transport(ctx->history, record, params.max_num_of_call_transport_record) ==
+                         PJ_SUCCESS;
+        else
+            PJ_LOG(1, SENDER, "ko_voip_history_save_call_transport_record error: %d", status);
+    }
+    if (!params.enable_call_participant_record_saving) {
+        PJ_LOG(3, SENDER, "ko_voip_history, enable_call_participant_record_saving is disabled");
+        return is_changed;
+    }
+    const pj_status_t status =
+        ko_voip_history_add_participants(ctx->history, participants_of(ctx), params.max_num_of_call_participant_record);
+    return status == PJ_SUCCESS || is_changed;
+}
+
+bool add_to_detailed_history(ko_call_ctx* ctx)
+{
+    const uint32_t min_duration =
+        ctx->voip_params.media.history_storage.detailed_call_transport_record_min_duration_to_save;
+    if (!is_usable(check_call(ctx, false, min_duration), "ko_calling_history"))
+        return false;
+    ko_system_context context{ctx};
+    ko_detailed_transport_record record;
+    if (const pj_status_t status = make_call_transport_record(&context, &record)) {
+        PJ_LOG(1, SENDER, "ko_calling_history_generate_detailed_transport_record error: %d", status);
+        return false;
+    }
+    return ko_calling_history_add(ctx->calling_history, record) == PJ_SUCCESS;
+}
+
+void read_redial_status(ko_call_ctx* ctx)
+{
+    const ko_history_storage_params& params = ctx->voip_params.media.history_storage;
+    if (!params.enable_redial_metric)
+        return;
+    ko_redial_status redial;
+    const pj_status_t status =
+        ko_voip_history_get_call_redial_status(ctx->history, participants_of(ctx), params.max_redial_interval, &redial);
+    if (status != PJ_SUCCESS)
+        PJ_LOG(3, SENDER, "ko_voip_history_get_call_redial_status_locked error: %d, redial_status: %d", status, redial);
+    ctx->redial_status = redial;
+}
+
+/// For who looks at a history that others wrote: only logs.
+void test_ko_voip_history_query(ko_call_ctx* ctx)
+{
+    public_addresses addresses;
+    if (!ctx->voip_params.media.history_storage.enable_call_record_query_test ||
+        call_count_connected_participants(ctx) > 2 || get_addresses(ctx, &addresses) != PJ_SUCCESS)
+        return;
+    for (const bool with_peer : {false, true}) {
+        uint32_t bitrate = 0;
+        ko_voip_history_get_last_video_tx_bitrate(ctx->history, addresses.self, with_peer ? addresses.peer : nullptr,
+                                                  &bitrate);
+        PJ_LOG(4, SENDER, "[ko_voip_history] video_tx_bitrate of last matching call (match %s ip str): %u",
+               with_peer ? "both self and peer" : "only self", bitrate);
+    }
+}
+
+}  // namespace
+
+void init_voip_history(ko_call_ctx* ctx)
+{
+    const ko_history_storage_params& params = ctx->voip_params.media.history_storage;
+    const char* const directory = ctx->app_settings.media_log_directory;
+    PJ_LOG(3, SENDER, "ko_voip_history: enabled: %d, enable_redial_metric: %d", params.enabled,
+           params.enable_redial_metric);
+    if (!params.enabled || !directory[0] || ctx->history)
+        return;
+    if (const pj_status_t status = ko_voip_history_create(ctx->pool, directory, &ctx->history)) {
+        PJ_LOG(1, SENDER, "ko_voip_history_create error: %d", status);
+        ctx->history = nullptr;
+        return;
+    }
+    if (params.detailed_call_transport_record_enable) {
+        const pj_status_t status =
+            ko_calling_history_create(ctx->pool, directory, params.detailed_call_transport_record_max_num_of_call_record,
+                                      &ctx->calling_history);
+        if (status != PJ_SUCCESS) {
+            PJ_LOG(1, SENDER, "ko_voip_history_create for detailed transport error: %d", status);
+            ctx->calling_history = nullptr;
+        }
+    }
+    read_redial_status(ctx);
+}
+
+void save_call_history(ko_call_ctx* ctx)
+{
+    if (ctx->history)
+        test_ko_voip_history_query(ctx);
+    const bool is_history_new = ctx->history && add_to_history(ctx);
+    const bool is_detailed_new = ctx->calling_history && add_to_detailed_history(ctx);
+    if (!is_history_new && !is_detailed_new)
+        return;
+    const ko_engine_mutexes_release released;  // it waits for the disk
+    if (is_history_new)
+        ko_voip_history_save(ctx->history);
+    if (is_detailed_new)
+        ko_calling_history_save(ctx->calling_history);
+}
+
+pj_status_t maybe_process_history_based_bwe(ko_call_ctx* ctx)
+{
+    if (!ctx->history || !ctx->voip_params.history_based_bwe.enabled || call_is_group(ctx)) {
+        PJ_LOG(3, SENDER, "%s: ignored (voip setting not enabled or is a group call)", __func__);
+        return PJ_EIGNORED;
+    }
+    public_addresses addresses;
+    if (const pj_status_t status = get_addresses(ctx, &addresses))
+        return status;
+    uint32_t bitrate;
+    if (const pj_status_t status =
+            ko_voip_history_get_last_video_tx_bitrate(ctx->history, addresses.self, addresses.peer, &bitrate))
+        return status;
+    PJ_LOG(3, SENDER,
+           "%s: HBWE, history based avg tx bitrate of last matching call (matching both self and peer ip address): %u",
+           __func__, bitrate);
+    return sender_bwe_set_history_bitrate(ctx->media.sender_bwe[0], bitrate);
+}
+
+pj_status_t maybe_process_history_based_min_rtt(ko_call_ctx* ctx)
+{
+    if (!ctx->calling_history || !ctx->voip_params.history_based_bwe.enable_history_based_min_rtt ||
+        ctx->voip_params.media.sfu.enable_trov_sfu || call_is_group(ctx)) {
+        PJ_LOG(3, SENDER, "%s: ignored (voip setting not enabled or is a group call)", __func__);
+        return PJ_EIGNORED;
+    }
+    public_addresses addresses;
+    if (const pj_status_t status = get_addresses(ctx, &addresses))
+        return status;
+    const bool is_p2p = ko_transport_has_selected_pair(ctx->media.transport);
+    uint32_t rtt_ms;
+    if (const pj_status_t status = ko_calling_history_get_last_min_rtt(ctx->calling_history, addresses.self,
+                                                                       addresses.peer, is_p2p, &rtt_ms))
+        return status;
+    PJ_LOG(3, SENDER,
+           "%s: history_based_min_rtt of last matching call (matching both self and peer ip address and p2p status): %u",
+           __func__, rtt_ms);
+    return tfrc_set_history_based_min_rtt(ctx->media.sender_bwe[0], rtt_ms);
+}

@@ -1,0 +1,103 @@
+/// What a call learns from earlier ones, and leaves to later ones.
+
+#include "signaling/history_hints.h"
+
+#include <filesystem>
+
+#include <pjmedia/call_history.h>
+#include <pjmedia/sender_bwe.h>
+#include <pjmedia/sender_estimators.h>
+#include <pjmedia/transport_p2p.h>
+
+#include "engine_fixture.h"
+#include "signaling/transport_events.h"
+#include "state/call_outcome.h"
+
+namespace {
+
+class HistoryHints : public engine_fixture {
+protected:
+    HistoryHints()
+    {
+        const std::string directory = testing::TempDir() + "history_" + std::to_string(getpid());
+        std::filesystem::create_directory(directory);
+        set_text(settings.media_log_directory, directory);
+    }
+    ~HistoryHints() override
+    {
+        end_calls();
+        std::filesystem::remove_all(settings.media_log_directory);
+    }
+
+    static void begin_call(const std::vector<const char*>& peers = {PEER})
+    {
+        ASSERT_EQ(start_call("A", peers), PJ_SUCCESS);
+        const ko_stream_mutex_guard lock;
+        ko_history_storage_params& params = ctx()->voip_params.media.history_storage;
+        params.enabled = params.enable_redial_metric = params.enable_call_participant_record_saving = true;
+        params.detailed_call_transport_record_enable = true;
+        ctx()->voip_params.history_based_bwe = {.enabled = true, .enable_history_based_min_rtt = true};
+        init_voip_history(ctx());
+        set_call_result(ctx(), kCallResultConnected);
+    }
+};
+
+TEST_F(HistoryHints, ARedialIsRecognised)
+{
+    const auto redial_status = [](const std::vector<const char*>& peers) {
+        begin_call(peers);
+        const int32_t status = ctx()->redial_status;
+        EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
+        return status;
+    };
+    EXPECT_EQ(redial_status({"200@@"}), KO_REDIAL_UNKNOWN);
+    EXPECT_EQ(redial_status({"200@@"}), KO_REDIAL);
+    EXPECT_EQ(reports().back().row.value(fs_column::ko_voip_history_call_redial_status), KO_REDIAL);
+    EXPECT_EQ(redial_status({"300@@"}), KO_NO_REDIAL);
+    let_time_pass(std::chrono::minutes(2));
+    EXPECT_EQ(redial_status({"300@@"}), KO_NO_REDIAL);
+}
+
+TEST_F(HistoryHints, WithoutADirectoryThereIsNoHistory)
+{
+    settings.media_log_directory[0] = '\0';
+    begin_call();
+    EXPECT_EQ(ctx()->history, nullptr);
+    EXPECT_EQ(maybe_process_history_based_bwe(ctx()), PJ_EIGNORED);
+}
+
+/// Its estimator begins where the last call between the same networks was.
+TEST_F(HistoryHints, VideoBeginsWithWhatTheLastCallReached)
+{
+    begin_call();
+    const ko_stream_mutex_guard lock;
+    ASSERT_EQ(create_p2p_transport(ctx()), PJ_SUCCESS);
+    ASSERT_EQ(tfrc_sender_bwe_create(ctx()->pool, &ctx()->voip_params.media.vid_rc, 100'000, &ctx()->media.sender_bwe[0]),
+              PJ_SUCCESS);
+    EXPECT_EQ(maybe_process_history_based_bwe(ctx()), PJ_ENOTFOUND) << "no addresses yet";
+
+    const auto address = [](const char* text) {
+        pj_sockaddr made;
+        EXPECT_EQ(pj_sockaddr_init(PJ_AF_INET, &made, text, 5000), PJ_SUCCESS);
+        return made;
+    };
+    ko_transport_set_rte_address(ctx()->media.transport, address("198.51.100.1"));
+    const ko_candidate peer = {.address = address("203.0.113.7")};
+    ASSERT_EQ(ko_transport_p2p_add_remote_candidates(ctx()->media.transport, &peer, 1), PJ_SUCCESS);
+    EXPECT_EQ(maybe_process_history_based_bwe(ctx()), PJ_ENOTFOUND) << "no such call";
+
+    ko_detailed_transport_record record;
+    record.self_ip_hash = ko_history_hash("198.51.100.1");
+    record.peer_ip_hash = ko_history_hash("203.0.113.7");
+    record.video_tx_bitrate = 700'000;
+    record.min_rtt = 42;
+    ASSERT_EQ(ko_voip_history_add_transport(ctx()->history, record, 9), PJ_SUCCESS);
+    ASSERT_EQ(ko_calling_history_add(ctx()->calling_history, record), PJ_SUCCESS);
+    EXPECT_EQ(maybe_process_history_based_bwe(ctx()), PJ_SUCCESS);
+    EXPECT_EQ(maybe_process_history_based_min_rtt(ctx()), PJ_SUCCESS);
+    history_based_bwe_state learnt;
+    EXPECT_EQ(sender_bwe_get_hbwe_state(ctx()->media.sender_bwe[0], &learnt), PJ_SUCCESS);
+    EXPECT_EQ(learnt.avg_video_tx_bitrate, 700'000);
+}
+
+}  // namespace
