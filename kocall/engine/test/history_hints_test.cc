@@ -72,8 +72,9 @@ TEST_F(HistoryHints, VideoBeginsWithWhatTheLastCallReached)
     begin_call();
     const ko_stream_mutex_guard lock;
     ASSERT_EQ(create_p2p_transport(ctx()), PJ_SUCCESS);
-    ASSERT_EQ(tfrc_sender_bwe_create(ctx()->pool, &ctx()->voip_params.media.vid_rc, 100'000, &ctx()->media.sender_bwe[0]),
-              PJ_SUCCESS);
+    ASSERT_EQ(
+        tfrc_sender_bwe_create(ctx()->pool, &ctx()->voip_params.media.vid_rc, 100'000, &ctx()->media.sender_bwe[0]),
+        PJ_SUCCESS);
     EXPECT_EQ(maybe_process_history_based_bwe(ctx()), PJ_ENOTFOUND) << "no addresses yet";
 
     const auto address = [](const char* text) {

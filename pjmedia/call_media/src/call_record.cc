@@ -93,7 +93,8 @@ pj_status_t make_call_transport_record(ko_system_context* context, ko_detailed_t
         return status;
     if (const pj_status_t status = set_times(*peer, out))
         return status;
-    PJ_LOG(3, SENDER, "video (tx): %u, video (rx): %u, rtt: min: %u ms, max: %u ms, avg: %u ms, video_tx_pkt_loss_pct: %u",
+    PJ_LOG(3, SENDER,
+           "video (tx): %u, video (rx): %u, rtt: min: %u ms, max: %u ms, avg: %u ms, video_tx_pkt_loss_pct: %u",
            out->video_tx_bitrate, out->video_rx_bitrate, out->min_rtt, out->max_rtt, out->avg_rtt, out->video_tx_loss);
     return PJ_SUCCESS;
 }

@@ -25,7 +25,8 @@ void fill_voip_history_field_stats(const call_report& report)
     report.add_unless_zero(ko_voip_history_get_video_tx_bitrate_by_self_ip_str_result, stats.bitrate_by_self_ip);
     report.add(ko_voip_history_num_of_call_record_found_by_matching_self_ip_str, stats.found_by_self_ip_count);
     report.add(ko_voip_history_get_video_tx_bitrate_by_self_and_peer_ip_str_success, stats.has_asked_by_both_ips);
-    report.add_unless_zero(ko_voip_history_get_video_tx_bitrate_by_self_and_peer_ip_str_result, stats.bitrate_by_both_ips);
+    report.add_unless_zero(ko_voip_history_get_video_tx_bitrate_by_self_and_peer_ip_str_result,
+                           stats.bitrate_by_both_ips);
     report.add(ko_voip_history_num_of_call_record_found_by_matching_self_and_peer_ip_str,
                stats.found_by_both_ips_count);
 }

@@ -169,9 +169,8 @@ void init_voip_history(ko_call_ctx* ctx)
         return;
     }
     if (params.detailed_call_transport_record_enable) {
-        const pj_status_t status =
-            ko_calling_history_create(ctx->pool, directory, params.detailed_call_transport_record_max_num_of_call_record,
-                                      &ctx->calling_history);
+        const pj_status_t status = ko_calling_history_create(
+            ctx->pool, directory, params.detailed_call_transport_record_max_num_of_call_record, &ctx->calling_history);
         if (status != PJ_SUCCESS) {
             PJ_LOG(1, SENDER, "ko_voip_history_create for detailed transport error: %d", status);
             ctx->calling_history = nullptr;
@@ -226,11 +225,12 @@ pj_status_t maybe_process_history_based_min_rtt(ko_call_ctx* ctx)
         return status;
     const bool is_p2p = ko_transport_has_selected_pair(ctx->media.transport);
     uint32_t rtt_ms;
-    if (const pj_status_t status = ko_calling_history_get_last_min_rtt(ctx->calling_history, addresses.self,
-                                                                       addresses.peer, is_p2p, &rtt_ms))
+    if (const pj_status_t status =
+            ko_calling_history_get_last_min_rtt(ctx->calling_history, addresses.self, addresses.peer, is_p2p, &rtt_ms))
         return status;
-    PJ_LOG(3, SENDER,
-           "%s: history_based_min_rtt of last matching call (matching both self and peer ip address and p2p status): %u",
-           __func__, rtt_ms);
+    PJ_LOG(
+        3, SENDER,
+        "%s: history_based_min_rtt of last matching call (matching both self and peer ip address and p2p status): %u",
+        __func__, rtt_ms);
     return tfrc_set_history_based_min_rtt(ctx->media.sender_bwe[0], rtt_ms);
 }
