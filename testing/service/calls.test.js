@@ -2,6 +2,7 @@
 
 const assert = require('node:assert');
 const { test } = require('node:test');
+const { setTimeout } = require('node:timers/promises');
 const { Service } = require('./service.js');
 const { child, children } = require('./stanza.js');
 
@@ -11,6 +12,7 @@ const OWN_VIDEO_STATE = 51;
 const PEER_VIDEO_STATE = 52;
 const MUTED = 73;
 const PARTICIPANT_LEFT = 77;
+const STATISTICS = 71;
 
 /** A test in which each engine takes all that the service gives it. */
 function testCalls(name, options, run) {
@@ -56,6 +58,38 @@ testCalls('two talk, add video, and one hangs up', { settings }, async (service)
   await untilAll([caller, callee], NONE);
   assert.deepStrictEqual(caller.states, [CALLING, PREACCEPT_RECEIVED, ACCEPT_RECEIVED, ACTIVE, NONE]);
   assert.deepStrictEqual(callee.states, [RECEIVED, ACCEPT_SENT, ACTIVE, NONE]);
+});
+
+const overRelay = { settings: { options: { disable_p2p: 1 } } };
+
+testCalls('both sides report what the relay counted', overRelay, async (service) => {
+  const hosts = [service.join(1001), service.join(1002)];
+  const [caller, callee] = hosts;
+  await caller.startCall('C1', [callee]);
+  await callee.untilState(RECEIVED);
+  await callee.run('acceptCall', true, false);
+  await untilAll(hosts, ACTIVE);
+  let counts;
+  do {
+    await setTimeout(20);
+    counts = Object.values(await service.relay.counts());
+  } while (counts.some(({ packetsOut }) => packetsOut < 50));
+  await caller.run('end', true);
+  await untilAll(hosts, NONE);
+
+  const HEADERS = 28;  // of IP and UDP, which the engines count
+  hosts.forEach(({ events }, i) => {
+    const reports = events.filter(({ id }) => id === STATISTICS);
+    assert.strictEqual(reports.length, 1);
+    const { is_last_field_stats_report: isLast, call_ended_stats: row } = reports[0].payload;
+    assert.strictEqual(isLast, 1);
+    assert.strictEqual(row.call_relay_server, `127.0.0.1:${service.relay.udp}`);
+    const { bytesIn, packetsIn, allocates, pings } = counts[i];
+    const received = bytesIn + HEADERS * (packetsIn + allocates + pings);
+    assert.ok(row.tx_total_bytes >= received && row.tx_total_bytes < received * 1.3,
+      `sent ${row.tx_total_bytes} bytes, of which ${received} had come`);
+    assert.ok(row.jb_puts > 30 && row.call_rx_pkt_loss_pct === 0, `${row.jb_puts} frames`);
+  });
 });
 
 testCalls('a call is turned down', {}, async (service) => {

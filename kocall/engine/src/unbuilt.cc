@@ -25,10 +25,6 @@ pj_status_t process_periodic_event_for_trov_sfu_bwes_for_video_call(ko_call_ctx*
 bool need_fast_participant_report(const ko_call_ctx*) { return false; }
 
 // Reports
-void fill_simulcast_switch_field_stats(const call_report&) {}
-void fill_relay_field_stats(const call_report&) {}
-void transport_fill_self_field_stats(const call_report&, const pjmedia_rtcp_stat&) {}
-void transport_fill_peer_field_stats(const call_report&, const pjmedia_rtcp_stat&) {}
 void fill_sfu_uplink_field_stats(const call_report&) {}
 void fill_initial_bwe_field_stats(const call_report&) {}
 void fill_sbwe_field_stats(const call_report&, sender_bwe*) {}

@@ -68,6 +68,8 @@ void add_rtt(pjmedia_rtcp_session* session, pjmedia_rtt_stat* stat, pj_timestamp
     if (rtt > MAX_RTT_USEC)
         return;
 
+    if (stat->first == 0)
+        stat->first = rtt;
     rtcp_add_sample(&stat->raw, rtt);
     // A mean of 0 bounds nothing: with it, no other value would ever be told.
     const int32_t bound = MAX_RTT_TO_MEAN * stat->normalised.total.mean;

@@ -181,6 +181,7 @@ void fill_self(call_report& report)
     fill_audio_tx_field_stats(report);
     transport_fill_self_field_stats(report, audio);
     fill_audio_echo_field_stats(report);
+    report.add_unless_zero(call_initial_rtt, audio.rtt.first / 1000.0);
     report.add(rc_maxrtt, ctx.voip_params.media.rc.ratecontrol_maxrtt);
     fill_video_state_field_stats(report);
     get_self_field_stats(report);

@@ -18,6 +18,7 @@
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/transport_splitter.h>
 #include <pjmedia/transport_srtp.h>
+#include <pjmedia/transport_stats.h>
 #include <pjmedia/vid_port.h>
 #include <pjmedia/vid_stream.h>
 
@@ -173,6 +174,7 @@ void reset_call_media_stats_for_new_segment(ko_call_ctx* ctx)
     for (sender_bwe* estimator : media.sender_bwe)
         sender_bwe_reset_stats(estimator);
     if (media.transport) {
+        ko_transport_reset_stats(media.transport);
         if (ko_trov_mcs* session = ko_transport_get_trov_mcs(media.transport))
             ko_trov_mcs_reset_self_stats(session);
     }

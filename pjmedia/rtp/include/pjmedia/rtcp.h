@@ -137,6 +137,7 @@ struct pjmedia_interval_stat {
 struct pjmedia_rtt_stat {
     pjmedia_interval_stat normalised;  ///< outliers are cut to three times the mean
     pjmedia_interval_stat raw;
+    int32_t first = 0;  ///< microseconds; 0: none yet
     uint32_t average = 0;
     ema_filter filter;
     uint32_t min_average = 0;

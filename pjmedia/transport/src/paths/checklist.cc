@@ -80,6 +80,7 @@ void select_pair(transport_p2p* transport, int32_t index, const pj_sockaddr& pee
 {
     {
         const ko_mutex_guard lock(transport->relay_context_mutex);
+        transport->direct_paths->successes += index >= 0 && transport->selected_pair < 0;
         transport->selected_pair = index;
     }
     transport_update_route(transport, [&](transport_route& route) {

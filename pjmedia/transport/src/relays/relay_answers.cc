@@ -163,6 +163,8 @@ void transport_on_allocate_answer(transport_p2p* transport, const relay_datagram
     relay.is_allocated = true;
     log_event(transport, KO_TS_RELAY_BIND_RESPONSE, datagram.relay);
     ko_relay_state& state = *transport->relay_state;
+    if (!state.first_bound.is_set())
+        state.first_bound.mark();
     if (!state.has_first_answer.exchange(true)) {
         log_event(transport, KO_TS_RELAY_BIND, static_cast<int32_t>(state.binds_started.age_ms()));
         if (!transport->first_rtp_rx.is_set())

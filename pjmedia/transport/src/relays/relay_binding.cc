@@ -297,6 +297,7 @@ pj_status_t rebind_relay(transport_p2p* transport, int32_t index, bool check, bo
     PJ_LOG(3, SENDER, "Rebinding to relay %d, status %d", index, status);
     if (status == PJ_SUCCESS) {
         relay.binds[transport->protocol].rebind.mark();
+        transport->relay_state->last_rebind.mark();
         log_failover(transport, 1);
     }
     return status;
@@ -357,6 +358,13 @@ relay_care check_relay(const transport_p2p* transport, int32_t index)
     return relay_care::reset;
 }
 
+/// By direction: 0 what this client sends, 1 what peers send, 2 both.
+void count_silence(ko_relay_silence_stats* stats, int direction, uint32_t msec)
+{
+    running_stat& stat = direction == 0 ? stats->own_packets : direction == 1 ? stats->peers_packets : stats->both;
+    running_stat_add(&stat, static_cast<int32_t>(msec));
+}
+
 relay_care check_relay_v2(const transport_p2p* transport, int32_t index)
 {
     const ko_transport_params& tp = transport->options.tp;
@@ -373,6 +381,7 @@ relay_care check_relay_v2(const transport_p2p* transport, int32_t index)
     if (bind.last_bind.age_ms() > tp.relay_unresponsive_timeout) {
         PJ_LOG(2, SENDER, "No data or pings from relay %d (dir %d) for %ums, rebind with relay", index, direction,
                silence);
+        count_silence(&transport->relay_state->rebinds, direction, silence);
         return relay_care::rebind;
     }
     if (!bind.rebind.is_set() || bind.rebind.is_within_ms(tp.relay_unresponsive_reset_timeout))
@@ -380,6 +389,7 @@ relay_care check_relay_v2(const transport_p2p* transport, int32_t index)
     PJ_LOG(2, SENDER,
            "No data or pings from relay %d (dir %d) for %ums, %ums after rebind attempt, resetting relay contexts",
            index, direction, silence, bind.rebind.age_ms());
+    count_silence(&transport->relay_state->resets, direction, silence);
     return relay_care::reset;
 }
 
@@ -388,6 +398,7 @@ void reset_all_relays(transport_p2p* transport)
 {
     ko_relay_state& state = *transport->relay_state;
     state.was_failover = true;
+    state.failovers++;
     if (const pj_sockaddr* address = transport_relay_address(transport, transport->elected_relay))
         state.failed_relay = *address;
     {

@@ -133,6 +133,11 @@ void set_elected_relay(transport_p2p* transport, int32_t index)
         route.relay = index;
         route.relay_address = *address;
     });
+    ko_relay_state& state = *transport->relay_state;
+    if (is_other)
+        state.elected.mark();
+    if (!state.first_elected.is_set())
+        state.first_elected.mark();
     if (is_other)
         PJ_LOG(3, SENDER, "set elected relay addr to %s addr: %s", transport->protocol == 0 ? "UDP" : "TCP",
                address_text(*address).text);
@@ -260,10 +265,13 @@ pj_status_t ko_transport_p2p_handle_server_elected_relay(transport_p2p* transpor
     const transport_lock_all locks(transport);
     if (!transport->has_server_election) {
         PJ_LOG(2, SENDER, "%s: server-based relay election is not enabled but received call-relay", __func__);
+        transport->relay_state->anomalies |= KO_RELAY_ERROR_NO_ELECTION;
         return PJ_EINVALIDOP;
     }
     const int32_t index = transport_find_relay(transport, address, nullptr);
+    transport->relay_state->other_elections += index != transport->recommended_relay;
     if (index < 0) {
+        transport->relay_state->anomalies |= KO_RELAY_ERROR_UNKNOWN_ELECTED;
         PJ_LOG(2, SENDER, "%s: could not find relay (addr: %s), continue using current relay", __func__,
                address_text(address).text);
         return PJ_SUCCESS;

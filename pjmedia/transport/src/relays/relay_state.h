@@ -4,6 +4,8 @@
 
 #include <memory>
 
+#include <pjmedia/transport_stats.h>
+
 #include "relays.h"
 
 /// A message about latencies that came before the relays that it is about.
@@ -51,8 +53,18 @@ struct ko_relay_state {
     pj_sockaddr failed_relay;   ///< the elected one at that time
     moment last_server_election;
 
+    // ---- for the statistics ----
+
+    moment first_bound;  ///< a relay let this client in for the first time
+    moment first_elected;
+    moment elected;
+    uint32_t other_elections = 0;  ///< than those that the service had recommended
+    moment last_rebind;
+    uint32_t failovers = 0;
+    ko_relay_silence_stats rebinds;
+    ko_relay_silence_stats resets;
     uint32_t alloc_errors = 0;  ///< a bit for each code with which a relay refused this client
-    uint32_t anomalies = 0;     ///< ko_transport_anomaly
+    uint32_t anomalies = 0;     ///< ko_transport_anomaly, ko_transport_relay_error
     uint32_t xpop_errors = 0;   ///< relay_xpop_error
 };
 
