@@ -146,7 +146,7 @@ struct transport_p2p : pjmedia_transport {
     uint32_t mi_key_length = 0;
     std::atomic<int32_t> protocol{kTransportProtocolUDP};  ///< ko_transport_protocol
     uint16_t relay_address_family = PJ_AF_INET;
-    uint32_t family_choices[2] = {};  ///< how often IPv4 and IPv6 were chosen
+    uint32_t family_choices[2] = {};                     ///< how often IPv4 and IPv6 were chosen
     std::atomic<bool> has_rx_subscription{false};        ///< relays send only the streams that were asked for
     ko_stream_subscription_request stream_subscription;  ///< goes with binds
     ko_transport_alt_af_controller alt_af_controller;

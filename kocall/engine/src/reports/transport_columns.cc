@@ -182,8 +182,7 @@ void fill_end_reconnecting_field_stats(const call_report& report, const ko_trans
     const pj_timestamp& active = times.last_active_start;
     report.add(call_end_reconnecting_before_call_active,
                times.call_start.u64 < stopped.u64 && (active.u64 == 0 || stopped.u64 < active.u64));
-    report.add(call_end_reconnecting_soon_after_call_active,
-               find_nearby(stopped, active, 0, LONG_MS).soon_after);
+    report.add(call_end_reconnecting_soon_after_call_active, find_nearby(stopped, active, 0, LONG_MS).soon_after);
 
     const nearby rebind = find_nearby(stopped, stats.relays.last_rebind, RELAY_MS, LONG_MS);
     const nearby reset = find_nearby(stopped, stats.relays.last_reset, RELAY_MS, LONG_MS);
@@ -308,8 +307,8 @@ void fill_relay_field_stats(const call_report& report)
     fill_networks(report, stats.paths);
     fill_end_reconnecting_field_stats(report, stats);
     fill_traffic(report, stats.traffic);
-    report.add(created_from_group_call_downgrade, call_count_connected_participants(&ctx) <= 2 &&
-                                                      stats.is_group_call && ctx.group.max_connected > 2);
+    report.add(created_from_group_call_downgrade,
+               call_count_connected_participants(&ctx) <= 2 && stats.is_group_call && ctx.group.max_connected > 2);
     report.add(p2p_success_count, stats.paths.p2p_successes);
     if (report.is_connected)
         fill_fallbacks(report, stats);

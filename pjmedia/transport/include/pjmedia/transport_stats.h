@@ -11,8 +11,8 @@ struct transport_p2p;
 
 /// Bits of ko_transport_relay_stats::errors, beside those of ko_transport_anomaly.
 enum ko_transport_relay_error : uint32_t {
-    KO_RELAY_ERROR_UNKNOWN_ELECTED = 0x1,   ///< the service chose one that isn't known
-    KO_RELAY_ERROR_NO_ELECTION = 0x2,       ///< it chose one, but wasn't to
+    KO_RELAY_ERROR_UNKNOWN_ELECTED = 0x1,  ///< the service chose one that isn't known
+    KO_RELAY_ERROR_NO_ELECTION = 0x2,      ///< it chose one, but wasn't to
     KO_RELAY_ERROR_RECOMMENDED_UNBOUND = 0x4,
     KO_RELAY_ERROR_NONE_RECOMMENDED = 0x20,
 };
@@ -28,12 +28,12 @@ struct ko_transport_relay_stats {
     uint32_t count = 0;
     uint32_t xpop_count = 0;
     uint32_t xpop_errors = 0;
-    bool is_bound = false;       ///< one of them has let this client in
-    uint32_t bind_retries = 0;   ///< the most that one of these took
+    bool is_bound = false;      ///< one of them has let this client in
+    uint32_t bind_retries = 0;  ///< the most that one of these took
     uint32_t pings = 0;
     uint32_t pongs = 0;
-    uint32_t errors = 0;         ///< ko_transport_relay_error, ko_transport_anomaly
-    uint32_t bind_errors = 0;    ///< a bit for each code with which a relay refused this client
+    uint32_t errors = 0;           ///< ko_transport_relay_error, ko_transport_anomaly
+    uint32_t bind_errors = 0;      ///< a bit for each code with which a relay refused this client
     uint32_t other_elections = 0;  ///< the service elected another relay than it had recommended
     uint32_t failovers = 0;        ///< all relays were bound anew
     pj_sockaddr elected;           ///< without a family: none

@@ -40,7 +40,7 @@ struct ko_direct_paths {
     bool is_given_up = false;
     moment given_up;
     bool has_network_changed = false;  ///< since then
-    uint32_t successes = 0;  ///< times that packets went over to a direct path
+    uint32_t successes = 0;            ///< times that packets went over to a direct path
     uint32_t failovers = 0;
     moment last_failover;
 
