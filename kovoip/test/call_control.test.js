@@ -41,8 +41,8 @@ test('a call is offered, and ends before an answer', async () => {
   assert.strictEqual(await call('end', true), 0);
   await hasEnded();
   await until(() => seen.stanzas.length === 2);
-  assert.deepStrictEqual(seen.events.slice(2).map(([id]) => id), [38, 16]);
-  assert.strictEqual(seen.events[2][1].call_id, 'C1');
+  assert.deepStrictEqual(seen.events.slice(2).map(([id]) => id), [71, 38, 16]);
+  assert.strictEqual(seen.events[3][1].call_id, 'C1');
   const reason = { 'call-id': 'C1', 'call-creator': creator, reason: 'timeout' };
   assert.deepStrictEqual(seen.stanzas[1][2], ['terminate', reason, undefined]);
 });

@@ -74,7 +74,7 @@ test('what waits when a callback cleans up reaches the next callback', () => {
       kovoip.init(SELF);
       kovoip.registerEventCallback((event) => {
         kovoip.cleanup();
-        if (seen.push(event) < 4) setImmediate(start);
+        if (seen.push(event) < 5) setImmediate(start);
       });
     };
     kovoip.init(SELF);
@@ -84,7 +84,7 @@ test('what waits when a callback cleans up reaches the next callback', () => {
     kovoip.end(true);
     kovoip.cleanup();
     start();
-    process.on('exit', () => assert.deepStrictEqual(seen, [16, 1, 38, 16]));
+    process.on('exit', () => assert.deepStrictEqual(seen, [16, 1, 71, 38, 16]));
   });
 });
 

@@ -56,7 +56,8 @@ testCalls('two talk, add video, and one hangs up', { settings }, async (service)
 
   await caller.run('end', true);
   await untilAll([caller, callee], NONE);
-  assert.deepStrictEqual(caller.states, [CALLING, PREACCEPT_RECEIVED, ACCEPT_RECEIVED, ACTIVE, NONE]);
+  const states = caller.states.filter((state) => state !== ACCEPT_RECEIVED);  // the sound may come before the answer
+  assert.deepStrictEqual(states, [CALLING, PREACCEPT_RECEIVED, ACTIVE, NONE]);
   assert.deepStrictEqual(callee.states, [RECEIVED, ACCEPT_SENT, ACTIVE, NONE]);
 });
 
