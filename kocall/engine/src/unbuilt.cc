@@ -4,7 +4,6 @@
 #include <pj/status.h>
 
 #include "reports/call_report.h"
-#include "signaling/sfu_bandwidth.h"
 #include "state/call_media.h"
 #include "state/rtcp_events.h"
 #include "state/screen_share.h"
@@ -19,10 +18,6 @@ void apply_flow_control_to_video_streams(ko_call_ctx*) {}
 void process_rtcp_event(ko_call_ctx*, uint32_t, uint32_t, bool) {}
 void configure_outgoing_rtcp(ko_call_ctx*) {}
 void update_video_rate(ko_call_ctx*, int32_t, sender_bwe_update_source) {}
-
-// Media through a server
-pj_status_t process_periodic_event_for_trov_sfu_bwes_for_video_call(ko_call_ctx*) { return PJ_SUCCESS; }
-bool need_fast_participant_report(const ko_call_ctx*) { return false; }
 
 // Reports
 void fill_sfu_uplink_field_stats(const call_report&) {}

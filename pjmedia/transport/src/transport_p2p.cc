@@ -269,8 +269,12 @@ void ko_transport_set_payload_types(transport_p2p* transport, uint32_t payload_t
 
 void ko_transport_set_call_state(transport_p2p* transport, const ko_transport_call_state& state)
 {
-    const pj_mutex_guard lock(transport->send_mutex);
-    transport->route.call = state;
+    {
+        const pj_mutex_guard lock(transport->send_mutex);
+        transport->route.call = state;
+    }
+    if (ko_trov_mcs* session = transport->trov_mcs)
+        ko_trov_mcs_set_call_state(session, state.connected_at, state.is_video_call);
 }
 
 void ko_transport_set_media_pipeline_ready(transport_p2p* transport)

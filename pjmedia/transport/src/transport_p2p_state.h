@@ -232,7 +232,7 @@ struct transport_p2p : pjmedia_transport {
     ko_one_side_bwe* one_side_bwe = nullptr;
     ko_alt_network* alt_network = nullptr;
     ko_network_state* network_state = nullptr;
-    ko_trov_mcs* trov_mcs = nullptr;  ///< the media-control session with the relays, or none; lives as long
+    std::atomic<ko_trov_mcs*> trov_mcs{nullptr};  ///< the media-control session with the relays, or none; lives as long
 };
 
 /// Holds the four mutexes that guard the state as a whole.

@@ -2,9 +2,13 @@
 
 #include "signaling/sfu_bandwidth.h"
 
+#include <algorithm>
+#include <span>
+
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/ko_trov_mcs.h>
+#include <pjmedia/rc_rtcp_report.h>
 #include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/transport_p2p.h>
 
@@ -19,22 +23,97 @@ ko_trov_mcs* get_session(const ko_call_ctx* ctx)
     return ctx->media.transport ? ko_transport_get_trov_mcs(ctx->media.transport) : nullptr;
 }
 
+pj_status_t measure_downlink(ko_trov_mcs* session)
+{
+    const pj_status_t status = ko_trov_update_dl_rbwe_locked(session);
+    if (status != PJ_SUCCESS)
+        PJ_LOG(3, SENDER, "SFU DL ko_trov_update_dl_rbwe_locked error: %d", status);
+    else
+        ko_trov_mcs_calc_dl_plr(session);
+    return status;
+}
+
+/// The estimator of one way looks at it again. That there is nothing new is no failure.
+pj_status_t update_sender_side_bwe(ko_call_ctx* ctx, ko_trov_mcs* session, bool is_uplink,
+                                   sender_bwe_update_source source)
+{
+    ko_system_context context{ctx};
+    rc_rtcp_report report;
+    const char* way = is_uplink ? "uplink" : "downlink";
+    pj_status_t status = is_uplink
+                             ? ko_trov_sfu_get_update_rc_data_for_group_call_uplink_sender_bwe(&context, &report)
+                             : ko_trov_sfu_get_update_rc_data_for_group_call_downlink_sender_bwe(&context, &report);
+    if (status != PJ_SUCCESS) {
+        PJ_LOG(1, SENDER, "ko_trov_sfu_get_update_rc_data_for_group_call_%s_sender_bwe error: %d", way, status);
+        return status;
+    }
+    status = ko_trov_mcs_update_sender_bwe(session, is_uplink, report, source);
+    if (status == PJ_EIGNORED)
+        return PJ_SUCCESS;
+    if (status == PJ_SUCCESS)
+        ko_trov_mcs_update_self_link_bw_by_bandwidth_estimator(session, is_uplink);
+    else
+        PJ_LOG(1, SENDER, "SFU %s update_sender_side_bwe error: %d source:%d", way, status, source);
+    return status;
+}
+
+void log_bitrates(ko_call_ctx* ctx)
+{
+    ko_system_context context{ctx};
+    const participant_media* self = participant_snapshot_of(call_get_self(ctx)).media;
+    const uint32_t audio_tx = participant_media_audio_tx_bitrate(self);
+    const uint32_t video_tx = participant_media_video_tx_bitrate_sum(self);
+    const uint32_t audio_rx = call_audio_rx_bitrate_sum(&context);
+    const uint32_t video_rx = call_video_rx_bitrate_sum(&context);
+    PJ_LOG(3, SENDER,
+           "%s: total actual bitrate for sending streams is %u bps (audio: %u bps, video: %u bps), total actual "
+           "bitrate for receiving streams is %u bps (audio: %u bps, video: %u bps).",
+           __func__, audio_tx + video_tx, audio_tx, video_tx, audio_rx + video_rx, audio_rx, video_rx);
+}
+
+/// Losses are high, here or on the way to a peer: reports have to be quicker.
+bool need_fast_participant_report(const ko_call_ctx* ctx, ko_trov_mcs* session)
+{
+    const ko_sfu_params& params = ctx->voip_params.media.sfu;
+    trov_participant_links all;
+    ko_trov_mcs_get_link_stats_for_bwa(session, &all);
+    const std::span links(all.links, all.count);
+    return links[0].uplink_loss > params.fast_pr_self_uplink_plr_threshold ||
+           std::ranges::any_of(links.subspan(1), [&](const trov_participant_link& peer) {
+               return peer.downlink_loss > params.fast_pr_peer_downlink_plr_threshold;
+           });
+}
+
+/// Both ways, and what the streams are coded with.
+pj_status_t process_periodic_event_for_trov_sfu_bwes_for_video_call(ko_call_ctx* ctx, ko_trov_mcs* session)
+{
+    if (const pj_status_t status = measure_downlink(session))
+        return status;
+    for (const bool is_uplink : {false, true})
+        if (const pj_status_t status =
+                update_sender_side_bwe(ctx, session, is_uplink, UPDATE_BITRATE_FROM_PERIODIC_EVENT))
+            return status;
+    ko_system_context context{ctx};
+    if (const pj_status_t status = ko_trov_sfu_vid_rate_control_update_audio_video_encode_bitrate(&context))
+        return status;
+    ko_trov_mcs_set_fast_reports(session, need_fast_participant_report(ctx, session));
+    log_bitrates(ctx);
+    return PJ_SUCCESS;
+}
+
 /// In a voice call only what comes in is estimated.
 pj_status_t update_sfu_downlink_bwe(ko_call_ctx* ctx, ko_trov_mcs* session)
 {
-    if (const pj_status_t status = ko_trov_update_dl_rbwe_locked(session)) {
-        PJ_LOG(3, SENDER, "SFU DL ko_trov_update_dl_rbwe_locked error: %d", status);
+    if (const pj_status_t status = measure_downlink(session))
         return status;
-    }
-    ko_trov_mcs_calc_dl_plr(session);
     ko_trov_mcs_update_self_link_bw_by_bandwidth_estimator(session, false);
-    ko_trov_mcs_set_fast_reports(session, need_fast_participant_report(ctx));
+    ko_trov_mcs_set_fast_reports(session, need_fast_participant_report(ctx, session));
     return PJ_SUCCESS;
 }
 
 pj_status_t update_estimates(ko_call_ctx* ctx, ko_trov_mcs* session)
 {
-    const pj_status_t status = ctx->video.is_enabled ? process_periodic_event_for_trov_sfu_bwes_for_video_call(ctx)
+    const pj_status_t status = ctx->video.is_enabled ? process_periodic_event_for_trov_sfu_bwes_for_video_call(ctx, session)
                                                      : update_sfu_downlink_bwe(ctx, session);
     if (status != PJ_SUCCESS) {
         PJ_LOG(1, SENDER, "process_periodic_event_for_trov_sfu_bwes error: %d", status);
@@ -64,7 +143,7 @@ pj_status_t allocate(ko_call_ctx* ctx, ko_trov_mcs* session, bool is_periodic)
     return status;
 }
 
-pj_status_t take_report(ko_trov_mcs* session, uint16_t attributes, bool is_video_call)
+pj_status_t take_report(ko_call_ctx* ctx, ko_trov_mcs* session, uint16_t attributes)
 {
     if (attributes & TROV_BANDWIDTH) {
         if (const pj_status_t status = ko_trov_mcs_take_uplink_bandwidth(session)) {
@@ -73,12 +152,9 @@ pj_status_t take_report(ko_trov_mcs* session, uint16_t attributes, bool is_video
         }
         ko_trov_mcs_update_self_link_bw_by_bandwidth_estimator(session, true);
     }
-    if (!(attributes & TROV_UPLINK_REPORT) || !is_video_call)
+    if (!(attributes & TROV_UPLINK_REPORT) || !ctx->video.is_enabled)
         return PJ_SUCCESS;
-    const pj_status_t status = ko_trov_mcs_take_uplink_report(session);
-    if (status == PJ_SUCCESS)
-        ko_trov_mcs_update_self_link_bw_by_bandwidth_estimator(session, true);
-    return status == PJ_EIGNORED ? PJ_SUCCESS : status;
+    return update_sender_side_bwe(ctx, session, true, UPDATE_BITRATE_FROM_RTCP_RR);
 }
 
 }  // namespace
@@ -99,7 +175,7 @@ pj_status_t handle_uplink_report(ko_call_ctx* ctx, uint16_t attributes)
     ko_trov_mcs* session = get_session(ctx);
     if (!ctx->voip_params.media.sfu.enable_trov_sfu || !session)
         return PJ_SUCCESS;
-    if (const pj_status_t status = take_report(session, attributes, ctx->video.is_enabled)) {
+    if (const pj_status_t status = take_report(ctx, session, attributes)) {
         ko_trov_mcs_inc_bwe_update_error_count(session);
         return status;
     }

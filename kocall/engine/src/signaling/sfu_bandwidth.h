@@ -9,8 +9,3 @@
 pj_status_t share_sfu_bandwidth(ko_call_ctx* ctx);
 /// The server told how it receives this side; `attributes` are trov_attribute.
 pj_status_t handle_uplink_report(ko_call_ctx* ctx, uint16_t attributes);
-
-/// The estimators of both ways in a video call, and what the streams are coded with.
-pj_status_t process_periodic_event_for_trov_sfu_bwes_for_video_call(ko_call_ctx* ctx);
-/// Losses are high, here or on the way to a peer: reports have to be quicker.
-bool need_fast_participant_report(const ko_call_ctx* ctx);

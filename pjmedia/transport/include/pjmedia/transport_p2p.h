@@ -112,7 +112,9 @@ struct ko_transport_call_state {
     uint32_t send_estimate = 0;     ///< by the estimator of what is sent, in bits per second; 0: there is none
 };
 void ko_transport_set_call_state(transport_p2p* transport, const ko_transport_call_state& state);
-/// The media-control session with the relays. None in calls that have none.
+/// Makes the media-control session with the relays, unless there is one. It lives as long as the transport.
+pj_status_t ko_transport_create_trov_mcs(transport_p2p* transport);
+/// None in calls that have none.
 ko_trov_mcs* ko_transport_get_trov_mcs(transport_p2p* transport);
 /// Of whom the first packet came; 0: nobody yet.
 uint32_t ko_transport_get_first_rx_ssrc(transport_p2p* transport);

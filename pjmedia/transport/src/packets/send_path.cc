@@ -88,7 +88,7 @@ trov_msg ko_transport_build_packet_info(transport_p2p* transport, const outgoing
     if (options.reports_on_audio ? !packet.is_video : has_seq) {
         const bool is_fast = options.fast_report_interval_ms != 0 && ko_trov_mcs_is_in_fast_mode(session);
         ko_trov_mcs_prepare_trov_outgoing_report(
-            session, is_fast ? options.fast_report_interval_ms : options.report_interval_ms, msg.timestamp, &msg);
+            session, is_fast ? options.fast_report_interval_ms : options.report_interval_ms, &msg);
     }
     return msg;
 }

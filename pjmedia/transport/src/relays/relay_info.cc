@@ -268,6 +268,18 @@ void hand_video_ssrcs_to_senders(transport_p2p* transport)
             transport->video_ssrcs[transport->video_ssrc_count++] = video.media;
 }
 
+void hand_peers_to_session(transport_p2p* transport, ko_trov_mcs* session)
+{
+    if (!transport->options.sfu.enable_trov_sfu)
+        return ko_trov_mcs_remove_all_peer_participant_locked(session);
+    trov_peer_info peers[KO_MAX_TRANSPORT_PEERS];
+    for (size_t i = 0; i < transport->peer_count; i++)
+        peers[i] = {transport->peers[i].jid_text, transport->peers[i].pid, transport->peers[i].ssrcs};
+    ko_trov_mcs_update_peer_participant_locked(session, peers, transport->peer_count);
+    if (transport->peer_count > 0)
+        ko_trov_mcs_configure_dl_rbwe_bounds(session);
+}
+
 void take_peers(transport_p2p* transport, const transport_relay_info& info, const earlier_state& earlier)
 {
     transport->peer_count = info.peer_count;
@@ -286,15 +298,8 @@ void take_peers(transport_p2p* transport, const transport_relay_info& info, cons
         transport->peers[i] = peer;
     }
     hand_video_ssrcs_to_senders(transport);
-    if (!transport->trov_mcs)
-        return;
-    if (!transport->options.sfu.enable_trov_sfu)
-        return ko_trov_mcs_remove_all_peer_participant_locked(transport->trov_mcs);
-    trov_peer_info peers[KO_MAX_TRANSPORT_PEERS];
-    for (size_t i = 0; i < info.peer_count; i++)
-        peers[i] = {transport->peers[i].jid_text, transport->peers[i].pid, transport->peers[i].ssrcs};
-    ko_trov_mcs_update_peer_participant_locked(transport->trov_mcs, peers, info.peer_count);
-    ko_trov_mcs_configure_dl_rbwe_bounds(transport->trov_mcs);
+    if (ko_trov_mcs* session = transport->trov_mcs)
+        hand_peers_to_session(transport, session);
 }
 
 /// The relay in use stays the same, wherever the list names it now.
@@ -360,4 +365,22 @@ void ko_transport_add_anomaly(transport_p2p* transport, ko_transport_anomaly ano
 {
     const ko_mutex_guard lock(transport->relay_api_mutex);
     transport->relay_state->anomalies |= anomaly;
+}
+
+pj_status_t ko_transport_create_trov_mcs(transport_p2p* transport)
+{
+    const ko_mutex_guard lock(transport->relay_api_mutex);
+    if (transport->trov_mcs)
+        return PJ_SUCCESS;
+    ko_trov_mcs* session = nullptr;
+    if (const pj_status_t status = ko_trov_mcs_create(transport->pool, &session)) {
+        PJ_LOG(1, SENDER, "ko_trov_mcs_create error: %d", status);
+        return status;
+    }
+    ko_trov_mcs_set_config(session, transport->options.sfu.mcs_params);
+    const ko_transport_call_state call = transport_get_route(transport).call;
+    ko_trov_mcs_set_call_state(session, call.connected_at, call.is_video_call);
+    hand_peers_to_session(transport, session);
+    transport->trov_mcs = session;
+    return PJ_SUCCESS;
 }
