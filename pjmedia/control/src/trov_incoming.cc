@@ -17,10 +17,9 @@ constexpr uint32_t STRANGER_LOG_MS = 1000;
 
 bool has_ssrc(const ko_device_ssrcs& ssrcs, uint32_t ssrc)
 {
-    return std::ranges::any_of(std::initializer_list<ko_ssrc_set>{ssrcs.video[0], ssrcs.video[1], ssrcs.audio},
-                               [&](const ko_ssrc_set& set) {
-                                   return ssrc == set.media || ssrc == set.fec || ssrc == set.nack;
-                               });
+    return std::ranges::any_of(
+        std::initializer_list<ko_ssrc_set>{ssrcs.video[0], ssrcs.video[1], ssrcs.audio},
+        [&](const ko_ssrc_set& set) { return ssrc == set.media || ssrc == set.fec || ssrc == set.nack; });
 }
 
 trov_peer* find_peer_by_ssrc(ko_trov_mcs* session, uint32_t ssrc)
@@ -99,8 +98,7 @@ void combine_rtts(ko_trov_mcs* session)
     running_stat_add(&stats.combined_rtt, stats.rtt.all.last + stats.highest_peer_rtt.last);
 }
 
-void log_peer_report(const ko_trov_mcs* session, trov_peer* peer, uint32_t ssrc,
-                     const trov_participant_report& report)
+void log_peer_report(const ko_trov_mcs* session, trov_peer* peer, uint32_t ssrc, const trov_participant_report& report)
 {
     // In a large call each peer's line comes seldom.
     const auto peers = static_cast<uint32_t>(session->peer_count);
@@ -155,8 +153,8 @@ void take_bandwidth(ko_trov_mcs* session, uint16_t kbps)
     if (session->has_initial_bandwidth)
         bitrate = config.uplink_init_rbwe_bitrate;
     stats.reported_uplink = bitrate;
-    PJ_LOG(3, TROV_SENDER,
-           "ko_trov_on_uplink_msg_received BR(kbps): %d kbps, updated last_ul_recv_bwe: %d bps", kbps, bitrate);
+    PJ_LOG(3, TROV_SENDER, "ko_trov_on_uplink_msg_received BR(kbps): %d kbps, updated last_ul_recv_bwe: %d bps", kbps,
+           bitrate);
 }
 
 /// Numbers run from 0 to 254 and begin again. Messages may overtake each other.
@@ -292,9 +290,8 @@ pj_status_t ko_trov_mcs_record_rx_packet(ko_trov_mcs* session, const trov_rx_pac
 {
     const pj_mutex_guard lock(session->mutex);
     // The server's clock goes on as this one did since the last packet, give or take half the range of 16 bits.
-    const int64_t about = session->last_arrival_ms == 0
-                              ? arrival_ms
-                              : session->last_send_time_ms + arrival_ms - session->last_arrival_ms;
+    const int64_t about =
+        session->last_arrival_ms == 0 ? arrival_ms : session->last_send_time_ms + arrival_ms - session->last_arrival_ms;
     session->last_send_time_ms = about + static_cast<int16_t>(timestamp - static_cast<uint16_t>(about));
     session->last_arrival_ms = arrival_ms;
     const rbwe_packet_info info = {

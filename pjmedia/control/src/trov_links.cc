@@ -85,7 +85,8 @@ std::optional<float> aggregate_losses(const ko_trov_mcs* session, const packet_c
                 sum += peer.loss;
             return sum / static_cast<float>(peers.size());
         }
-        default: return all.loss();
+        default:
+            return all.loss();
     }
 }
 
@@ -264,9 +265,9 @@ void ko_trov_mcs_update_self_link_bw_by_bandwidth_estimator(ko_trov_mcs* session
     running_stat_add(&link.combined, static_cast<int32_t>(target));
     if (trov_is_initial_phase(session))
         running_stat_add(&link.initial_combined, static_cast<int32_t>(target));
-    PJ_LOG(3, TROV_SENDER,
-           "%s: %s Before combining sender_bwe:%d remote_bwe:%d %s combined self %s bw is %d kbps", __func__,
-           way_of(is_uplink), sender, remote, way_of(is_uplink), is_uplink ? "uplink" : "downlink", target / 1000);
+    PJ_LOG(3, TROV_SENDER, "%s: %s Before combining sender_bwe:%d remote_bwe:%d %s combined self %s bw is %d kbps",
+           __func__, way_of(is_uplink), sender, remote, way_of(is_uplink), is_uplink ? "uplink" : "downlink",
+           target / 1000);
     sender_bwe_clamp_bitrate(bwe, target, target);
 }
 

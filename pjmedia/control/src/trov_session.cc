@@ -109,8 +109,8 @@ void ko_trov_mcs_reset_self_stats(ko_trov_mcs* session)
     session->has_sent_early = false;
     session->last_downlink = 0;
     session->bwe_configuration = {};
-    for (pj_timestamp* time : {&session->first_chance, &session->last_report, &session->last_standalone_report,
-                               &session->relay_changed_at})
+    for (pj_timestamp* time :
+         {&session->first_chance, &session->last_report, &session->last_standalone_report, &session->relay_changed_at})
         *time = {};
     for (trov_peer& peer : session->all_peers()) {
         peer.seq = {};
@@ -139,8 +139,7 @@ pj_status_t ko_trov_mcs_update_peer_participant_locked(ko_trov_mcs* session, con
     const pj_mutex_guard lock(session->mutex);
     const std::span infos(peers, count);
     const auto is_gone = [&](const trov_peer& peer) {
-        return std::ranges::none_of(infos,
-                                    [&](const trov_peer_info& info) { return is_text_of(peer, info.jid_text); });
+        return std::ranges::none_of(infos, [&](const trov_peer_info& info) { return is_text_of(peer, info.jid_text); });
     };
     trov_peer* end = std::remove_if(session->peers, session->peers + session->peer_count, is_gone);
     session->peer_count = static_cast<size_t>(end - session->peers);
@@ -176,10 +175,9 @@ pj_status_t ko_trov_mcs_configure_dl_rbwe_bounds(ko_trov_mcs* session)
     if (config.downlink_remote_bwe_scheme != BY_PEERS || session->peer_count == 0)
         return pj_invalid_arg();
     const auto peers = static_cast<uint32_t>(session->peer_count);
-    const uint32_t needed = session->is_video_call
-                                ? peers * config.downlink_per_peer_min_remote_bwe
-                                : (peers - 1) * config.audio_downlink_min_remote_bwe_non_speaking +
-                                      config.audio_downlink_min_remote_bwe_speaking;
+    const uint32_t needed = session->is_video_call ? peers * config.downlink_per_peer_min_remote_bwe
+                                                   : (peers - 1) * config.audio_downlink_min_remote_bwe_non_speaking +
+                                                         config.audio_downlink_min_remote_bwe_speaking;
     const uint32_t min = std::min(std::max(needed, config.downlink_min_remote_bwe_lower_bound),
                                   config.downlink_min_remote_bwe_upper_bound);
     const ko_trov_estimators& estimators = session->estimators;

@@ -20,7 +20,7 @@ struct trov_peer {
 
     // The server numbers the packets from each peer to this client.
     pjmedia_rtp_seq_session seq;
-    uint32_t received = 0;  ///< in the current run of numbers
+    uint32_t received = 0;         ///< in the current run of numbers
     uint32_t expected_before = 0;  ///< when the loss was worked out last
     uint32_t received_before = 0;
     float loss = 0;
@@ -50,7 +50,7 @@ struct ko_trov_mcs {
     trov_peer peers[KO_MAX_TROV_PEERS];
     ko_trov_estimators estimators;
     ko_trov_mcs_stats stats;
-    uint32_t received_packets = 0;       ///< that the server numbered, from all peers; for telling that there are new ones
+    uint32_t received_packets = 0;  ///< that the server numbered, from all peers; for telling that there are new ones
     uint32_t last_interval_packets = 0;  ///< of them, those that the last loss is about
 
     // ---- reports of this client ----

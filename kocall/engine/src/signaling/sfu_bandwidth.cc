@@ -113,8 +113,9 @@ pj_status_t update_sfu_downlink_bwe(ko_call_ctx* ctx, ko_trov_mcs* session)
 
 pj_status_t update_estimates(ko_call_ctx* ctx, ko_trov_mcs* session)
 {
-    const pj_status_t status = ctx->video.is_enabled ? process_periodic_event_for_trov_sfu_bwes_for_video_call(ctx, session)
-                                                     : update_sfu_downlink_bwe(ctx, session);
+    const pj_status_t status = ctx->video.is_enabled
+                                   ? process_periodic_event_for_trov_sfu_bwes_for_video_call(ctx, session)
+                                   : update_sfu_downlink_bwe(ctx, session);
     if (status != PJ_SUCCESS) {
         PJ_LOG(1, SENDER, "process_periodic_event_for_trov_sfu_bwes error: %d", status);
         ko_trov_mcs_inc_bwe_update_error_count(session);

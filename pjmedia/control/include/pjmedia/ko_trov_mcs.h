@@ -199,9 +199,9 @@ struct trov_imbalance_stats {
 struct ko_trov_mcs_stats {
     trov_link_stats uplink;
     trov_link_stats downlink;
-    trov_rtt_stat rtt;              ///< between this client and the server
-    running_stat highest_peer_rtt;  ///< ms
-    running_stat combined_rtt;      ///< ms, from here to the peer that is farthest away
+    trov_rtt_stat rtt;               ///< between this client and the server
+    running_stat highest_peer_rtt;   ///< ms
+    running_stat combined_rtt;       ///< ms, from here to the peer that is farthest away
     uint32_t uplink_rx_bitrate = 0;  ///< bps, as the server receives it
     pj_timestamp uplink_rx_bitrate_time;
     uint32_t reported_uplink = 0;  ///< bps, what the server's estimator said last
