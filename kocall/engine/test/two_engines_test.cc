@@ -15,9 +15,11 @@
 #include <unistd.h>
 
 #include <gmock/gmock.h>
+#include <zlib.h>
 #include <testing/relay/relay_process.h>
 
 #include "engine_fixture.h"
+#include "state/group_call.h"
 
 namespace {
 
@@ -120,7 +122,7 @@ protected:
 private:
     static constexpr char KEY[] = "30313233343536373839616263646566";
     static inline const std::string SETTINGS =
-        R"(<voip_settings uncompressed='1'>"{"options": {"enable_client_ts_logger": "1"}}"</voip_settings>)";
+        R"(<voip_settings uncompressed='1'>"{"options": {"enable_client_ts_logger": "1", "ko_log_time_series": "1"}}"</voip_settings>)";
     static std::string hexadecimal(std::string_view bytes)
     {
         std::string text;
@@ -233,6 +235,35 @@ TEST_F(TwoEngines, LeaveTimeSeriesOfTheirCall)
     EXPECT_THAT(log.str(), testing::HasSubstr("global_call_id:A;uuid:log;segment_num:0;pid:1;"));
     EXPECT_TRUE(log.str().ends_with("\nfield_stats\n")) << log.str();
     EXPECT_THAT(log.str(), testing::Not(testing::HasSubstr("server_ts:0;")));
+}
+
+/// The samples of both sides' estimates come in one archive.
+TEST_F(TwoEngines, PackTheSamplesOfTheirCall)
+{
+    const std::filesystem::path directory = testing::TempDir() + "samples_" + std::to_string(getpid());
+    std::filesystem::create_directory(directory);
+    set_text(settings.media_log_directory, directory.c_str());
+    ASSERT_TRUE(begin_call());
+    if (is_caller()) {
+        EXPECT_TRUE(happens([] { return call_get_peer_audio_stream(ctx()) != nullptr; }));
+        EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
+    }
+    EXPECT_TRUE(carry_until(kCallStateNone));
+
+    std::vector<std::string> files;
+    for (const auto& entry : std::filesystem::directory_iterator(directory))
+        files.push_back(entry.path().filename());
+    EXPECT_THAT(files, testing::ElementsAre("ko_call_time_series.mtar.gz"));
+    const gzFile archive = gzopen((directory / "ko_call_time_series.mtar.gz").c_str(), "r");
+    std::vector<uint64_t> members;
+    for (uint64_t header[2]; gzread(archive, header, sizeof header) == sizeof header;) {
+        members.push_back(header[0]);
+        EXPECT_EQ(header[1] % 8, 0) << "samples are pairs of numbers";
+        gzseek(archive, static_cast<z_off_t>(header[1]), SEEK_CUR);
+    }
+    EXPECT_EQ(gzclose(archive), Z_OK);
+    EXPECT_THAT(members, testing::ElementsAre(0, 1, 2, 3, 4, 5));
+    std::filesystem::remove_all(directory);
 }
 
 TEST_F(TwoEngines, OneTurnsTheOtherDown)

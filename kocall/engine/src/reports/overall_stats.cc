@@ -1,0 +1,222 @@
+/// Describes a running video call in a few lines, for people.
+
+#include <cstdarg>
+#include <cstdio>
+#include <string>
+
+#include <ko/call_info.h>
+#include <ko/names.h>
+#include <pj/pool.h>
+#include <pj/status.h>
+#include <pj/string.h>
+#include <pj/time.h>
+#include <pjmedia/participant_media.h>
+#include <pjmedia/sender_bwe.h>
+#include <pjmedia/stream.h>
+#include <pjmedia/transport_p2p.h>
+#include <pjmedia/utils/transport_type.h>
+#include <pjmedia/vid_codec.h>
+#include <pjmedia/vid_port.h>
+#include <pjmedia/vid_stream.h>
+
+#include "state/call_terms.h"
+#include "state/engine_state.h"
+#include "state/group_call.h"
+
+/// How far the counters were when the call was described last.
+struct ko_video_report_state {
+    pj_timestamp time;
+    uint32_t captured = 0;
+    uint32_t sent = 0;
+};
+
+namespace {
+
+[[gnu::format(printf, 2, 3)]] void append(std::string* text, const char* format, ...)
+{
+    char line[512];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(line, sizeof line, format, arguments);
+    va_end(arguments);
+    text->append(line);
+}
+
+int32_t kbps(uint32_t bitrate)
+{
+    return static_cast<int32_t>(bitrate / 1000);
+}
+
+/// A counter that fell has begun anew.
+uint32_t per_second(uint32_t now, uint32_t before, uint32_t msec)
+{
+    return static_cast<uint32_t>((now >= before ? now - before : now) * uint64_t{1000} / msec);
+}
+
+/// Of the stream that a participant sends, or that comes from it.
+struct video_figures {
+    pjmedia_vid_stream_stat stat;
+    pjmedia_rtcp_stat rtcp;
+    pjmedia_vid_codec_param codec;
+};
+
+bool read_video(pjmedia_vid_stream* stream, video_figures* out)
+{
+    if (!stream || pjmedia_vid_stream_get_stream_stat(stream, &out->stat) != PJ_SUCCESS ||
+        pjmedia_vid_stream_get_rtcp_stat(stream, &out->rtcp) != PJ_SUCCESS)
+        return false;
+    pjmedia_vid_stream_get_codec_param(stream, &out->codec);
+    return true;
+}
+
+const char* name_of(uint32_t format_id)
+{
+    const char* const name = vid_codec_bit_to_name(vid_codec_fourcc_to_bit(format_id));
+    return name ? name : "null";
+}
+
+// ---- the parts of the text ----
+
+void describe_camera(const ko_call_ctx* ctx, pjmedia_vid_port* port, uint32_t fps, std::string* text)
+{
+    pjmedia_vid_dev_param device;
+    pjmedia_vid_dev_info info;
+    pjmedia_vid_dev_stream* const stream = port ? pjmedia_vid_port_get_stream(port) : nullptr;
+    const bool has_name = stream && pjmedia_vid_dev_stream_get_param(stream, &device) == PJ_SUCCESS &&
+                          pjmedia_vid_dev_get_info(device.cap_id, &info) == PJ_SUCCESS && info.name[0];
+    const pjmedia_format& format = ctx->media.capture_format;
+    append(text, "Overall stats:\n%-6s: %ux%u @ %2u fps\n%-6s: %s %s\n", "Cap", format.vid.width, format.vid.height, fps,
+           "Camera", has_name ? info.name : "NaN", ctx->video.is_front_camera ? "Front Cam" : "Back Cam");
+}
+
+void describe_network(const ko_call_ctx* ctx, std::string* text)
+{
+    transport_p2p* const transport = ctx->media.transport;
+    const bool is_direct = transport && ko_transport_has_selected_pair(transport);
+    append(text, "Connection stats: %s, %s, %s\n", network_medium_name(get_network_medium_of_interface(ctx)),
+           transport_protocol_name(ko_transport_get_protocol(transport)), is_direct ? "P2P" : "Relay");
+}
+
+void describe_estimates(const ko_call_ctx* ctx, std::string* text)
+{
+    sender_bwe* const estimator = ctx->media.sender_bwe[0];
+    history_based_bwe_state history;
+    sender_bwe_get_hbwe_state(estimator, &history);
+    append(text,
+           "Networking stats (1:1 call):\n%-6s: %4d kbps, %-6s: %4d kbps, %-6s: %4d kbps, %-6s: %4u kbps\n", "Sbwe",
+           kbps(sender_bwe_get_sender_bitrate(estimator)), "Rbwe", kbps(sender_bwe_get_remote_bitrate(estimator)),
+           "Cbwe", kbps(sender_bwe_get_last_target(estimator)), "Hbwe", history.avg_video_tx_bitrate / 1000);
+}
+
+void describe_encoder(const ko_call_participant* self, const video_figures& video, uint32_t fps, const pj_timestamp& now,
+                      std::string* text)
+{
+    const uint32_t audio = self->media->audio_stream ? get_cur_tx_bitrate(self->media->audio_stream) : 0;
+    sliding_window_meter meter = video.rtcp.sent.meter;
+    const uint32_t pictures = sliding_window_meter_get_rate(&meter, &now);
+    const pjmedia_format& format = video.codec.enc_fmt;
+    append(text, "Encoding stats:\n%-6s: %4d kbps\n%-6s: %ux%u (%s) @ %2u fps\n%-6s: %4d kbps\n", "Audio", kbps(audio),
+           "Enc", format.vid.width, format.vid.height, name_of(format.id), fps, "Total", kbps(audio + pictures));
+}
+
+pj_status_t describe_peer(const ko_call_ctx* ctx, const ko_call_participant* peer, std::string* text)
+{
+    constexpr double PERCENT = 100.0 / 256;
+    const participant_media& media = *peer->media;
+    const bool is_second = ctx->media.sfu_mode && !media.vid_stream_slot[0].is_wanted && media.vid_stream_slot[1].is_wanted;
+    pjmedia_vid_stream* const stream = media.vid_stream_slot[is_second].vid_stream;
+    if (!media.audio_stream || !stream)
+        return PJ_SUCCESS;
+    pjmedia_rtcp_stat audio;
+    video_figures video;
+    if (pjmedia_stream_get_rtcp_stat(media.audio_stream, &audio) != PJ_SUCCESS || !read_video(stream, &video))
+        return PJ_EUNKNOWN;
+
+    char id[5];
+    jid_user_tail4(peer->info.device_raw_jid, id);
+    const uint32_t rate = get_cur_rx_bitrate(media.audio_stream) + pjmedia_vid_stream_get_cur_rx_bitrate(stream);
+    const pjmedia_format& format = video.codec.dec_fmt;
+    const int32_t sent = media.rx_stream_index;
+    const uint32_t sent_ssrc = sent < 0 ? 0 : call_get_self(ctx)->device.ssrcs.video[sent].media;
+    transport_p2p* const transport = ctx->media.transport;
+    const char* const jid = peer->info.device_raw_jid;
+    append(text,
+           "Peer %s: In %d kbps/ Rtt %d ms/ Decoding %ux%u (%s) @ %2u fps/ Audio Plr %.2f%%/ Video Plr %.2f%%/ Remb %4d "
+           "kbps/ Vid decode ssrc 0x%X(%d)/ [Vid encode ssrc 0x%X(%d)]/ Network %s/ Transport %s/\n",
+           id, kbps(rate), audio.rtt.normalised.total.last / 1000, format.vid.width, format.vid.height,
+           name_of(pjmedia_vid_stream_get_codec_pt(stream)), static_cast<uint32_t>(video.stat.dec.decoded.rate),
+           audio.rx.fraction_lost * PERCENT, video.rtcp.rx.fraction_lost * PERCENT,
+           kbps(pjmedia_stream_get_bwe_estimate(media.audio_stream)), peer->device.ssrcs.video[is_second].media, is_second,
+           sent_ssrc, sent, transport ? network_medium_name(ko_transport_get_peer_network_medium(transport, jid)) : "None",
+           transport_type_short_name(transport ? ko_transport_get_peer_transport_type(transport, jid) : 0));
+    return PJ_SUCCESS;
+}
+
+/// Since when the counters are looked at: the last text, or the beginning.
+const ko_video_report_state* last_report(ko_call_ctx* ctx)
+{
+    if (!ctx->last_report && (ctx->last_report = pj_pool_new<ko_video_report_state>(ctx->pool)))
+        ctx->last_report->time = ctx->times.last_active_start;
+    return ctx->last_report;
+}
+
+pj_status_t describe(ko_call_ctx* ctx, std::string* text)
+{
+    const ko_call_participant* const self = call_get_self(ctx);
+    const ko_participants participants(ctx->group_call);
+    const auto has_sound = [self](const ko_call_participant* participant) {
+        return participant != self && participant_is_in_call(participant) && participant->media->audio_stream;
+    };
+    bool has_peer = false;
+    for (const ko_call_participant* participant : participants)
+        has_peer |= has_sound(participant);
+    if (ctx->state != kCallStateCallActive || !self || !has_peer)
+        return KO_ECALL_NOT_ACTIVE;
+    pjmedia_vid_stream* const stream = call_get_self_video_stream(ctx);
+    if (!ctx->video.is_enabled || !stream)
+        return PJ_SUCCESS;
+    const ko_video_report_state* const last = last_report(ctx);
+    video_figures video;
+    if (!last || !read_video(stream, &video))
+        return PJ_EUNKNOWN;
+    pjmedia_vid_port_stat camera;
+    pjmedia_vid_port* const port = self->media->vid_stream_slot[0].capture_port;
+    if (port && pjmedia_vid_port_get_stat(port, &camera) != PJ_SUCCESS)
+        return PJ_EUNKNOWN;
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    const uint32_t msec = pj_elapsed_msec(&last->time, &now);
+    if (msec == 0)
+        return PJ_SUCCESS;
+
+    describe_camera(ctx, port, per_second(camera.device_callbacks, last->captured, msec), text);
+    describe_network(ctx, text);
+    if (!ctx->voip_params.media.sfu.enable_trov_sfu)
+        describe_estimates(ctx, text);
+    describe_encoder(self, video, per_second(video.stat.enc.sent.count, last->sent, msec), now, text);
+    *ctx->last_report = {now, camera.device_callbacks, video.stat.enc.sent.count};
+
+    append(text, "Decoding/[Subscription] stats: \n");
+    pj_status_t result = PJ_SUCCESS;
+    for (const ko_call_participant* participant : participants)
+        if (has_sound(participant) && describe_peer(ctx, participant, text) != PJ_SUCCESS)
+            result = PJ_EUNKNOWN;
+    return result;
+}
+
+}  // namespace
+
+pj_status_t ko_call_get_overall_stats(char* buffer, size_t size)
+{
+    if (!buffer || size == 0)
+        return pj_invalid_arg();
+    buffer[0] = '\0';
+    if (const pj_status_t status = ko_call_enter_api())
+        return status;
+    const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
+    const ko_stream_mutex_guard lock;
+    std::string text;
+    const pj_status_t status = describe(ko_call_engine().ctx, &text);
+    pj_strncpy_status(buffer, size, text.c_str());
+    return status;
+}
