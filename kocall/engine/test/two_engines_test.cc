@@ -15,8 +15,8 @@
 #include <unistd.h>
 
 #include <gmock/gmock.h>
-#include <zlib.h>
 #include <testing/relay/relay_process.h>
+#include <zlib.h>
 
 #include "engine_fixture.h"
 #include "state/group_call.h"

@@ -85,8 +85,8 @@ void describe_camera(const ko_call_ctx* ctx, pjmedia_vid_port* port, uint32_t fp
     const bool has_name = stream && pjmedia_vid_dev_stream_get_param(stream, &device) == PJ_SUCCESS &&
                           pjmedia_vid_dev_get_info(device.cap_id, &info) == PJ_SUCCESS && info.name[0];
     const pjmedia_format& format = ctx->media.capture_format;
-    append(text, "Overall stats:\n%-6s: %ux%u @ %2u fps\n%-6s: %s %s\n", "Cap", format.vid.width, format.vid.height, fps,
-           "Camera", has_name ? info.name : "NaN", ctx->video.is_front_camera ? "Front Cam" : "Back Cam");
+    append(text, "Overall stats:\n%-6s: %ux%u @ %2u fps\n%-6s: %s %s\n", "Cap", format.vid.width, format.vid.height,
+           fps, "Camera", has_name ? info.name : "NaN", ctx->video.is_front_camera ? "Front Cam" : "Back Cam");
 }
 
 void describe_network(const ko_call_ctx* ctx, std::string* text)
@@ -102,14 +102,14 @@ void describe_estimates(const ko_call_ctx* ctx, std::string* text)
     sender_bwe* const estimator = ctx->media.sender_bwe[0];
     history_based_bwe_state history;
     sender_bwe_get_hbwe_state(estimator, &history);
-    append(text,
-           "Networking stats (1:1 call):\n%-6s: %4d kbps, %-6s: %4d kbps, %-6s: %4d kbps, %-6s: %4u kbps\n", "Sbwe",
-           kbps(sender_bwe_get_sender_bitrate(estimator)), "Rbwe", kbps(sender_bwe_get_remote_bitrate(estimator)),
-           "Cbwe", kbps(sender_bwe_get_last_target(estimator)), "Hbwe", history.avg_video_tx_bitrate / 1000);
+    append(text, "Networking stats (1:1 call):\n%-6s: %4d kbps, %-6s: %4d kbps, %-6s: %4d kbps, %-6s: %4u kbps\n",
+           "Sbwe", kbps(sender_bwe_get_sender_bitrate(estimator)), "Rbwe",
+           kbps(sender_bwe_get_remote_bitrate(estimator)), "Cbwe", kbps(sender_bwe_get_last_target(estimator)), "Hbwe",
+           history.avg_video_tx_bitrate / 1000);
 }
 
-void describe_encoder(const ko_call_participant* self, const video_figures& video, uint32_t fps, const pj_timestamp& now,
-                      std::string* text)
+void describe_encoder(const ko_call_participant* self, const video_figures& video, uint32_t fps,
+                      const pj_timestamp& now, std::string* text)
 {
     const uint32_t audio = self->media->audio_stream ? get_cur_tx_bitrate(self->media->audio_stream) : 0;
     sliding_window_meter meter = video.rtcp.sent.meter;
@@ -123,7 +123,8 @@ pj_status_t describe_peer(const ko_call_ctx* ctx, const ko_call_participant* pee
 {
     constexpr double PERCENT = 100.0 / 256;
     const participant_media& media = *peer->media;
-    const bool is_second = ctx->media.sfu_mode && !media.vid_stream_slot[0].is_wanted && media.vid_stream_slot[1].is_wanted;
+    const bool is_second =
+        ctx->media.sfu_mode && !media.vid_stream_slot[0].is_wanted && media.vid_stream_slot[1].is_wanted;
     pjmedia_vid_stream* const stream = media.vid_stream_slot[is_second].vid_stream;
     if (!media.audio_stream || !stream)
         return PJ_SUCCESS;
@@ -140,15 +141,16 @@ pj_status_t describe_peer(const ko_call_ctx* ctx, const ko_call_participant* pee
     const uint32_t sent_ssrc = sent < 0 ? 0 : call_get_self(ctx)->device.ssrcs.video[sent].media;
     transport_p2p* const transport = ctx->media.transport;
     const char* const jid = peer->info.device_raw_jid;
-    append(text,
-           "Peer %s: In %d kbps/ Rtt %d ms/ Decoding %ux%u (%s) @ %2u fps/ Audio Plr %.2f%%/ Video Plr %.2f%%/ Remb %4d "
-           "kbps/ Vid decode ssrc 0x%X(%d)/ [Vid encode ssrc 0x%X(%d)]/ Network %s/ Transport %s/\n",
-           id, kbps(rate), audio.rtt.normalised.total.last / 1000, format.vid.width, format.vid.height,
-           name_of(pjmedia_vid_stream_get_codec_pt(stream)), static_cast<uint32_t>(video.stat.dec.decoded.rate),
-           audio.rx.fraction_lost * PERCENT, video.rtcp.rx.fraction_lost * PERCENT,
-           kbps(pjmedia_stream_get_bwe_estimate(media.audio_stream)), peer->device.ssrcs.video[is_second].media, is_second,
-           sent_ssrc, sent, transport ? network_medium_name(ko_transport_get_peer_network_medium(transport, jid)) : "None",
-           transport_type_short_name(transport ? ko_transport_get_peer_transport_type(transport, jid) : 0));
+    append(
+        text,
+        "Peer %s: In %d kbps/ Rtt %d ms/ Decoding %ux%u (%s) @ %2u fps/ Audio Plr %.2f%%/ Video Plr %.2f%%/ Remb %4d "
+        "kbps/ Vid decode ssrc 0x%X(%d)/ [Vid encode ssrc 0x%X(%d)]/ Network %s/ Transport %s/\n",
+        id, kbps(rate), audio.rtt.normalised.total.last / 1000, format.vid.width, format.vid.height,
+        name_of(pjmedia_vid_stream_get_codec_pt(stream)), static_cast<uint32_t>(video.stat.dec.decoded.rate),
+        audio.rx.fraction_lost * PERCENT, video.rtcp.rx.fraction_lost * PERCENT,
+        kbps(pjmedia_stream_get_bwe_estimate(media.audio_stream)), peer->device.ssrcs.video[is_second].media, is_second,
+        sent_ssrc, sent, transport ? network_medium_name(ko_transport_get_peer_network_medium(transport, jid)) : "None",
+        transport_type_short_name(transport ? ko_transport_get_peer_transport_type(transport, jid) : 0));
     return PJ_SUCCESS;
 }
 
