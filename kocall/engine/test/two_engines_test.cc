@@ -19,7 +19,6 @@
 #include <zlib.h>
 
 #include "engine_fixture.h"
-#include "state/group_call.h"
 
 namespace {
 
@@ -245,7 +244,9 @@ TEST_F(TwoEngines, PackTheSamplesOfTheirCall)
     set_text(settings.media_log_directory, directory.c_str());
     ASSERT_TRUE(begin_call());
     if (is_caller()) {
-        EXPECT_TRUE(happens([] { return call_get_peer_audio_stream(ctx()) != nullptr; }));
+        EXPECT_EQ(ko_call_mute(true), PJ_SUCCESS);
+    } else {
+        ASSERT_TRUE(carry_until([] { return count_events(KO_EVENT_MUTE_STATE_CHANGED) == 1; }));
         EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
     }
     EXPECT_TRUE(carry_until(kCallStateNone));
