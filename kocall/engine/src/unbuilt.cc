@@ -20,7 +20,6 @@ void configure_outgoing_rtcp(ko_call_ctx*) {}
 void update_video_rate(ko_call_ctx*, int32_t, sender_bwe_update_source) {}
 
 // Reports
-void fill_sfu_uplink_field_stats(const call_report&) {}
 void fill_initial_bwe_field_stats(const call_report&) {}
 void fill_sbwe_field_stats(const call_report&, sender_bwe*) {}
 void fill_bwe_peer_field_stats(const call_report&, const pjmedia_rtcp_stat&, pjmedia_vid_stream*) {}

@@ -145,14 +145,15 @@ void field_stats_merge_segment(field_stats_record& accumulated, const field_stat
 void field_stats_make_segment(field_stats_record& segment, const field_stats_record& current,
                               const field_stats_record& previous);
 
-/// What is kept of a participant from one report to the next.
+/// What is kept of a participant from one report to the next. In the call's pool.
 struct participant_field_stats {
-    field_stats_record merged[2];      ///< of a call between two: the intervals without video, and those with it
-    int32_t merge_count[2] = {};       ///< how many there are in each
-    bool has_same_streams = false;     ///< as in the last interval
-    field_stats_record group_segment;  ///< of a group call: the last interval
-    double group_ms = 0;               ///< of the call, with three and more connected
     field_stats_record previous;
+    double group_ms = 0;  ///< of the call, with three and more connected
+
+    // A call between two: the intervals without video, and those with it
+
+    field_stats_record* merged[2] = {};  ///< made when there is the first
+    bool has_same_streams = false;       ///< as in the last interval
 };
 
 // ---- reports ----

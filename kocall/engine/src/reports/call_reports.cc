@@ -37,7 +37,7 @@ constexpr char SENDER[] = "ko_call";
 /// Values of the column field_stats_row_type.
 enum row_type : int32_t { ROW_OF_BOTH = 1, ROW_OF_SELF = 2, ROW_OF_PEER = 3 };
 
-/// Made at the first report of a participant: it is large. None when the pool is exhausted.
+/// Made when there is something to keep: it is large. None when the pool is exhausted.
 participant_field_stats* get_field_stats(const ko_call_ctx* ctx, ko_call_participant* participant)
 {
     if (!participant->field_stats)
@@ -63,37 +63,45 @@ void send_row(ko_call_ctx* ctx, const field_stats_record& row, bool is_last)
 
 // ---- group calls: a row for each participant and segment ----
 
-pj_status_t fill_group_call_segment_field_stats(ko_call_ctx* ctx, ko_call_participant* participant, bool is_last)
+/// Room for the rows of one report: a single one is too large for the stack.
+struct segment_rows {
+    field_stats_record whole;  ///< from the beginning of the call
+    field_stats_record segment;
+    const field_stats_record nothing;
+};
+
+pj_status_t fill_group_call_segment_field_stats(ko_call_ctx* ctx, ko_call_participant* participant, bool is_last,
+                                                segment_rows* rows)
 {
     using enum fs_column;
     const bool is_self = participant->info.is_self;
     const bool has_media = ctx->outcome.result == kCallResultConnected && ctx->state == kCallStateCallActive;
     if (!is_self && !has_media)
         return PJ_SUCCESS;
-    participant_field_stats* const stats = get_field_stats(ctx, participant);
-    if (!stats)
-        return PJ_ENOMEM;
-
-    const auto row = std::make_unique<field_stats_record>();
+    field_stats_record& row = rows->whole;
     if (const pj_status_t status = ko_call_get_field_stats(ctx, is_self ? participant : nullptr,
-                                                           is_self ? nullptr : participant, is_last, row.get())) {
+                                                           is_self ? nullptr : participant, is_last, &row)) {
         PJ_LOG(2, SENDER, "Couldn't get field stats. Skip submission");
         return status;
     }
-    fs_add_field_stat(*row, field_stats_row_type, is_self ? ROW_OF_SELF : ROW_OF_PEER);
-    fs_add_field_stat(*row, group_call_is_group_call_invitee, ctx->group.is_invitee);
-    fs_add_field_stat(*row, group_call_segment_idx, ctx->group.segment_index);
-    fs_add_field_stat(*row, group_call_is_last_segment, is_last);
+    fs_add_field_stat(row, field_stats_row_type, is_self ? ROW_OF_SELF : ROW_OF_PEER);
+    fs_add_field_stat(row, group_call_is_group_call_invitee, ctx->group.is_invitee);
+    fs_add_field_stat(row, group_call_segment_idx, ctx->group.segment_index);
+    fs_add_field_stat(row, group_call_is_last_segment, is_last);
 
-    field_stats_record& segment = stats->group_segment;
-    field_stats_make_segment(segment, *row, stats->previous);
-    stats->previous = *row;
+    participant_field_stats* const stats = is_last ? participant->field_stats : get_field_stats(ctx, participant);
+    field_stats_record& segment = rows->segment;
+    field_stats_make_segment(segment, row, stats ? stats->previous : rows->nothing);
     if (is_self && (ctx->outcome.result == kCallResultConnected || ctx->state == kCallStateCallActive)) {
-        if (segment.num_connected_participants > 2)
-            stats->group_ms += segment.call_t;
-        fs_add_field_stat(segment, group_call_total_call_t_since_call_start, row->call_t);
-        fs_add_field_stat(segment, group_call_total_p3_call_t_since_call_start, stats->group_ms);
+        const double group_ms =
+            (stats ? stats->group_ms : 0) + (segment.num_connected_participants > 2 ? segment.call_t : 0);
+        fs_add_field_stat(segment, group_call_total_call_t_since_call_start, row.call_t);
+        fs_add_field_stat(segment, group_call_total_p3_call_t_since_call_start, group_ms);
+        if (stats)
+            stats->group_ms = group_ms;
     }
+    if (stats && !is_last)
+        stats->previous = row;
     send_row(ctx, segment, is_last && is_self);
     return PJ_SUCCESS;
 }
@@ -104,18 +112,19 @@ pj_status_t report_group_segment(ko_call_ctx* ctx, bool is_last)
     if (!self)
         return PJ_EBUG;
     const ko_call_watch call(ctx);
+    const auto rows = std::make_unique<segment_rows>();
     ctx->group.is_first_segment = false;
     if (is_last)
         ctx->group.segment_index++;
     for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
         if (participant->info.is_self || !participant_is_connected(participant))
             continue;
-        if (const pj_status_t status = fill_group_call_segment_field_stats(ctx, participant, is_last))
+        if (const pj_status_t status = fill_group_call_segment_field_stats(ctx, participant, is_last, rows.get()))
             return status;
         if (!is_last && call.is_over())
             return KO_ECALL_NOT_ACTIVE;
     }
-    return fill_group_call_segment_field_stats(ctx, self, is_last);
+    return fill_group_call_segment_field_stats(ctx, self, is_last, rows.get());
 }
 
 // ---- calls between two: a row for the time without video, and one for that with it ----
@@ -139,12 +148,12 @@ pj_status_t prepare_participant_field_stats(ko_call_ctx* ctx, bool is_last)
     participant_field_stats& stats = *self->field_stats;
     stats.has_same_streams = true;
     for (const bool video : {false, true}) {
-        if (stats.merge_count[video] == 0)
+        if (!stats.merged[video])
             continue;
-        const bool is_last_row = is_last && (video || stats.merge_count[true] == 0);
+        const bool is_last_row = is_last && (video || !stats.merged[true]);
         if (!is_last_row)
             ctx->group.is_first_segment = false;
-        send_row(ctx, stats.merged[video], is_last_row);
+        send_row(ctx, *stats.merged[video], is_last_row);
         if (!is_last && call.is_over())
             return KO_ECALL_NOT_ACTIVE;
     }
@@ -221,11 +230,14 @@ pj_status_t ko_call_save_field_stats_for_1_to_1_call(ko_call_ctx* ctx, ko_call_p
         return status;
     fs_add_field_stat(*row, fs_column::field_stats_row_type, ROW_OF_BOTH);
 
-    if (stats->merge_count[false] + stats->merge_count[true] > 0)
-        field_stats_merge_segment(stats->merged[video], *row, stats->previous, stats->has_same_streams);
+    const bool is_first = !stats->merged[false] && !stats->merged[true];
+    field_stats_record*& merged = stats->merged[video];
+    if (!merged && !(merged = pj_pool_new<field_stats_record>(ctx->pool)))
+        return PJ_ENOMEM;
+    if (is_first)
+        *merged = *row;
     else
-        stats->merged[video] = *row;
-    stats->merge_count[video]++;
+        field_stats_merge_segment(*merged, *row, stats->previous, stats->has_same_streams);
     stats->previous = *row;
     stats->has_same_streams = false;
 

@@ -10,6 +10,7 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/time.h>
+#include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/stream.h>
@@ -108,6 +109,38 @@ void describe_estimates(const ko_call_ctx* ctx, std::string* text)
            history.avg_video_tx_bitrate / 1000);
 }
 
+void describe_link(const char* name, const trov_link_stats& link, uint32_t rtt_ms, std::string* text)
+{
+    append(text, "%s sbwe/rbwe/combined: %4d kbps/%4d kbps/%4d kbps\n%s plr/rtt: %4f/%4u ms\n", name,
+           link.sender.last / 1000, link.remote.last / 1000, link.combined.last / 1000, name, link.loss, rtt_ms);
+}
+
+/// The ways between the participants and the server of a group call.
+void describe_links(const ko_call_ctx* ctx, const video_figures& video, std::string* text)
+{
+    ko_trov_mcs* const session = ctx->media.transport ? ko_transport_get_trov_mcs(ctx->media.transport) : nullptr;
+    if (!session)
+        return;
+    ko_trov_mcs_stats stats;
+    ko_trov_mcs_get_stats(session, &stats);
+    append(text, "Networking stats (group call SFU mode):\ntarget video enc bitrate: %4d kbps\n",
+           kbps(video.codec.enc_fmt.vid.avg_bps));
+    describe_link("UL", stats.uplink, stats.rtt.average, text);
+    describe_link("DL", stats.downlink, stats.rtt.average, text);
+    for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {
+        trov_peer_network_stat peer;
+        if (participant->info.is_self ||
+            !ko_trov_sfu_get_peer_network_conn_stat(session, participant->info.device_raw_jid, &peer))
+            continue;
+        char id[5];
+        jid_user_tail4(participant->info.device_raw_jid, id);
+        constexpr double uplink_loss = 0;  // only the server knows it
+        append(text, "peer%s: UL bw/plr/rtt: %4d kbps/ %4f/%4u ms\npeer%s: DL bw/plr/rtt: %4d kbps/ %4f/%4u ms\n", id,
+               peer.uplink.last / 1000, uplink_loss, peer.rtt.average, id, peer.downlink.last / 1000, peer.downlink_loss,
+               peer.rtt.average);
+    }
+}
+
 void describe_encoder(const ko_call_participant* self, const video_figures& video, uint32_t fps,
                       const pj_timestamp& now, std::string* text)
 {
@@ -154,6 +187,44 @@ pj_status_t describe_peer(const ko_call_ctx* ctx, const ko_call_participant* pee
     return PJ_SUCCESS;
 }
 
+/// Who gets which of the own two streams, and how often the peers' streams changed.
+void describe_simulcast(const ko_call_ctx* ctx, std::string* text)
+{
+    append(text, "Simulcast stats:\n");
+    for (int32_t i = 0; i < KO_VIDEO_STREAMS; i++) {
+        pjmedia_vid_stream* const stream = call_get_self_video_stream(ctx, i);
+        if (!stream || !pjmedia_vid_stream_is_running(stream))
+            continue;
+        pjmedia_vid_codec_param codec;
+        pjmedia_vid_stream_get_codec_param(stream, &codec);
+        append(text, "enc strm %d bitrate: %4d kbps, duration: %.2fs ", i, kbps(codec.enc_fmt.vid.avg_bps),
+               pjmedia_vid_stream_get_total_active_time(stream) / 1000.0);
+        const char* heading = "sub:";
+        for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {
+            if (participant->info.is_self || participant->media->scheduled_stream_id != i)
+                continue;
+            char id[5];
+            jid_user_tail4(participant->info.device_raw_jid, id);
+            append(text, "%s%s ", heading, id);
+            heading = "";
+        }
+        append(text, "\n");
+    }
+    append(text, "peer dec flip:\n");
+    for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {
+        pjmedia_vid_stream* const stream = participant->media->vid_stream_slot[0].vid_stream;
+        pjmedia_vid_stream_stat stat;
+        if (participant->info.is_self || !stream || pjmedia_vid_stream_get_stream_stat(stream, &stat) != PJ_SUCCESS)
+            continue;
+        const pjmedia_vid_switch_stat& switches = stat.dec.switches;
+        char id[5];
+        jid_user_tail4(participant->info.device_raw_jid, id);
+        append(text, "%s cnt: %u. flip interval min: %d, max: %d, mean: %d\n", id, switches.count,
+               switches.interval_ms.min, switches.interval_ms.max, switches.interval_ms.mean);
+    }
+    append(text, "\n");
+}
+
 /// Since when the counters are looked at: the last text, or the beginning.
 const ko_video_report_state* last_report(ko_call_ctx* ctx)
 {
@@ -193,7 +264,10 @@ pj_status_t describe(ko_call_ctx* ctx, std::string* text)
 
     describe_camera(ctx, port, per_second(camera.device_callbacks, last->captured, msec), text);
     describe_network(ctx, text);
-    if (!ctx->voip_params.media.sfu.enable_trov_sfu)
+    const ko_sfu_params& sfu = ctx->voip_params.media.sfu;
+    if (sfu.enable_trov_sfu)
+        describe_links(ctx, video, text);
+    else
         describe_estimates(ctx, text);
     describe_encoder(self, video, per_second(video.stat.enc.sent.count, last->sent, msec), now, text);
     *ctx->last_report = {now, camera.device_callbacks, video.stat.enc.sent.count};
@@ -203,6 +277,8 @@ pj_status_t describe(ko_call_ctx* ctx, std::string* text)
     for (const ko_call_participant* participant : participants)
         if (has_sound(participant) && describe_peer(ctx, participant, text) != PJ_SUCCESS)
             result = PJ_EUNKNOWN;
+    if (sfu.enable_trov_sfu_simulcast && ctx->group.is_group_call)
+        describe_simulcast(ctx, text);
     return result;
 }
 

@@ -5,6 +5,7 @@
 
 #include <pj/log.h>
 #include <pj/time.h>
+#include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/rtcp.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/transport_splitter.h>
@@ -277,6 +278,39 @@ void fill_srtp_rx(const call_report& report)
     report.add(transport_srtp_rx_max_pkt_size, stats.rx_max_packet);
 }
 
+// ---- calls through the server of a group call ----
+
+ko_trov_mcs* session_of(const call_report& report)
+{
+    transport_p2p* const transport = report.ctx->media.transport;
+    return transport && report.ctx->voip_params.media.sfu.enable_trov_sfu ? ko_transport_get_trov_mcs(transport)
+                                                                          : nullptr;
+}
+
+/// Losses are told per million.
+void add_loss(const call_report& report, fs_column column, const running_stat& losses)
+{
+    constexpr double PER_PERCENT = 10'000;
+    if (losses.count > 0)
+        report.add(column, losses.mean / PER_PERCENT);
+}
+
+/// The peer's own reports go to the server only.
+void fill_peer_link(const call_report& report, ko_trov_mcs* session)
+{
+    trov_peer_network_stat peer;
+    if (!ko_trov_sfu_get_peer_network_conn_stat(session, report.peer->info.device_raw_jid, &peer))
+        return;
+    if (const running_stat& rtt = peer.e2e_rtt.all; rtt.max > 0) {
+        report.add(call_min_rtt, rtt.min);
+        report.add(call_avg_rtt, rtt.mean);
+        report.add(call_max_rtt, rtt.max);
+        report.add(call_last_rtt, rtt.last);
+    }
+    report.add(sfu_rx_participant_report_count, peer.report_count);
+    report.add(sfu_first_rx_participant_report_time, peer.first_report_ms);
+}
+
 /// Microseconds become milliseconds.
 void add_times(const call_report& report, const running_stat& usec, fs_column min, fs_column avg, fs_column max)
 {
@@ -358,7 +392,9 @@ void transport_fill_peer_field_stats(const call_report& report, const pjmedia_rt
     if (sent >= audio.tx.lost)
         report.add_percent(call_tx_pkt_loss_pct, audio.tx.lost, sent);
 
-    if (const running_stat& rtt = audio.rtt.normalised.total; rtt.max > 0) {
+    if (ko_trov_mcs* const session = session_of(report)) {
+        fill_peer_link(report, session);
+    } else if (const running_stat& rtt = audio.rtt.normalised.total; rtt.max > 0) {
         add_times(report, rtt, call_min_rtt, call_avg_rtt, call_max_rtt);
         report.add(call_last_rtt, rtt.last / 1000.0);
     }
@@ -375,5 +411,39 @@ void transport_fill_peer_field_stats(const call_report& report, const pjmedia_rt
         report.add(peer_rx_for_tx_relay_bytes, static_cast<double>(bytes->current_relay));
         report.add(peer_rx_for_error_relay_bytes, static_cast<double>(bytes->no_relay));
         report.add(peer_rx_for_other_relay_bytes, static_cast<double>(bytes->other_relay));
+    }
+}
+
+void fill_sfu_uplink_field_stats(const call_report& report)
+{
+    ko_trov_mcs* const session = session_of(report);
+    if (!session)
+        return;
+    ko_trov_mcs_stats stats;
+    ko_trov_mcs_get_stats(session, &stats);
+    add_loss(report, sfu_uplink_avg_pkt_loss_pct, stats.uplink.losses);
+    add_loss(report, sfu_uplink_init_pkt_loss_pct_3s, stats.uplink.initial_losses);
+    if (stats.expected_packets >= stats.received_packets)
+        report.add_percent(sfu_downlink_avg_pkt_loss_pct, stats.expected_packets - stats.received_packets,
+                           stats.expected_packets);
+    add_loss(report, sfu_downlink_init_pkt_loss_pct_3s, stats.downlink.initial_losses);
+    if (const running_stat& rtt = stats.rtt.all; rtt.max > 0) {
+        report.add(sfu_uplink_min_rtt, rtt.min);
+        report.add(sfu_uplink_avg_rtt, rtt.mean);
+        report.add(sfu_uplink_max_rtt, rtt.max);
+    }
+    report.add(trov_tx_pkt_error_count, stats.tx_errors);
+    report.add(trov_rx_pkt_error_count, stats.rx_errors);
+    report.add(skipped_bwe_cycles, stats.skipped_bwe_updates);
+    report.add(skipped_bwa_cycles, stats.skipped_allocations);
+    report.add(sfu_rx_uplink_report_count, stats.uplink_report_count);
+    report.add(sfu_rx_bandwidth_report_count, stats.bandwidth_report_count);
+    report.add(trov_relay_change_detect_count, stats.relay_changes);
+    report.add(sfu_first_rx_uplink_report_time, stats.first_uplink_report_ms);
+    report.add(sfu_first_rx_bandwidth_report_time, stats.first_bandwidth_report_ms);
+    if (const running_stat& rtt = stats.combined_rtt; rtt.max > 0) {
+        report.add(combined_e2e_min_rtt, rtt.min);
+        report.add(combined_e2e_avg_rtt, rtt.mean);
+        report.add(combined_e2e_max_rtt, rtt.max);
     }
 }
