@@ -67,14 +67,9 @@ void take_peer_estimate(ko_system_context* context, const pjmedia_event* event)
 
 participant_media* find_participant_media_by_ssrc(ko_group_call* group, uint32_t ssrc)
 {
-    const auto has_it = [ssrc](const ko_ssrc_set& set) {
-        return ssrc == set.media || ssrc == set.fec || ssrc == set.nack;
-    };
-    for (const ko_participant_snapshot& participant : ko_participants_of(group)) {
-        const ko_device_ssrcs& ssrcs = *participant.ssrcs;
-        if (has_it(ssrcs.audio) || std::ranges::any_of(ssrcs.video, has_it))
+    for (const ko_participant_snapshot& participant : ko_participants_of(group))
+        if (check_participant_ssrc_set_for_ssrc_match(*participant.ssrcs, ssrc))
             return participant.media;
-    }
     return nullptr;
 }
 

@@ -159,7 +159,7 @@ pj_status_t associate_media_control(ko_system_context* context, const ko_partici
     if (!params_of(context).sfu.enable_trov_sfu || !session)
         return PJ_SUCCESS;
     const pj_status_t status =
-        pjmedia_stream_associate_trov_media_control_session(participant.media->audio_stream, session, nullptr);
+        pjmedia_stream_associate_trov_media_control_session(participant.media->audio_stream, session);
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "Error associating SFU media control session for jid %s, status: %d", participant.log_text,
                status);

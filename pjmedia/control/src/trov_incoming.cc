@@ -15,20 +15,6 @@ namespace {
 
 constexpr uint32_t STRANGER_LOG_MS = 1000;
 
-bool has_ssrc(const ko_device_ssrcs& ssrcs, uint32_t ssrc)
-{
-    return std::ranges::any_of(
-        std::initializer_list<ko_ssrc_set>{ssrcs.video[0], ssrcs.video[1], ssrcs.audio},
-        [&](const ko_ssrc_set& set) { return ssrc == set.media || ssrc == set.fec || ssrc == set.nack; });
-}
-
-trov_peer* find_peer_by_ssrc(ko_trov_mcs* session, uint32_t ssrc)
-{
-    const std::span<trov_peer> peers = session->all_peers();
-    const auto found = std::ranges::find_if(peers, [&](const trov_peer& peer) { return has_ssrc(peer.ssrcs, ssrc); });
-    return found == peers.end() ? nullptr : &*found;
-}
-
 /// True once in an interval.
 bool is_log_due(ko_stopwatch* since_log, uint32_t interval_ms)
 {
@@ -267,7 +253,7 @@ pj_status_t ko_trov_on_rtp_packet_received(ko_trov_mcs* session, const trov_rx_p
                                            const trov_participant_report* report)
 {
     const pj_mutex_guard lock(session->mutex);
-    trov_peer* peer = find_peer_by_ssrc(session, packet.ssrc);
+    trov_peer* peer = ko_trov_mcs_find_peer_by_ssrc(session, packet.ssrc);
     if (!peer) {
         if (is_log_due(&session->since_stranger_log, STRANGER_LOG_MS))
             PJ_LOG(2, TROV_SENDER,

@@ -316,6 +316,32 @@ bool ko_trov_sfu_get_peer_network_conn_stat(ko_trov_mcs* session, const char* ji
     return peer;
 }
 
+bool ko_trov_sfu_get_e2e_stat(ko_trov_mcs* session, uint32_t ssrc, trov_e2e_stat* out)
+{
+    const pj_mutex_guard lock(session->mutex);
+    const trov_peer* peer = ko_trov_mcs_find_peer_by_ssrc(session, ssrc);
+    if (!peer || peer->stat.e2e_rtt.all.count == 0)
+        return false;
+    const trov_peer_network_stat& stat = peer->stat;
+    const trov_link_stats& down = session->stats.downlink;
+    *out = {
+        .rtt = to_usec(stat.e2e_rtt.all),
+        .rtt_average = stat.e2e_rtt.average * 1000,
+        .min_rtt_average = stat.e2e_rtt.min_average * 1000,
+        .tx_loss = static_cast<float>(stat.e2e_loss.last) / 1e6f,
+        .tx_loss_average = stat.e2e_loss_average,
+        .rx_loss = down.loss,
+        .rx_loss_average = down.loss_average,
+    };
+    if (!session->config.use_real_e2e_peer_stats) {
+        const trov_rtt_stat& own = session->stats.rtt;
+        out->rtt.last = (own.all.last + stat.rtt.all.last) * 1000;
+        out->rtt.max = (own.all.max + stat.rtt.all.max) * 1000;
+        out->rtt_average = (own.average + stat.rtt.average) * 1000;
+    }
+    return true;
+}
+
 size_t ko_trov_mcs_get_peer_stats(ko_trov_mcs* session, trov_peer_network_stat* out, size_t capacity)
 {
     const pj_mutex_guard lock(session->mutex);

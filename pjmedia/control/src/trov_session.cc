@@ -40,6 +40,14 @@ trov_peer* trov_find_peer(ko_trov_mcs* session, std::string_view jid_text)
     return found == peers.end() ? nullptr : &*found;
 }
 
+trov_peer* ko_trov_mcs_find_peer_by_ssrc(ko_trov_mcs* session, uint32_t ssrc)
+{
+    const std::span<trov_peer> peers = session->all_peers();
+    const auto found = std::ranges::find_if(
+        peers, [&](const trov_peer& peer) { return check_participant_ssrc_set_for_ssrc_match(peer.ssrcs, ssrc); });
+    return found == peers.end() ? nullptr : &*found;
+}
+
 // ---- life ----
 
 pj_status_t ko_trov_mcs_create(pj_pool_t* pool, ko_trov_mcs** out)

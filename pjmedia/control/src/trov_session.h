@@ -97,6 +97,7 @@ inline int32_t trov_per_million(float share)
 
 /// None for somebody who isn't known.
 trov_peer* trov_find_peer(ko_trov_mcs* session, std::string_view jid_text);
+trov_peer* ko_trov_mcs_find_peer_by_ssrc(ko_trov_mcs* session, uint32_t ssrc);
 
 void trov_calc_dl_plr(ko_trov_mcs* session);
 /// From here to the peer, after either half of the way changed.

@@ -126,6 +126,10 @@ TEST_F(TrovSession, WaysToPeersAreMadeOfBothHalves)
     const trov_peer_network_stat ann = stats_of("ann");
     EXPECT_EQ(ann.e2e_rtt.all.last, 150);
     EXPECT_EQ(ann.e2e_loss.last, 750'000);
+    trov_e2e_stat way;
+    ASSERT_TRUE(ko_trov_sfu_get_e2e_stat(session_, ANN, &way));
+    EXPECT_EQ(way.rtt.last, 150'000);
+    EXPECT_FALSE(ko_trov_sfu_get_e2e_stat(session_, BEN, &way)) << "he told nothing yet";
 
     trov_participant_links all;
     ko_trov_mcs_get_link_stats_for_bwa(session_, &all);

@@ -12,6 +12,7 @@
 #include <pj/status.h>
 #include <pj/sync.h>
 #include <pjmedia/bwe.h>
+#include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/rtcp_feedback.h>
 #include <pjmedia/transport_feedback_util.h>
 
@@ -21,6 +22,33 @@ void make_cname(char (&cname)[20])
     constexpr char CHARACTERS[] = "abcdefghijklmnopqrstuvwxyz0123456789";
     std::ranges::transform(
         SHAPE, cname, [&](char each) { return each == '*' ? CHARACTERS[pj_rand() % (sizeof CHARACTERS - 1)] : each; });
+}
+
+pjmedia_peer_times get_peer_times(const pjmedia_rtcp_session& session, ko_trov_mcs* server)
+{
+    const auto usec = [](int32_t value) { return static_cast<uint32_t>(std::max(value, 0)); };
+    const pjmedia_rtcp_stat& stat = session.stat;
+    const running_stat& rtt = stat.rtt.normalised.total;
+    const uint32_t jitter = usec(stat.rx.jitter.total.last);
+    trov_e2e_stat way;
+    if (server && ko_trov_sfu_get_e2e_stat(server, session.peer_ssrc, &way))
+        return {usec(way.rtt.last), way.rtt_average, usec(way.rtt.max), jitter};
+    return {usec(rtt.last), stat.rtt.average, usec(rtt.max), jitter};
+}
+
+void use_media_control_stats(ko_trov_mcs* server, uint32_t ssrc, pjmedia_rtcp_stat* stat)
+{
+    trov_e2e_stat way;
+    if (!server || !ko_trov_sfu_get_e2e_stat(server, ssrc, &way))
+        return;
+    const auto to_fraction = [](float loss) { return static_cast<uint32_t>(std::min(loss * 256, 255.0f)); };
+    stat->rtt.normalised.total = stat->rtt.raw.total = way.rtt;
+    stat->rtt.average = way.rtt_average;
+    stat->rtt.min_average = way.min_rtt_average;
+    stat->tx.fraction_lost = to_fraction(way.tx_loss);
+    stat->tx.fraction_lost_average = to_fraction(way.tx_loss_average);
+    stat->rx.fraction_lost = to_fraction(way.rx_loss);
+    stat->rx.fraction_lost_average = to_fraction(way.rx_loss_average);
 }
 
 void tell_receive_estimator(const stream_estimators& estimators, pjmedia_rtcp_session* session,

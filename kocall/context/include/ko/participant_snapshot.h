@@ -25,12 +25,19 @@ struct ko_ssrc_set {
     uint32_t media = 0;
     uint32_t fec = 0;
     uint32_t nack = 0;  ///< packets that are sent again
+
+    bool has(uint32_t ssrc) const { return ssrc == media || ssrc == fec || ssrc == nack; }
 };
 
 struct ko_device_ssrcs {
     ko_ssrc_set audio;
     ko_ssrc_set video[2];
 };
+/// It is one of the device's streams.
+inline bool check_participant_ssrc_set_for_ssrc_match(const ko_device_ssrcs& ssrcs, uint32_t ssrc)
+{
+    return ssrcs.video[0].has(ssrc) || ssrcs.video[1].has(ssrc) || ssrcs.audio.has(ssrc);
+}
 
 struct ko_participant_snapshot {
     bool valid = false;  ///< without it nothing else holds

@@ -34,14 +34,7 @@ struct device_info {
 };
 inline bool device_owns_ssrc(const device_info& device, uint32_t ssrc)
 {
-    const auto has = [ssrc](const ko_ssrc_set& set) {
-        return set.media == ssrc || set.fec == ssrc || set.nack == ssrc;
-    };
-    for (const ko_ssrc_set& video : device.ssrcs.video) {
-        if (has(video))
-            return true;
-    }
-    return has(device.ssrcs.audio);
+    return check_participant_ssrc_set_for_ssrc_match(device.ssrcs, ssrc);
 }
 
 /// A key of a group call that came before the group information that it belongs to.

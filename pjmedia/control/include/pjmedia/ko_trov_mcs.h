@@ -171,6 +171,19 @@ bool ko_trov_sfu_get_peer_network_conn_stat(ko_trov_mcs* session, const char* ji
 /// All peers; returns their number, which is at most `capacity`.
 size_t ko_trov_mcs_get_peer_stats(ko_trov_mcs* session, trov_peer_network_stat* out, size_t capacity);
 
+/// The way from this client to a peer and back, through the server.
+struct trov_e2e_stat {
+    running_stat rtt;          ///< microseconds
+    uint32_t rtt_average = 0;  ///< the same
+    uint32_t min_rtt_average = 0;
+    float tx_loss = 0;
+    float tx_loss_average = 0;
+    float rx_loss = 0;  ///< of what all peers send
+    float rx_loss_average = 0;
+};
+/// `ssrc` is one of the peer's. False while its times aren't known.
+bool ko_trov_sfu_get_e2e_stat(ko_trov_mcs* session, uint32_t ssrc, trov_e2e_stat* out);
+
 /// One way between this client and the server.
 struct trov_link_stats {
     float loss = 0;

@@ -103,17 +103,15 @@ pj_status_t pjmedia_stream_set_flow_control_params(pjmedia_stream* stream, uint3
 /// Whether the peer said that the call is over, and whether that is because it could not be set up there.
 bool rtcp_bye_ko_call_terminated(const pjmedia_stream* stream, bool* is_setup_error);
 
-/// Times of a peer whose packets come through the server of a group call, in microseconds.
+/// Times of the way to a peer and back, in microseconds.
 struct pjmedia_peer_times {
     uint32_t last_rtt = 0;
     uint32_t average_rtt = 0;
     uint32_t max_rtt = 0;
     uint32_t jitter = 0;
 };
-/// Such streams have no reports of their own: the session with the server knows the times.
-using pjmedia_peer_times_cb = pjmedia_peer_times (*)(ko_trov_mcs* session, uint32_t peer_ssrc);
-pj_status_t pjmedia_stream_associate_trov_media_control_session(pjmedia_stream* stream, ko_trov_mcs* session,
-                                                                pjmedia_peer_times_cb get_times);
+/// In a call through the server of a group, the session with it knows them better than the stream's own reports.
+pj_status_t pjmedia_stream_associate_trov_media_control_session(pjmedia_stream* stream, ko_trov_mcs* session);
 ko_trov_mcs* pjmedia_stream_get_trov_media_control_session(const pjmedia_stream* stream);
 
 // ---- what the rate control and the engine set ----
@@ -192,7 +190,9 @@ uint32_t pjmedia_stream_get_min_send_bitrate(pjmedia_stream* stream);
 pj_status_t pjmedia_stream_get_rtcp_stat(const pjmedia_stream* stream, pjmedia_rtcp_stat* out);
 pj_status_t pjmedia_stream_get_rtcp_stat_no_accumulate(const pjmedia_stream* stream, size_t index,
                                                        pjmedia_rtcp_stat* out);
-/// The same with what the next stream needs to go on.
+/// The same, but in a call through the server of a group with the times and losses that the session with it knows.
+pj_status_t ko_media_control_get_combined_aud_stat(const pjmedia_stream* stream, pjmedia_rtcp_stat* out);
+/// The first with what the next stream needs to go on.
 pj_status_t pjmedia_stream_get_stat(const pjmedia_stream* stream, pjmedia_stream_stat* out);
 /// PJ_ENOTSUP for a stream that has no jitter buffer.
 pj_status_t pjmedia_stream_get_jbuf_state(pjmedia_stream* stream, pjmedia_jbuf_state* out);

@@ -100,8 +100,7 @@ pj_status_t pjmedia_vid_stream_set_peer_flow_control_params(pjmedia_vid_stream* 
 void pjmedia_vid_stream_set_rtcp_remote_flag(pjmedia_vid_stream* stream, bool unwanted);
 /// Whether the peer's reports tell enough for a rate control.
 bool pjmedia_vid_stream_rr_drives_rate_control(const pjmedia_vid_stream* stream);
-pj_status_t pjmedia_vid_stream_associate_trov_media_control_session(pjmedia_vid_stream* stream, ko_trov_mcs* session,
-                                                                    pjmedia_peer_times_cb get_times);
+pj_status_t pjmedia_vid_stream_associate_trov_media_control_session(pjmedia_vid_stream* stream, ko_trov_mcs* session);
 ko_trov_mcs* pjmedia_vid_stream_get_trov_media_control_session(const pjmedia_vid_stream* stream);
 /// Microseconds to the peer of a session.
 pjmedia_peer_times pjmedia_vid_stream_get_peer_times(const pjmedia_vid_stream* stream, size_t index);
@@ -174,6 +173,8 @@ uint32_t pjmedia_vid_stream_get_total_active_time(pjmedia_vid_stream* stream);
 pj_status_t pjmedia_vid_stream_get_rtcp_stat(const pjmedia_vid_stream* stream, pjmedia_rtcp_stat* out);
 pj_status_t pjmedia_vid_stream_get_rtcp_stat_no_accumulate(const pjmedia_vid_stream* stream, size_t index,
                                                            pjmedia_rtcp_stat* out);
+/// The first, but in a call through the server of a group with the times and losses that the session with it knows.
+pj_status_t ko_media_control_get_combined_vid_stat(const pjmedia_vid_stream* stream, pjmedia_rtcp_stat* out);
 /// For the next stream in its place.
 void pjmedia_vid_stream_get_stat(pjmedia_vid_stream* stream, vid_stream_carried_stat* out);
 pj_status_t pjmedia_vid_stream_get_stream_stat(pjmedia_vid_stream* stream, pjmedia_vid_stream_stat* out);

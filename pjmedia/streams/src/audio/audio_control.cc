@@ -371,12 +371,10 @@ bool rtcp_bye_ko_call_terminated(const pjmedia_stream* stream, bool* is_setup_er
     return feedback.bye_call_terminated;
 }
 
-pj_status_t pjmedia_stream_associate_trov_media_control_session(pjmedia_stream* stream, ko_trov_mcs* session,
-                                                                pjmedia_peer_times_cb get_times)
+pj_status_t pjmedia_stream_associate_trov_media_control_session(pjmedia_stream* stream, ko_trov_mcs* session)
 {
     if (!stream || (stream->info.is_sfu && !session))
         return pj_invalid_arg();
-    stream->get_peer_times = get_times;
     stream->media_control = session;
     return PJ_SUCCESS;
 }

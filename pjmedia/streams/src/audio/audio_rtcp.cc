@@ -307,21 +307,16 @@ void stream_update_bwe_feedback(pjmedia_stream* stream, bool send_now)
         audio_stream_update_fast_remb(stream);
 }
 
+ko_trov_mcs* audio_stats_server(const pjmedia_stream* stream)
+{
+    return stream->info.is_sfu || stream->info.uses_media_control_rtt ? stream->media_control.load() : nullptr;
+}
+
 pjmedia_peer_times audio_stream_peer_times(const pjmedia_stream* stream)
 {
-    const pjmedia_peer_times_cb get_times = stream->get_peer_times;
-    ko_trov_mcs* server = stream->media_control;
-    if (server && get_times && (stream->info.is_sfu || stream->info.uses_media_control_rtt))
-        return get_times(server, stream->info.rx_ssrc.media);
     const std::lock_guard lock(audio_rtcp_mutex());
-    if (stream->peer_count == 0)
-        return {};
-    const pjmedia_rtcp_stat& stat = stream->peers[0].session->stat;
-    const running_stat& rtt = stat.rtt.normalised.total;
-    return {.last_rtt = static_cast<uint32_t>(std::max(rtt.last, 0)),
-            .average_rtt = stat.rtt.average,
-            .max_rtt = static_cast<uint32_t>(std::max(rtt.max, 0)),
-            .jitter = static_cast<uint32_t>(std::max(stat.rx.jitter.total.last, 0))};
+    return stream->peer_count == 0 ? pjmedia_peer_times{}
+                                   : get_peer_times(*stream->peers[0].session, audio_stats_server(stream));
 }
 
 size_t audio_stream_on_rx_rtcp(void* user_data, uint8_t* packet, size_t size, bool, uint32_t)

@@ -13,6 +13,7 @@
 
 #include "audio_stream.h"
 #include "sample_file.h"
+#include "stream_rtcp.h"
 
 namespace {
 
@@ -126,6 +127,17 @@ pj_status_t pjmedia_stream_get_rtcp_stat_no_accumulate(const pjmedia_stream* str
     if (index >= stream->peer_count)
         return PJ_EINVAL;
     return pjmedia_rtcp_get_stat_selected(stream->peers[index].session, out);
+}
+
+pj_status_t ko_media_control_get_combined_aud_stat(const pjmedia_stream* stream, pjmedia_rtcp_stat* out)
+{
+    const pj_status_t status = pjmedia_stream_get_rtcp_stat(stream, out);
+    if (status != PJ_SUCCESS)
+        return status;
+    const std::lock_guard lock(audio_rtcp_mutex());
+    if (stream->peer_count > 0)
+        use_media_control_stats(audio_stats_server(stream), stream->peers[0].session->peer_ssrc, out);
+    return PJ_SUCCESS;
 }
 
 pj_status_t pjmedia_stream_get_stat(const pjmedia_stream* stream, pjmedia_stream_stat* out)

@@ -209,7 +209,6 @@ struct pjmedia_stream {
     std::atomic<tfb_receive_state*> tfb{nullptr};
     std::atomic<tfb_send_buffer*> tfb_sent{nullptr};
     std::atomic<ko_trov_mcs*> media_control{nullptr};
-    std::atomic<pjmedia_peer_times_cb> get_peer_times{nullptr};
 
     uint32_t rtp_per_frame() const { return info.rtp_clock_khz * frame_ms; }
 };
@@ -353,6 +352,8 @@ pj_status_t audio_stream_send_rtcp(pjmedia_stream* stream, const audio_rtcp_requ
 void stream_rtcp_periodic(pjmedia_stream* stream, uint32_t rtp_ts);
 /// Tells the peers what they may send: in a packet of its own, or in the headers of those that go anyway.
 void stream_update_bwe_feedback(pjmedia_stream* stream, bool send_now);
+/// The session with the server of a group call, where it knows the way to the peers; else none.
+ko_trov_mcs* audio_stats_server(const pjmedia_stream* stream);
 /// Times of the peer, from wherever they are known.
 pjmedia_peer_times audio_stream_peer_times(const pjmedia_stream* stream);
 

@@ -84,11 +84,9 @@ int32_t video_find_layer(const pjmedia_vid_stream* stream, uint32_t ssrc)
 {
     if (!stream->info.simulcast)
         return stream->receiver->active_layer;
-    for (int32_t layer = 0; layer < KO_VIDEO_STREAMS; layer++) {
-        const ko_ssrc_set& ssrcs = stream->info.layer_ssrc[layer];
-        if (ssrc == ssrcs.media || ssrc == ssrcs.fec || ssrc == ssrcs.nack)
+    for (int32_t layer = 0; layer < KO_VIDEO_STREAMS; layer++)
+        if (stream->info.layer_ssrc[layer].has(ssrc))
             return layer;
-    }
     return -1;
 }
 

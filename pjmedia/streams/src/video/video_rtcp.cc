@@ -15,6 +15,7 @@
 #include <pjmedia/transport_feedback_util.h>
 
 #include "rtcp_datagrams.h"
+#include "stream_rtcp.h"
 #include "video/video_stream.h"
 
 namespace {
@@ -582,13 +583,11 @@ bool pjmedia_vid_stream_rr_drives_rate_control(const pjmedia_vid_stream* stream)
            !stream->peers[0].session->last_rr_was_duplicate;
 }
 
-pj_status_t pjmedia_vid_stream_associate_trov_media_control_session(pjmedia_vid_stream* stream, ko_trov_mcs* session,
-                                                                    pjmedia_peer_times_cb get_times)
+pj_status_t pjmedia_vid_stream_associate_trov_media_control_session(pjmedia_vid_stream* stream, ko_trov_mcs* session)
 {
     if (!stream || (stream->info.is_sfu && !session))
         return pj_invalid_arg();
     stream->media_control = session;
-    stream->get_peer_times = get_times;
     return PJ_SUCCESS;
 }
 
@@ -597,19 +596,15 @@ ko_trov_mcs* pjmedia_vid_stream_get_trov_media_control_session(const pjmedia_vid
     return stream->media_control;
 }
 
+ko_trov_mcs* video_stats_server(const pjmedia_vid_stream* stream)
+{
+    return stream->info.is_sfu || stream->info.uses_media_control_rtt ? stream->media_control.load() : nullptr;
+}
+
 pjmedia_peer_times pjmedia_vid_stream_get_peer_times(const pjmedia_vid_stream* stream, size_t index)
 {
     const std::lock_guard lock(video_rtcp_mutex());
     if (index >= stream->peer_count)
         return {};
-    const pjmedia_rtcp_session& session = *stream->peers[index].session;
-    const pjmedia_peer_times_cb get_times = stream->get_peer_times;
-    ko_trov_mcs* server = stream->media_control;
-    if (server && get_times && (stream->info.is_sfu || stream->info.uses_media_control_rtt))
-        return get_times(server, session.peer_ssrc);
-    const running_stat& rtt = session.stat.rtt.normalised.total;
-    return {.last_rtt = static_cast<uint32_t>(std::max(rtt.last, 0)),
-            .average_rtt = session.stat.rtt.average,
-            .max_rtt = static_cast<uint32_t>(std::max(rtt.max, 0)),
-            .jitter = static_cast<uint32_t>(std::max(session.stat.rx.jitter.total.last, 0))};
+    return get_peer_times(*stream->peers[index].session, video_stats_server(stream));
 }

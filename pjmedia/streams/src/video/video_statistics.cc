@@ -12,6 +12,7 @@
 #include <pjmedia/afb_module.h>
 #include <pjmedia/ts_logger.h>
 
+#include "stream_rtcp.h"
 #include "video/video_stream.h"
 
 namespace {
@@ -158,6 +159,17 @@ pj_status_t pjmedia_vid_stream_get_rtcp_stat(const pjmedia_vid_stream* stream, p
     if (status == PJ_SUCCESS)
         add_carried(stream->info.carried.rtcp, out);
     return status;
+}
+
+pj_status_t ko_media_control_get_combined_vid_stat(const pjmedia_vid_stream* stream, pjmedia_rtcp_stat* out)
+{
+    const pj_status_t status = pjmedia_vid_stream_get_rtcp_stat(stream, out);
+    if (status != PJ_SUCCESS)
+        return status;
+    const std::lock_guard lock(video_rtcp_mutex());
+    if (stream->peer_count > 0)
+        use_media_control_stats(video_stats_server(stream), stream->peers[0].session->peer_ssrc, out);
+    return PJ_SUCCESS;
 }
 
 pj_status_t pjmedia_vid_stream_get_rtcp_stat_no_accumulate(const pjmedia_vid_stream* stream, size_t index,

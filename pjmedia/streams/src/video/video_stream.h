@@ -294,7 +294,6 @@ struct pjmedia_vid_stream {
     std::atomic<tfb_receive_state*> tfb{nullptr};
     std::atomic<tfb_send_buffer*> tfb_sent{nullptr};
     std::atomic<ko_trov_mcs*> media_control{nullptr};
-    std::atomic<pjmedia_peer_times_cb> get_peer_times{nullptr};
     std::atomic<pjmedia_stream*> audio{nullptr};  ///< of the same participant
 
     video_channel* channel() const
@@ -316,6 +315,9 @@ void video_stream_publish(pjmedia_vid_stream* stream, pjmedia_event_type type, c
     (pjmedia_event_set_data(&event, record), ...);
     pjmedia_event_publish(nullptr, stream, &event, PJMEDIA_EVENT_PUBLISH_POST);
 }
+
+/// The session with the server of a group call, where it knows the way to the peers; else none.
+ko_trov_mcs* video_stats_server(const pjmedia_vid_stream* stream);
 
 // ---- making it ----
 

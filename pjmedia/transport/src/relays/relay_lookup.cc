@@ -67,11 +67,8 @@ bool transport_is_video_ssrc(const transport_p2p* transport, uint32_t ssrc)
 
 int32_t ko_transport_find_peer_by_ssrc(const transport_p2p* transport, uint32_t ssrc)
 {
-    for (size_t i = 0; i < transport->peer_count; i++) {
-        const ko_device_ssrcs& ssrcs = transport->peers[i].ssrcs;
-        for (const ko_ssrc_set& set : {ssrcs.audio, ssrcs.video[0], ssrcs.video[1]})
-            if (ssrc == set.media || ssrc == set.fec || ssrc == set.nack)
-                return static_cast<int32_t>(i);
-    }
+    for (size_t i = 0; i < transport->peer_count; i++)
+        if (check_participant_ssrc_set_for_ssrc_match(transport->peers[i].ssrcs, ssrc))
+            return static_cast<int32_t>(i);
     return -1;
 }
