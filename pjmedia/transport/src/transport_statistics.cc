@@ -59,6 +59,11 @@ ko_transport_relay_stats get_relay_stats(transport_p2p* transport)
     stats.bound_ms = elapsed_ms(state.first_binds_started, state.first_bound);
     stats.elected_ms = elapsed_ms(state.first_binds_started, state.elected);
     stats.first_elected_ms = elapsed_ms(state.first_binds_started, state.first_elected);
+    stats.recommended_ms = elapsed_ms(state.first_binds_started, state.recommended);
+    stats.recommended_to_elected_ms = elapsed_ms(state.recommended, state.first_elected);
+    stats.first_other_family_answer_ms = elapsed_ms(state.first_binds_started, state.first_other_family_answer);
+    stats.other_family_pings = state.other_family_pings;
+    stats.subscriptions_sent = state.subscriptions_sent;
     stats.rebinds = state.rebinds;
     stats.resets = state.resets;
     stats.last_rebind = state.last_rebind.time();
@@ -78,8 +83,11 @@ ko_transport_traffic_stats get_traffic_stats(const transport_p2p* transport)
             .tx_trov_overhead = traffic.tx_trov_overhead,
             .rx_trov_overhead = traffic.rx_trov_overhead,
             .tag_failures = traffic.tag_failures,
+            .tx_tag_failures = traffic.tx_tag_failures,
+            .stale_hbh_packets = traffic.stale_hbh_packets,
             .tx_bind_bytes = binds.bytes,
             .tx_binds = binds.packets,
+            .rx_bind_bytes = traffic.rx_bind_bytes,
             .no_free_slot = traffic.no_free_slot};
 }
 
@@ -92,6 +100,7 @@ ko_transport_path_stats get_path_stats(transport_p2p* transport)
     ko_transport_path_stats stats = {
         .p2p_successes = direct.successes,
         .p2p_failovers = direct.failovers,
+        .p2p_failovers_of_peer = direct.followed_peer,
         .last_p2p_failover = direct.last_failover.time(),
         .port_gap = static_cast<uint32_t>(ports.highest - ports.lowest),
         .used_ipv4 = transport->family_choices[0],

@@ -1,6 +1,7 @@
 /// The network transport over relays that run beside the test.
 
 #include <pj/status.h>
+#include <pjmedia/transport_stats.h>
 #include <testing/happens.h>
 #include <testing/test_clock.h>
 
@@ -77,6 +78,12 @@ TEST(RelayCall, AnotherRelayTakesOverFromASilentOne)
     near.tell("mood silent");
     ASSERT_TRUE(happens([&] { return ends.a.relay_in_use() == 1 && ends.b.relay_in_use() == 1; }));
     EXPECT_TRUE(ends.packets_arrive()) << counts_of(far);
+
+    const ko_transport_stats stats = ko_transport_get_stats(ends.a.transport);
+    EXPECT_TRUE(stats.relays.is_bound && stats.relays.bound_ms && stats.relays.first_elected_ms);
+    EXPECT_GT(stats.relays.pings, stats.relays.pongs);
+    EXPECT_GT(stats.relays.failovers, 0);
+    EXPECT_EQ(pj_sockaddr_get_port(&stats.relays.elected), far.udp_port);
 }
 
 TEST(RelayCall, GoesOverTcpWhereUdpIsBlocked)
@@ -170,6 +177,9 @@ TEST(RelayCall, FindsTheDirectPathAndComesBackFromIt)
         ends.a.send(1);
         return !ko_transport_has_selected_pair(ends.a.transport);
     }));
+    const ko_transport_path_stats paths = ko_transport_get_stats(ends.a.transport).paths;
+    EXPECT_EQ(paths.p2p_successes, 1);
+    EXPECT_EQ(paths.p2p_failovers, 1);
 }
 
 }  // namespace

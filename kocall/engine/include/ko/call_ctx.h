@@ -158,6 +158,7 @@ struct ko_call_key {
     int32_t transaction_id = 0;
     pj_timestamp last_update;
     ko_stopwatch rekey_request;
+    uint32_t rekey_ms = 0;  ///< that the last one took; 0: there was none
     bool is_rekey_pending = false;
     bool is_sending = false;  ///< packets were protected with a key of this call: the next one may wait a moment
 };

@@ -115,6 +115,7 @@ void fill_tx_counters(const call_report& report, const pjmedia_stream_tx_counter
     report.add(audio_inband_fec_encoded, tx.inband_fec_frames);
     report.add(audio_tx_ulp_fec_pkts, tx.ulp_fec_packets);
     report.add(audio_num_piggyback_tx_pkt, tx.piggybacked_packets);
+    report.add(audio_codec_encoded_throttled_voice_frames, tx.voice_frames);
 
     constexpr fs_column BITRATE_COLUMNS[] = {audio_target_0_6_ms,   audio_target_6_10_ms,  audio_target_10_15_ms,
                                              audio_target_15_20_ms, audio_target_20_30_ms, audio_target_30_plus_ms};

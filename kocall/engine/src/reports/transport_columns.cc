@@ -86,10 +86,19 @@ void fill_relays(const call_report& report, const ko_transport_relay_stats& rela
     }
     add_if_known(report, relay_bind_time_in_msec, relays.bound_ms);
     add_if_known(report, time_to_first_elected_relay_ms, relays.first_elected_ms);
+    add_if_known(report, server_recommended_relay_received_ms, relays.recommended_ms);
+    add_if_known(report, server_recommended_to_elected_relay_ms, relays.recommended_to_elected_ms);
     report.add(call_relays_received, relays.count);
     report.add(call_relay_error_code, relays.errors);
     report.add(sre_recommended_diff, relays.other_elections);
     report.add(alloc_error_bitmap, relays.bind_errors);
+    if (report.ctx->voip_params.media.enable_rx_subscription)
+        report.add(rx_sub_request_sent_cnt, relays.subscriptions_sent);
+    if (relays.other_family_pings != 0) {
+        report.add(alt_af_pings_sent, relays.other_family_pings);
+        add_if_known(report, alt_af_first_pong_time_ms, relays.first_other_family_answer_ms);
+        report.add(set_ip_version_count, report.ctx->relays.ip_version_switches);
+    }
 
     const auto add_mean = [&report](fs_column column, const running_stat& msec) {
         if (msec.count > 0)
@@ -139,8 +148,14 @@ void fill_traffic(const call_report& report, const ko_transport_traffic_stats& t
     if (params.sfu.enable_trov_sfu) {
         add_bytes(trov_header_tx_total_bytes, traffic.tx_trov_overhead);
         add_bytes(trov_header_rx_total_bytes, traffic.rx_trov_overhead);
+        report.add(trov_mi_tx_pkt_error_count, traffic.tx_tag_failures);
         report.add(trov_mi_rx_pkt_error_count, traffic.tag_failures);
     }
+    if (params.sfu.enable_hbh_srtp)
+        report.add(hbh_srtcp_rx_rejected_pkt_cnt_from_old_relay, traffic.stale_hbh_packets);
+    if (traffic.rx_unknown_source != 0)
+        add_bytes(rx_bytes_for_unknown_p2p, traffic.rx_unknown_source);
+    add_bytes(call_transport_total_rx_alloc_bytes, traffic.rx_bind_bytes);
     add_bytes(call_transport_total_tx_alloc_bytes, traffic.tx_bind_bytes);
     report.add(call_transport_tx_alloc_cnt, traffic.tx_binds);
 }
@@ -151,6 +166,8 @@ void fill_fallbacks(const call_report& report, const ko_transport_stats& stats)
     const ko_transport_path_stats& paths = stats.paths;
     report.add(call_transport_relay_to_relay_fallback_count, stats.relays.failovers);
     report.add(call_transport_p2p_to_relay_fallback_count, paths.p2p_failovers);
+    report.add(relay_fallback_on_rx_data_from_relay, paths.p2p_failovers_of_peer);
+    report.add(relay_fallback_on_stop_rx_data_on_p2p, paths.p2p_failovers - paths.p2p_failovers_of_peer);
     if (paths.rx_stopped_ms <= LONGEST_MS)
         report.add(call_rx_stopped_t, paths.rx_stopped_ms);
     report.add(call_end_reconnecting, !paths.is_receiving);
@@ -276,6 +293,9 @@ void fill_srtp_rx(const call_report& report)
     report.add(transport_srtp_rx_rejected_pkt_cnt, rejected);
     report.add(transport_srtp_rx_rejected_dup_pkt_cnt, stats.rx_duplicates);
     report.add(transport_srtp_rx_max_pkt_size, stats.rx_max_packet);
+    report.add(transport_srtcp_rx_rejected_pkt_cnt, stats.rtcp_rejected);
+    if (!report.ctx->key.is_rekey_pending)
+        report.add_unless_zero(rekey_time, report.ctx->key.rekey_ms);
 }
 
 // ---- calls through the server of a group call ----

@@ -57,9 +57,10 @@ void log_rekey_delay(ko_call_ctx* ctx)
         return;
     pj_timestamp now;
     pj_get_timestamp(&now);
+    ctx->key.rekey_ms = ko_stopwatch_elapsed_ms(request);
     if (ctx->media.transport_srtp)
         pjmedia_transport_srtp_log_event(ctx->media.transport_srtp, TRANSPORT_SRTP_REKEY_TIME, now,
-                                         static_cast<int32_t>(ko_stopwatch_elapsed_ms(request)), false);
+                                         static_cast<int32_t>(ctx->key.rekey_ms), false);
     request = {};
 }
 

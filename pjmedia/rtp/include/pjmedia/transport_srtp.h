@@ -108,6 +108,7 @@ struct transport_srtp_stats {
     uint32_t rx_accepted_bytes = 0;
     pj_timestamp rx_last_accepted;  ///< 0: never
     uint32_t rx_duplicates = 0;
+    uint32_t rtcp_rejected = 0;
     uint32_t tx_packets = 0;
     uint32_t tx_bytes = 0;
     uint32_t tx_max_packet = 0;  ///< bytes

@@ -20,6 +20,7 @@ void pjmedia_transport_srtp_get_stats(pjmedia_transport* transport, transport_sr
     transport_srtp* srtp = srtp_of(transport);
     const pj_mutex_guard lock(srtp->lock);
     *out = srtp->stats;
+    out->rtcp_rejected = srtp->srtcp_rejected;
 }
 
 void pjmedia_transport_srtp_get_srtcp_counters(pjmedia_transport* transport, srtcp_counters* out)

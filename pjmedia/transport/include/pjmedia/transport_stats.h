@@ -43,6 +43,12 @@ struct ko_transport_relay_stats {
     std::optional<uint32_t> bound_ms;
     std::optional<uint32_t> elected_ms;
     std::optional<uint32_t> first_elected_ms;
+    std::optional<uint32_t> recommended_ms;  ///< the service named a relay
+    std::optional<uint32_t> recommended_to_elected_ms;
+    std::optional<uint32_t> first_other_family_answer_ms;
+
+    uint32_t other_family_pings = 0;
+    uint32_t subscriptions_sent = 0;
 
     ko_relay_silence_stats rebinds;
     ko_relay_silence_stats resets;
@@ -67,14 +73,18 @@ struct ko_transport_traffic_stats {
     uint64_t tx_trov_overhead = 0;  ///< bytes of media-control messages around packets
     uint64_t rx_trov_overhead = 0;
     uint32_t tag_failures = 0;
+    uint32_t tx_tag_failures = 0;
+    uint32_t stale_hbh_packets = 0;  ///< RTCP from a relay that was no longer in use
     uint64_t tx_bind_bytes = 0;
     uint32_t tx_binds = 0;
+    uint64_t rx_bind_bytes = 0;
     uint32_t no_free_slot = 0;  ///< sends that found no room
 };
 
 struct ko_transport_path_stats {
     uint32_t p2p_successes = 0;
     uint32_t p2p_failovers = 0;
+    uint32_t p2p_failovers_of_peer = 0;  ///< of them: the peer had gone over to the relay before
     pj_timestamp last_p2p_failover;  ///< 0: never
     uint32_t port_gap = 0;           ///< between the ports under which relays see this client
     uint32_t used_ipv4 = 0;          ///< times that the family was chosen

@@ -21,7 +21,7 @@
 #include "../address_text.h"
 #include "../paths/active_sock.h"
 #include "../paths/alt_network.h"
-#include "../paths/direct_paths.h"
+#include "../paths/checklist.h"
 #include "../paths/network_state.h"
 #include "../probing/probing.h"
 #include "../relays/relays.h"
@@ -339,6 +339,7 @@ void follow_peer_to_relay(transport_p2p* transport)
         return;
     PJ_LOG(3, SENDER, "Switch tx traffic from P2P to relay, since the new rx data is from relay.");
     const ko_mutex_guard lock(transport->list_mutex);
+    transport->direct_paths->followed_peer++;
     transport_fall_back_to_relay(transport);
 }
 
@@ -379,6 +380,7 @@ bool may_pass_hbh_rtcp(transport_p2p* transport, const pj_sockaddr& source)
         return true;
     PJ_LOG(2, SENDER, "discarding HBH RTCP packets from old relay:%s, new relay is:%s", address_text(source).text,
            address_text(channel.relay).text);
+    transport->traffic.stale_hbh_packets++;
     return false;
 }
 

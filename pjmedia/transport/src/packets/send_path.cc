@@ -106,7 +106,7 @@ pj_status_t ko_transport_add_auth_tag(transport_p2p* transport, const transport_
         status = byte_cursor_write(message, digest, std::min<size_t>(route.hbh_tag_length, sizeof digest));
     if (status != PJ_SUCCESS) {
         PJ_LOG(1, SENDER, "%s auth tag failure : %d", "transport_send_rtp3", status);
-        transport->traffic.tag_failures++;
+        transport->traffic.tx_tag_failures++;
     }
     return status;
 }

@@ -42,6 +42,7 @@ struct ko_direct_paths {
     bool has_network_changed = false;  ///< since then
     uint32_t successes = 0;            ///< times that packets went over to a direct path
     uint32_t failovers = 0;
+    uint32_t followed_peer = 0;  ///< of them: the peer had gone over to the relay before
     moment last_failover;
 
     std::span<ko_cand_pair> list() { return {pairs, pair_count}; }

@@ -132,6 +132,7 @@ void transport_on_allocate_answer(transport_p2p* transport, const relay_datagram
         PJ_LOG(1, SENDER, "Error parsing server alloc response: %d", status);
         return;
     }
+    transport->traffic.rx_bind_bytes += datagram.size;
     relay_bind_request request;
     {
         const ko_mutex_guard lock(transport->relay_api_mutex);

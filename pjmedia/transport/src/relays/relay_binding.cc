@@ -88,8 +88,10 @@ pj_status_t send_binds_to_relay_addr(transport_p2p* transport, int32_t index, in
         return PJ_ETOOSMALL;
     }
     // The answer may come before the send returns.
-    if (type != KO_STUN_DEALLOCATE)
+    if (type != KO_STUN_DEALLOCATE) {
+        transport->relay_state->subscriptions_sent += relay.binds[protocol].subscription_pending;
         remember_request(relay.binds[protocol], request);
+    }
     const pj_status_t status = ko_transport_send_packet(transport, 0, protocol, slot, length, request.relay);
     transport_count_send_result(transport, status);
     if (status != PJ_SUCCESS)

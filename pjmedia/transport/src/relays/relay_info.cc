@@ -216,6 +216,7 @@ void take_relays(transport_p2p* transport, const relay_access& access)
             continue;
         PJ_LOG(3, SENDER, "Using server-based relay election");
         transport->has_server_election = true;
+        transport->relay_state->recommended.mark();
         if (transport->options.re.enable_server_recommended_relay)
             transport->recommended_relay = index;
     }

@@ -98,6 +98,7 @@ pj_status_t transport_ping_relay(transport_p2p* transport, int32_t index, uint32
         PJ_LOG(1, SENDER, "sendto error for relay ping %d: %d", index, status);
         return status;
     }
+    transport->relay_state->other_family_pings += alternate_family;
     if (watches_health) {
         relay.last_fast_ping.mark();
         relay.fast_ping_count++;
@@ -250,6 +251,8 @@ void transport_on_ping_answer(transport_p2p* transport, const relay_datagram& da
     if (transport->is_parallel_af_check && datagram.connection == 0 &&
         pj_sockaddr_cmp(&addresses.alternate, &datagram.source) == 0) {
         relay.binds[datagram.protocol].alt_family_answered = true;
+        if (!transport->relay_state->first_other_family_answer.is_set())
+            transport->relay_state->first_other_family_answer.mark();
         PJ_LOG(3, SENDER, "alt af ping response from relay %d", datagram.relay);
         return;
     }

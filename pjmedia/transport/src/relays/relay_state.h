@@ -58,6 +58,10 @@ struct ko_relay_state {
     moment first_bound;  ///< a relay let this client in for the first time
     moment first_elected;
     moment elected;
+    moment recommended;  ///< the service named a relay
+    moment first_other_family_answer;
+    uint32_t other_family_pings = 0;
+    uint32_t subscriptions_sent = 0;
     uint32_t other_elections = 0;  ///< than those that the service had recommended
     moment last_rebind;
     uint32_t failovers = 0;
