@@ -85,9 +85,9 @@ struct ko_transport_path_stats {
     uint32_t p2p_successes = 0;
     uint32_t p2p_failovers = 0;
     uint32_t p2p_failovers_of_peer = 0;  ///< of them: the peer had gone over to the relay before
-    pj_timestamp last_p2p_failover;  ///< 0: never
-    uint32_t port_gap = 0;           ///< between the ports under which relays see this client
-    uint32_t used_ipv4 = 0;          ///< times that the family was chosen
+    pj_timestamp last_p2p_failover;      ///< 0: never
+    uint32_t port_gap = 0;               ///< between the ports under which relays see this client
+    uint32_t used_ipv4 = 0;              ///< times that the family was chosen
     uint32_t used_ipv6 = 0;
     uint32_t bound_address_mismatches = 0;
 
