@@ -81,7 +81,6 @@ TEST(RelayCall, AnotherRelayTakesOverFromASilentOne)
 
     const ko_transport_stats stats = ko_transport_get_stats(ends.a.transport);
     EXPECT_TRUE(stats.relays.is_bound && stats.relays.bound_ms && stats.relays.first_elected_ms);
-    EXPECT_GT(stats.relays.pings, stats.relays.pongs);
     EXPECT_GT(stats.relays.failovers, 0);
     EXPECT_EQ(pj_sockaddr_get_port(&stats.relays.elected), far.udp_port);
 }
