@@ -2,9 +2,13 @@
 
 #include <pjmedia/call_history.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
+
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <gtest/gtest.h>
 #include <pj/status.h>
@@ -119,6 +123,23 @@ TEST_F(call_history, damaged_files_do_no_harm)
     std::filesystem::create_directory(path() + ".new");
     EXPECT_NE(ko_voip_history_save(open()), PJ_SUCCESS);
     EXPECT_EQ(read(), good);
+}
+
+TEST_F(call_history, a_crash_in_the_middle_of_writing_loses_nothing)
+{
+    ko_voip_history* const history = open();
+    ko_voip_history_add_participants(history, {7, 2}, 1);
+    ko_voip_history_save(history);
+    for (int i = 1; i <= 20; i++) {
+        const pid_t writer = fork();
+        if (writer == 0)
+            for (;;)
+                ko_voip_history_save(history);
+        usleep(static_cast<useconds_t>(i) * 500);
+        kill(writer, SIGKILL);
+        waitpid(writer, nullptr, 0);
+        EXPECT_EQ(ko_voip_history_get_stats(open()).loaded_count, 1) << i;
+    }
 }
 
 TEST_F(call_history, a_clock_that_was_ahead_is_forgiven)
