@@ -55,12 +55,14 @@ public:
         : is_ipv6_(is_ipv6),
           random_(seed),
           relay_({.send = [this](const auto& client, const auto& to, bytes data) { send(client, to, std::move(data)); },
-                  .time_ms = [] { return wall_clock_ms(); }},
+                  .time_ms = [] { return wall_clock_ms(); },
+                  .uplink_kbps = [this](const auto& client) { return uplink_kbps(client); }},
                  {}),
           udp_(loop_, is_ipv6, [this](const endpoint& from, byte_view data) { receive(from, data); }),
           tcp_(loop_, is_ipv6, framing, [this](const endpoint& from, byte_view data) { receive(from, data); })
     {
         loop_.when_readable(STDIN_FILENO, [this] { read_input(); });
+        report_uplinks();
     }
 
     void run()
@@ -74,6 +76,19 @@ private:
     {
         const auto now = std::chrono::system_clock::now().time_since_epoch();
         return static_cast<uint64_t>(std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
+    }
+
+    void report_uplinks()
+    {
+        relay_.report_uplinks();
+        loop_.at(event_loop::now() + std::chrono::seconds(1), [this] { report_uplinks(); });
+    }
+
+    uint16_t uplink_kbps(const relay_client& client) const
+    {
+        constexpr double MOST = 10'000;
+        const double rate = in_.conditions(client.device).rate;
+        return static_cast<uint16_t>(rate == 0 ? MOST : std::min(rate / 1000, MOST));
     }
 
     /// Does it when the datagram has made its way.

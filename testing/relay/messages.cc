@@ -215,14 +215,13 @@ std::optional<media_control> read_media_control(byte_view datagram)
     if (reader.number(1) != MEDIA_CONTROL_MARK)
         return {};
     const size_t size = (reader.number(1) & 0x7F) * 2;
-    reader.take(2);
-    byte_reader block(reader.take(size));
     media_control message;
+    message.time = static_cast<uint16_t>(reader.number(2));
+    byte_reader block(reader.take(size));
     message.packet = reader.rest();
 
     const uint32_t flags = size > 0 ? block.number(1) : 0;
-    if (flags & HAS_MORE_FLAGS)
-        block.take(1);  // settings for the relay follow all others
+    const bool has_settings = flags & HAS_MORE_FLAGS && block.number(1) & 1;
     if (flags & HAS_NUMBER)
         message.number = static_cast<uint16_t>(block.number(2));
     if (flags & HAS_BANDWIDTH)
@@ -238,15 +237,27 @@ std::optional<media_control> read_media_control(byte_view datagram)
     }
     if (flags & HAS_ROLLOVER_COUNTER)
         message.rollover_counter = block.number(4);
+    if (has_settings && block.number(1) > 0)
+        message.settings = static_cast<uint8_t>(block.number(1));
     return reader.has_failed() || block.has_failed() ? std::nullopt : std::optional(message);
 }
 
-bytes write_media_control(const media_control& message, uint16_t time)
+bytes write_media_control(const media_control& message)
 {
     bytes block(1);
     if (message.number) {
         block[0] |= HAS_NUMBER;
         append_number(&block, *message.number, 2);
+    }
+    if (const auto& uplink = message.uplink) {
+        block[0] |= HAS_BANDWIDTH | HAS_SIZE | HAS_UPLINK_REPORT;
+        append_number(&block, uplink->bandwidth, 2);
+        append_number(&block, 8, 1);
+        append_number(&block, uplink->report_time, 2);
+        append_number(&block, uplink->delay, 2);
+        append_number(&block, uplink->loss, 1);
+        append_number(&block, uplink->bitrate, 2);
+        append_number(&block, uplink->settings, 1);
     }
     if (message.report) {
         block[0] |= HAS_SIZE | HAS_REPORT;
@@ -259,7 +270,7 @@ bytes write_media_control(const media_control& message, uint16_t time)
     }
     block.resize(block.size() + block.size() % 2);
     bytes out = {MEDIA_CONTROL_MARK, static_cast<uint8_t>(block.size() / 2)};
-    append_number(&out, time, 2);
+    append_number(&out, message.time, 2);
     append(&out, block);
     append(&out, message.packet);
     return out;

@@ -92,16 +92,28 @@ std::vector<uint32_t> read_wanted_videos(byte_view value);
 constexpr uint8_t MEDIA_CONTROL_MARK = 9;
 using participant_report = std::array<uint8_t, 8>;
 
+/// How the relay receives a client, which it tells only that one.
+struct uplink_report {
+    uint16_t bandwidth = 0;    ///< of the whole way, kbit/s
+    uint16_t report_time = 0;  ///< of the client's last participant report, by its own clock
+    uint16_t delay = 0xFFFF;   ///< ms since it came; 0xFFFF: none did
+    uint8_t loss = 0;          ///< in 1/256
+    uint16_t bitrate = 0;      ///< kbit/s
+    uint8_t settings = 255;    ///< number of the last settings that came for the relay; 255: none
+};
+
 struct media_control {
+    uint16_t time = 0;  ///< the sender's clock, ms
     std::optional<uint16_t> number;
     std::optional<participant_report> report;
+    std::optional<uplink_report> uplink;  ///< only written
     std::optional<uint32_t> rollover_counter;
-    byte_view packet;  ///< none in a message of its own
+    std::optional<uint8_t> settings;  ///< only read
+    byte_view packet;                 ///< none in a message of its own
 };
 /// None when it is broken.
 std::optional<media_control> read_media_control(byte_view datagram);
-/// `time` is in milliseconds.
-bytes write_media_control(const media_control& message, uint16_t time);
+bytes write_media_control(const media_control& message);
 
 /// What proves a media-control message, and stands behind it.
 bytes tag_of(byte_view message, byte_view key, size_t size);

@@ -242,15 +242,39 @@ void relay::handle_media_control(relay_client& sender, byte_view datagram)
     const auto message = read_media_control(datagram);
     if (!message)
         return;
-    if (message->report)
-        sender.report = message->report;
+    if (!sender.uplink)
+        sender.uplink.emplace();
+    sender.uplink->take(*message, datagram.size(), around_.time_ms());
     if (message->packet.empty())
         return;
     ++sender.counts.packets_in;
     forward(sender, message->packet, &*message);
 }
 
-/// Hands the packet on as it came, or behind media control of its own for each receiver.
+void relay::send_media_control(relay_client& receiver, media_control message)
+{
+    message.time = static_cast<uint16_t>(around_.time_ms());
+    bytes datagram = write_media_control(message);
+    if (receiver.tag_size > 0)
+        append(&datagram, tag_of(datagram, receiver.tag_key, receiver.tag_size));
+    send(receiver, receiver.where, datagram);
+}
+
+void relay::report_uplinks()
+{
+    if (mood_ == relay_mood::SILENT)
+        return;
+    for (auto& [name, client] : clients_) {
+        if (!client.uplink || client_at(client.where) != &client)
+            continue;
+        media_control message;
+        message.uplink = client.uplink->finish(around_.time_ms());
+        message.uplink->bandwidth = around_.uplink_kbps(client);
+        send_media_control(client, message);
+    }
+}
+
+/// Hands the packet on as it came, or behind media control that is the receiver's own.
 void relay::forward(relay_client& sender, byte_view packet, const media_control* control)
 {
     const packet_info info = read_packet(packet);
@@ -263,10 +287,45 @@ void relay::forward(relay_client& sender, byte_view packet, const media_control*
             send(receiver, receiver.where, packet);
             continue;
         }
-        const media_control message = {receiver.next_number++, sender.report, control->rollover_counter, packet};
-        bytes datagram = write_media_control(message, static_cast<uint16_t>(around_.time_ms()));
-        if (receiver.tag_size > 0)
-            append(&datagram, tag_of(datagram, receiver.tag_key, receiver.tag_size));
-        send(receiver, receiver.where, datagram);
+        media_control message;
+        message.number = receiver.next_numbers[&sender]++;
+        message.report = control->report;
+        message.rollover_counter = control->rollover_counter;
+        message.packet = packet;
+        send_media_control(receiver, message);
     }
+}
+
+// ---- how clients are received ----
+
+void uplink_watch::take(const media_control& message, size_t size, uint64_t now_ms)
+{
+    bytes_ += size;
+    if (message.report) {
+        told_.report_time = message.time;
+        report_came_ms_ = now_ms;
+    }
+    if (message.settings)
+        told_.settings = *message.settings;
+    if (!message.number)
+        return;
+    received_++;
+    const auto ahead = static_cast<int16_t>(*message.number - highest_.value_or(*message.number - 1));
+    if (ahead <= 0)
+        return;  // others overtook it
+    expected_ += static_cast<uint32_t>(ahead);
+    highest_ = message.number;
+}
+
+uplink_report uplink_watch::finish(uint64_t now_ms)
+{
+    const uint64_t passed_ms = std::max<uint64_t>(now_ms - began_ms_, 1);
+    const uint32_t lost = expected_ > received_ ? expected_ - received_ : 0;
+    told_.loss = static_cast<uint8_t>(lost == 0 ? 0 : std::min(lost * 256 / expected_, 255u));
+    told_.bitrate = static_cast<uint16_t>(began_ms_ == 0 ? 0 : bytes_ * 8 / passed_ms);
+    if (report_came_ms_)
+        told_.delay = static_cast<uint16_t>(std::min<uint64_t>(now_ms - *report_came_ms_, 0xFFFF));
+    began_ms_ = now_ms;
+    bytes_ = expected_ = received_ = 0;
+    return told_;
 }

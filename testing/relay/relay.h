@@ -20,6 +20,23 @@ struct client_counts {
     uint32_t refused = 0;  ///< wrong digests and tags
 };
 
+/// How a client's packets come since it was told last.
+class uplink_watch {
+public:
+    void take(const media_control& message, size_t size, uint64_t now_ms);
+    /// What there is to tell. The next interval begins.
+    uplink_report finish(uint64_t now_ms);
+
+private:
+    uplink_report told_;
+    std::optional<uint64_t> report_came_ms_;
+    uint64_t began_ms_ = 0;
+    uint64_t bytes_ = 0;
+    std::optional<uint16_t> highest_;
+    uint32_t expected_ = 0;
+    uint32_t received_ = 0;
+};
+
 struct relay_client {
     std::string call;
     std::string device;
@@ -34,8 +51,8 @@ struct relay_client {
     std::vector<stream_recipients> recipients;  ///< of its streams; what isn't here goes to all
     bool has_chosen_videos = false;
     std::vector<uint32_t> wanted_videos;
-    std::optional<participant_report> report;
-    uint16_t next_number = 0;  ///< of media control to this client
+    std::map<const relay_client*, uint16_t> next_numbers;  ///< of the packets from each other client to this one
+    std::optional<uplink_watch> uplink;                    ///< of those who send media control
     client_counts counts;
 };
 
@@ -47,6 +64,8 @@ public:
     struct surroundings {
         std::function<void(const relay_client& client, const endpoint& to, bytes datagram)> send;
         std::function<uint64_t()> time_ms;  ///< since 1970
+        /// The bandwidth of a client's way to the relay, in kbit/s.
+        std::function<uint16_t(const relay_client& client)> uplink_kbps;
     };
     relay(surroundings around, const scrambler_rule& rule) : around_(std::move(around)), rule_(rule) {}
 
@@ -55,6 +74,8 @@ public:
     const relay_client* find_client(const endpoint& from, byte_view datagram) const;
     const std::map<std::string, relay_client>& clients() const { return clients_; }
     void set_mood(relay_mood mood) { mood_ = mood; }
+    /// Tells the clients how it receives them; once a second.
+    void report_uplinks();
 
 private:
     void handle_request(const endpoint& from, byte_view datagram, const request& message, bool is_scrambled);
@@ -62,6 +83,7 @@ private:
     void answer_ping(relay_client& client, const endpoint& from, byte_view datagram, const request& message);
     void handle_media_control(relay_client& sender, byte_view datagram);
     void forward(relay_client& sender, byte_view packet, const media_control* control);
+    void send_media_control(relay_client& receiver, media_control message);
     void send(relay_client& client, const endpoint& to, byte_view datagram);
     relay_client* client_at(const endpoint& from);
 

@@ -120,17 +120,20 @@ testRelay('packets go to those who are to get them', [], async (relay, join) => 
   await c.ask(request(ALLOCATE, [token({ device: 'c', pid: 3, ...tag })]));
   await join().ask(request(ALLOCATE, [token({ call: 'another', device: 'd' })]));
 
-  // A report alone comes with the next packet.
+  // A report alone goes no further.
   const signed = (message) =>
     Buffer.concat([message, createHmac('sha256', tag.tagKey).update(message).digest().subarray(0, 10)]);
   const report = Buffer.from([1, 2, 3, 4, 5, 6, 7, 8]);
   a.send(signed(Buffer.concat([Buffer.from([9, 5, 0, 0, 0x28, 8]), report])));
   const video = packet(97, 77, 'video'), audio = packet(120, 78, 'audio');
-  a.send(signed(Buffer.concat([Buffer.from([9, 2, 0, 0, 0x01, 0, 5, 0]), video])));
+  a.send(signed(Buffer.concat([Buffer.from([9, 2, 0, 0, 0x01, 0, 5, 0]), audio])));
+  assert.deepStrictEqual([...(await b.next()).subarray(4, 8)], [0x01, 0, 0, 0]);
+  assert.deepStrictEqual([...(await c.next()).subarray(4, 8)], [0x01, 0, 0, 0]);
+  a.send(signed(Buffer.concat([Buffer.from([9, 6, 0, 0, 0x29, 0, 6, 8]), report, video])));
   const received = await b.next();
   assert.deepStrictEqual(received, signed(received.subarray(0, -10)));
   assert.deepStrictEqual([...received.subarray(0, 2)], [9, 6]);
-  assert.deepStrictEqual([...received.subarray(4, 8)], [0x29, 0, 0, 8]);
+  assert.deepStrictEqual([...received.subarray(4, 8)], [0x29, 0, 1, 8]);
   assert.deepStrictEqual(received.subarray(8, 16), report);
   assert.deepStrictEqual(received.subarray(16, -10), video);
   a.send(audio);
@@ -142,7 +145,7 @@ testRelay('packets go to those who are to get them', [], async (relay, join) => 
   assert.strictEqual(String((await b.next()).subarray(12)), 'more');
   const counts = await relay.counts();
   assert.deepStrictEqual(
-    [counts.a.packetsIn, counts.a.refused, counts.b.packetsOut, counts.c.packetsOut], [3, 1, 3, 2]);
+    [counts.a.packetsIn, counts.a.refused, counts.b.packetsOut, counts.c.packetsOut], [4, 1, 4, 3]);
 });
 
 testRelay('a client that moves to TCP is reached there', ['tls'], async (relay, join) => {

@@ -71,7 +71,7 @@ public:
         }
         access.mi_key_length =
             static_cast<uint32_t>(std::string_view(KEY).copy(reinterpret_cast<char*>(access.mi_key), 16));
-        const transport_peer_info info = {.jid_text = peer.jid_text_, .pid = 0, .ssrcs = {}};
+        const transport_peer_info info = {.jid_text = peer.jid_text_, .pid = 0, .ssrcs = {.audio = {.media = SSRC}, .video = {}}};
         ASSERT_EQ(ko_transport_set_relay_info(transport, {.access = &access, .peers = &info, .peer_count = 1}),
                   PJ_SUCCESS);
         ko_transport_set_connected_peers(transport, &peer.jid_text_, 1, false);
@@ -107,6 +107,7 @@ public:
     int count(transport_p2p_event event) const { return events_[event]; }
     int32_t relay_in_use() const { return transport_get_route(transport).relay; }
 
+    static constexpr uint32_t SSRC = 0x55555555;  ///< of all packets
     static constexpr char KEY[] = "0123456789abcdef";
     static constexpr char KEY_TEXT[] = "30313233343536373839616263646566";
 

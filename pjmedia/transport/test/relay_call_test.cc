@@ -1,6 +1,7 @@
 /// The network transport over relays that run beside the test.
 
 #include <pj/status.h>
+#include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/transport_stats.h>
 #include <testing/happens.h>
 #include <testing/test_clock.h>
@@ -58,6 +59,42 @@ TEST(RelayCall, TheNearestRelayCarriesTheCall)
     ends.a.start_media();
     ends.b.start_media();
     EXPECT_TRUE(ends.packets_arrive()) << counts_of(near);
+}
+
+TEST(RelayCall, ClientsAndTheServerTellEachOtherHowTheyReceive)
+{
+    relay_process relay;
+    relay.tell("in a@@ delay=20 rate=500000");
+    two_ends ends;
+    ko_trov_mcs* sessions[2];
+    for (int i = 0; transport_end* end : {&ends.a, &ends.b}) {
+        end->options.sfu.enable_trov_sfu = true;
+        end->options.sfu.participant_report_interval_ms = 100;
+        ko_transport_p2p_apply_options(end->transport, end->options);
+        ASSERT_EQ(ko_transport_create_trov_mcs(end->transport), PJ_SUCCESS);
+        sessions[i++] = ko_transport_get_trov_mcs(end->transport);
+    }
+    ends.meet({&relay});
+    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
+    ends.a.start_media();
+    ends.b.start_media();
+    ASSERT_TRUE(ends.packets_arrive());
+    relay.tell("in a@@ delay=20 rate=500000 loss=0.5");
+
+    ko_trov_mcs_stats own;
+    trov_peer_network_stat of_a;
+    EXPECT_TRUE(happens([&] {
+        ends.packets_arrive();
+        ko_trov_mcs_get_stats(sessions[0], &own);
+        return own.rtt.all.last >= 20 && own.uplink.loss > 0.2f &&
+               ko_trov_sfu_get_peer_network_conn_stat(sessions[1], "a@@", &of_a) && of_a.e2e_rtt.all.count > 0;
+    })) << own.rtt.all.last
+        << " ms, " << own.uplink.loss;
+    EXPECT_EQ(own.reported_uplink, 500'000u);
+    ko_trov_mcs_calc_dl_plr(sessions[1]);
+    ko_trov_mcs_get_stats(sessions[1], &own);
+    EXPECT_EQ(own.downlink.loss, 0) << "what is lost on the way to the server isn't lost on the way from it";
+    EXPECT_EQ(own.rx_errors + own.tx_errors, 0u);
 }
 
 TEST(RelayCall, AnotherRelayTakesOverFromASilentOne)
