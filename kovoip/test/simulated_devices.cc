@@ -1,21 +1,34 @@
-/// An add-on with this file has a camera that makes test pictures, a microphone that hears a tone, and a speaker.
+/// An add-on with this file has a camera that makes test pictures, a microphone that hears a voice, and a speaker.
+///
+/// Which of the voices that is, the variable VOICE tells. Into the file that HEARD names, the speaker writes a line each
+/// half second: the numbers of the voices that it played.
 
-#include <cmath>
-#include <numbers>
+#include <cstdlib>
+#include <fstream>
 
 #include "platform_devices.h"
 
 #include "testing/simulated_cameras/simulated_cameras.h"
 #include "testing/simulated_sound/simulated_sound.h"
+#include "testing/simulated_sound/voices.h"
 
 std::shared_ptr<sound_system> create_platform_sound()
 {
     auto sound = std::make_shared<simulated_sound>();
-    sound->microphone = [](std::span<int16_t> samples, const audio_format& format) {
-        constexpr uint32_t FREQUENCY = 500;  // whole waves in each frame
-        for (size_t i = 0; i < samples.size(); i++)
-            samples[i] = static_cast<int16_t>(
-                8000 * std::sin(2 * std::numbers::pi * FREQUENCY * static_cast<double>(i) / format.clock_rate));
+    const char* number = std::getenv("VOICE");
+    sound->microphone = [own = voice(number ? std::atoi(number) : 0)](
+                            std::span<int16_t> samples, const audio_format& format) mutable {
+        own.speak(samples, format.clock_rate);
+    };
+    const char* heard = std::getenv("HEARD");
+    sound->listener = [ear = listener(), file = std::make_shared<std::ofstream>(heard ? heard : "/dev/null")](
+                          std::span<const int16_t> samples, const audio_format& format) mutable {
+        std::vector<int> voices;
+        if (!ear.hear(samples, format.clock_rate * format.channel_count, &voices))
+            return;
+        for (const int each : voices)
+            *file << each << ' ';
+        *file << std::endl;
     };
     sound->list->plug_in(DEVICE_AUDIO_CAPTURE, "microphone");
     sound->list->plug_in(DEVICE_AUDIO_PLAYBACK, "speaker");

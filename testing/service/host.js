@@ -10,14 +10,15 @@ const LONGEST_SILENCE = 10000;
 
 /** Emits 'event' (id, payload, info, name) and 'stanza' (callId, target, stanza) as the add-on tells them. */
 class Host extends EventEmitter {
-  /** `device` is the raw JID of the engine's own device. */
-  constructor(device) {
+  /** `device` is the raw JID of the engine's own device, `environment` what its process has besides. */
+  constructor(device, environment = {}) {
     super();
     this.device = device;
     this.events = [];
     this.states = [];  // of the call
     this.requests = [];  // the functions that settle them
     this.process = fork(__filename, [device], {
+      env: { ...process.env, ...environment },
       serialization: 'advanced',
       stdio: ['ignore', 'ignore', 'inherit', 'ipc'],  // the add-on traces on standard output
     });
@@ -39,6 +40,16 @@ class Host extends EventEmitter {
   /** Calls one that returns at once. */
   call(name, ...args) {
     return this.request('call', name, args);
+  }
+
+  /** From now on counts the pictures of these users. */
+  watch(users) {
+    return this.request('watch', null, users);
+  }
+
+  /** How many there were of each user since the last time, and the size of the last one. */
+  seen() {
+    return this.request('seen', null, []);
   }
 
   /** Calls the users of these hosts, each through all the devices that are among them. */
@@ -98,6 +109,41 @@ class Host extends EventEmitter {
   }
 }
 
+/** In the other process. The engine writes into buffers what it sees. */
+class Eyes {
+  constructor(kovoip) {
+    this.kovoip = kovoip;
+    this.users = new Map();
+    setInterval(() => this.look(), 10).unref();
+  }
+
+  watch(...users) {
+    for (const user of users) {
+      const header = new Int32Array(5);
+      const data = new Uint8Array(1280 * 720 * 3 / 2);
+      this.kovoip.registerVideoBuffer(user, data, new Uint8Array(header.buffer));
+      this.users.set(user, { header, data, pictures: 0 });
+    }
+  }
+
+  look() {
+    for (const each of this.users.values()) {
+      if (each.header[0] !== 1)
+        continue;
+      each.pictures++;
+      [, , each.width, each.height] = each.header;
+      each.header[0] = 0;
+    }
+  }
+
+  seen() {
+    const result = [...this.users].map(([user, { pictures, width, height }]) => ({ user, pictures, width, height }));
+    for (const each of this.users.values())
+      each.pictures = 0;
+    return result;
+  }
+}
+
 /** In the other process. */
 function runEngine(device) {
   const kovoip = require(process.env.KOVOIP ?? '../../build/plain/kovoip/simulated/kovoip.node');
@@ -105,12 +151,15 @@ function runEngine(device) {
   kovoip.registerEventCallback((id, ...details) => tell('event', id, ...details, kovoip.eventToStr(id)));
   kovoip.registerSignalingXmppCallback((...stanza) => tell('stanza', ...stanza));
   kovoip.init(device, undefined, true);
+  const eyes = new Eyes(kovoip);
   process.on('message', ([kind, request, name, args]) => {
     const answer = (result) => tell('result', request, result);
     if (kind === 'run')
       kovoip[name](...args, answer);
-    else
+    else if (kind === 'call')
       answer(kovoip[name](...args));
+    else
+      answer(eyes[kind](...args));
   });
   process.on('disconnect', () => kovoip.cleanup());
 }

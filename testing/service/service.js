@@ -50,10 +50,10 @@ class Service extends EventEmitter {
     this.calls = new Map();
   }
 
-  /** Starts an engine for a device of that user. */
-  join(user, number = 0) {
+  /** Starts an engine for a device of that user; `environment` is for its process. */
+  join(user, number = 0, environment = {}) {
     const device = `${user}:${number}`;
-    const host = new Host(jidOf(device));
+    const host = new Host(jidOf(device), environment);
     this.hosts.set(device, host);
     host.on('stanza', (callId, target, stanza) => this.receive(device, callId, target, toIncoming(stanza)));
     return host;

@@ -120,7 +120,10 @@ void simulated_sound::tick(simulated_stream& stream)
         if (stream.type == DEVICE_AUDIO_CAPTURE) {
             stream.samples.insert(stream.samples.end(), frame.begin(), frame.end());
         } else {
-            played_.insert(played_.end(), stream.samples.begin(), stream.samples.end());
+            if (listener)
+                listener(stream.samples, stream.format);
+            else
+                played_.insert(played_.end(), stream.samples.begin(), stream.samples.end());
             stream.samples.clear();
             stream.room = stream.format.samples_per_frame;
         }

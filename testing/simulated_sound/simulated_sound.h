@@ -29,6 +29,8 @@ class simulated_sound : public sound_system {
 public:
     /// Fills the next frame of every microphone; none: silence. Set before one is opened.
     std::function<void(std::span<int16_t> samples, const audio_format& format)> microphone;
+    /// Gets what each speaker plays; none: it is kept for take_played(). Set before one is opened.
+    std::function<void(std::span<const int16_t> samples, const audio_format& format)> listener;
     const std::shared_ptr<simulated_device_list> list = std::make_shared<simulated_device_list>();
 
     /// One frame for each device that runs and isn't silent.
