@@ -1,7 +1,7 @@
 /// An add-on with this file has a camera that makes test pictures, a microphone that hears a voice, and a speaker.
 ///
-/// Which of the voices that is, the variable VOICE tells. Into the file that HEARD names, the speaker writes a line each
-/// half second: the numbers of the voices that it played.
+/// Which of the voices that is, the variable VOICE tells. Into the file that HEARD names, the speaker writes a line
+/// each half second: the numbers of the voices that it played.
 
 #include <cstdlib>
 #include <fstream>
@@ -16,8 +16,8 @@ std::shared_ptr<sound_system> create_platform_sound()
 {
     auto sound = std::make_shared<simulated_sound>();
     const char* number = std::getenv("VOICE");
-    sound->microphone = [own = voice(number ? std::atoi(number) : 0)](
-                            std::span<int16_t> samples, const audio_format& format) mutable {
+    sound->microphone = [own = voice(number ? std::atoi(number) : 0)](std::span<int16_t> samples,
+                                                                      const audio_format& format) mutable {
         own.speak(samples, format.clock_rate);
     };
     const char* heard = std::getenv("HEARD");

@@ -71,7 +71,8 @@ public:
         }
         access.mi_key_length =
             static_cast<uint32_t>(std::string_view(KEY).copy(reinterpret_cast<char*>(access.mi_key), 16));
-        const transport_peer_info info = {.jid_text = peer.jid_text_, .pid = 0, .ssrcs = {.audio = {.media = SSRC}, .video = {}}};
+        const transport_peer_info info = {
+            .jid_text = peer.jid_text_, .pid = 0, .ssrcs = {.audio = {.media = SSRC}, .video = {}}};
         ASSERT_EQ(ko_transport_set_relay_info(transport, {.access = &access, .peers = &info, .peer_count = 1}),
                   PJ_SUCCESS);
         ko_transport_set_connected_peers(transport, &peer.jid_text_, 1, false);

@@ -67,7 +67,7 @@ TEST(RelayCall, ClientsAndTheServerTellEachOtherHowTheyReceive)
     relay.tell("in a@@ delay=20 rate=500000");
     two_ends ends;
     ko_trov_mcs* sessions[2];
-    for (int i = 0; transport_end* end : {&ends.a, &ends.b}) {
+    for (int i = 0; transport_end * end : {&ends.a, &ends.b}) {
         end->options.sfu.enable_trov_sfu = true;
         end->options.sfu.participant_report_interval_ms = 100;
         ko_transport_p2p_apply_options(end->transport, end->options);
