@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
 #include <vector>
 
 using bytes = std::vector<uint8_t>;
@@ -47,4 +48,13 @@ inline void append_number(bytes* out, uint64_t value, int byte_count)
 {
     while (byte_count-- > 0)
         out->push_back(static_cast<uint8_t>(value >> 8 * byte_count));
+}
+
+/// From digits in pairs.
+inline bytes from_hex(const std::string& text)
+{
+    bytes out;
+    for (size_t i = 0; i + 1 < text.size(); i += 2)
+        out.push_back(static_cast<uint8_t>(std::stoul(text.substr(i, 2), nullptr, 16)));
+    return out;
 }

@@ -11,6 +11,9 @@
 ///     late MS                               answers and packets leave so much later
 ///     wire ADDRESS:PORT ADDRESS:PORT        two ports that stand for these places: who sends to one reaches that
 ///                                           place, and seems to be at the other
+///     report DEVICE BYTES [MS]              RTCP of the relay's own for a device, in hexadecimal; with a time again
+///     and
+///                                           again, until there is another one or none ("-")
 ///     counts                                what came and went, for each device
 ///
 /// It ends with its input.
@@ -156,6 +159,8 @@ private:
             return set_mood(words) ? success : failure;
         if (command == "counts")
             return counts();
+        if (command == "report")
+            return send_report(words) ? success : failure;
         if (command == "wire")
             return add_wire(words);
         if (double ms; command == "late" && words >> ms) {
@@ -198,6 +203,24 @@ private:
         return true;
     }
 
+    bool send_report(std::istringstream& words)
+    {
+        std::string device, text;
+        int64_t interval_ms = 0;
+        words >> device >> text >> interval_ms;
+        const uint32_t number = ++reports_[device];
+        return text == "-" || repeat_report(device, from_hex(text), interval_ms, number);
+    }
+    bool repeat_report(const std::string& device, const bytes& report, int64_t interval_ms, uint32_t number)
+    {
+        if (reports_[device] != number)
+            return true;
+        if (interval_ms > 0)
+            loop_.at(event_loop::now() + std::chrono::milliseconds(interval_ms),
+                     [=, this] { repeat_report(device, report, interval_ms, number); });
+        return relay_.send_report(device, report);
+    }
+
     std::string add_wire(std::istringstream& words)
     {
         auto& added = *wires_.emplace_back(std::make_unique<wire>());
@@ -233,7 +256,8 @@ private:
                 << ",\"pings\":" << each.pings << ",\"packetsIn\":" << each.packets_in
                 << ",\"packetsOut\":" << each.packets_out << ",\"bytesIn\":" << each.bytes_in
                 << ",\"bytesOut\":" << each.bytes_out << ",\"refused\":" << each.refused
-                << ",\"lostIn\":" << in.lost() + in.overflowed() << ",\"lostOut\":" << back.lost() + back.overflowed()
+                << ",\"missed\":" << each.missed << ",\"lostIn\":" << in.lost() + in.overflowed()
+                << ",\"lostOut\":" << back.lost() + back.overflowed()
                 << ",\"tcp\":" << (client.where.connection != 0 ? "true" : "false") << "}";
             separator = ",";
         }
@@ -248,6 +272,7 @@ private:
     udp_socket udp_;
     tcp_server tcp_;
     direction in_, out_, wires_conditions_;
+    std::map<std::string, uint32_t> reports_;  ///< the last one's number, by device
     sim_time late_{0};
     std::vector<std::unique_ptr<wire>> wires_;
     std::string input_;

@@ -10,21 +10,13 @@ namespace {
 constexpr int MALFORMED = 400;
 constexpr int UNAUTHORISED = 401;
 
-bytes from_hex(const std::string& text)
-{
-    bytes out;
-    for (size_t i = 0; i + 1 < text.size(); i += 2)
-        out.push_back(static_cast<uint8_t>(std::stoul(text.substr(i, 2), nullptr, 16)));
-    return out;
-}
-
 std::string text_of(byte_view data)
 {
     return {data.begin(), data.end()};
 }
 
-/// The service tells all there is to know in the token: call, device, its number, key, and the key and size of tags. A
-/// key that isn't there is "-".
+/// The service tells all there is to know in the token: call, device, its number, key, the key and size of tags, and
+/// the key of the relay's own reports. A key that isn't there is "-", and the last may lack.
 std::optional<relay_client> read_token(byte_view token)
 {
     std::istringstream words(text_of(token));
@@ -39,6 +31,9 @@ std::optional<relay_client> read_token(byte_view token)
         return {};
     client.key = key == "-" ? bytes() : from_hex(key);
     client.tag_key = tag_key == "-" ? bytes() : from_hex(tag_key);
+    constexpr size_t REPORT_KEY_SIZE = 30;
+    if (std::string report_key; words >> report_key && report_key.size() == 2 * REPORT_KEY_SIZE && is_hex(report_key))
+        client.reports = std::make_shared<report_channel>(from_hex(report_key));
     return client;
 }
 
@@ -48,6 +43,7 @@ std::string name_of(const relay_client& client)
 }
 
 struct packet_info {
+    bool is_report = false;
     uint32_t ssrc = 0;
     bool is_video = false;
 };
@@ -62,7 +58,7 @@ packet_info read_packet(byte_view packet)
     const bool is_report = kind >= FIRST_REPORT && kind <= LAST_REPORT;
     reader.take(is_report ? 2 : 6);
     const uint32_t payload_type = kind & 0x7F;
-    return {reader.number(4), !is_report && payload_type >= FIRST_VIDEO && payload_type <= LAST_VIDEO};
+    return {is_report, reader.number(4), !is_report && payload_type >= FIRST_VIDEO && payload_type <= LAST_VIDEO};
 }
 
 bool contains(const std::vector<uint32_t>& numbers, uint32_t number)
@@ -251,6 +247,34 @@ void relay::handle_media_control(relay_client& sender, byte_view datagram)
     forward(sender, message->packet, &*message);
 }
 
+/// For packets that were lost on the way to the relay.
+void relay::ask_again(relay_client& sender, byte_view packet)
+{
+    if (!sender.reports)
+        return;
+    byte_reader reader(packet);
+    reader.take(2);
+    const auto number = static_cast<uint16_t>(reader.number(2));
+    reader.take(4);
+    const uint32_t ssrc = reader.number(4);
+    const std::vector<uint16_t> missing = sender.gaps.take(ssrc, number);
+    if (missing.empty())
+        return;
+    sender.counts.missed += static_cast<uint32_t>(missing.size());
+    send(sender, sender.where, sender.reports->protect(write_nack(ssrc, missing)));
+}
+
+bool relay::send_report(const std::string& device, byte_view report)
+{
+    for (auto& [name, client] : clients_) {
+        if (client.device != device || !client.reports)
+            continue;
+        send(client, client.where, client.reports->protect(report));
+        return true;
+    }
+    return false;
+}
+
 void relay::send_media_control(relay_client& receiver, media_control message)
 {
     message.time = static_cast<uint16_t>(around_.time_ms());
@@ -278,6 +302,10 @@ void relay::report_uplinks()
 void relay::forward(relay_client& sender, byte_view packet, const media_control* control)
 {
     const packet_info info = read_packet(packet);
+    if (info.is_report && info.ssrc == REPORT_CHANNEL_SSRC)
+        return;  // for the relay alone
+    if (!info.is_report)
+        ask_again(sender, packet);
     for (auto& [name, receiver] : clients_) {
         if (&receiver == &sender || receiver.call != sender.call || client_at(receiver.where) != &receiver ||
             !is_meant_for(receiver, sender, info))

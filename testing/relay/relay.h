@@ -4,10 +4,12 @@
 
 #include <functional>
 #include <map>
+#include <memory>
 #include <string>
 
 #include "testing/relay/disguise.h"
 #include "testing/relay/messages.h"
+#include "testing/relay/report_channel.h"
 
 /// What is told about a client.
 struct client_counts {
@@ -18,6 +20,7 @@ struct client_counts {
     uint64_t bytes_in = 0;
     uint64_t bytes_out = 0;
     uint32_t refused = 0;  ///< wrong digests and tags
+    uint32_t missed = 0;   ///< packets that it was asked for again
 };
 
 /// How a client's packets come since it was told last.
@@ -44,6 +47,7 @@ struct relay_client {
     bytes key;         ///< for the digests of requests and answers; none without
     bytes tag_key;     ///< for the tags of media control; none without
     size_t tag_size = 0;
+    std::shared_ptr<report_channel> reports;  ///< none without a key for it
 
     endpoint where;  ///< where its newest allocate came from
     bool is_scrambling = false;
@@ -53,6 +57,7 @@ struct relay_client {
     std::vector<uint32_t> wanted_videos;
     std::map<const relay_client*, uint16_t> next_numbers;  ///< of the packets from each other client to this one
     std::optional<uplink_watch> uplink;                    ///< of those who send media control
+    gap_finder gaps;
     client_counts counts;
 };
 
@@ -76,6 +81,8 @@ public:
     void set_mood(relay_mood mood) { mood_ = mood; }
     /// Tells the clients how it receives them; once a second.
     void report_uplinks();
+    /// Sends the device RTCP of the relay's own. False when it has no key for that.
+    bool send_report(const std::string& device, byte_view report);
 
 private:
     void handle_request(const endpoint& from, byte_view datagram, const request& message, bool is_scrambled);
@@ -83,6 +90,7 @@ private:
     void answer_ping(relay_client& client, const endpoint& from, byte_view datagram, const request& message);
     void handle_media_control(relay_client& sender, byte_view datagram);
     void forward(relay_client& sender, byte_view packet, const media_control* control);
+    void ask_again(relay_client& sender, byte_view packet);
     void send_media_control(relay_client& receiver, media_control message);
     void send(relay_client& client, const endpoint& to, byte_view datagram);
     relay_client* client_at(const endpoint& from);

@@ -20,9 +20,11 @@
 
 /// What the relay has to know of a client. The keys are hexadecimal.
 inline std::string relay_client_token(const std::string& call, const std::string& device, int pid,
-                                      const std::string& key = "-", const std::string& tag_key = "-", int tag_size = 0)
+                                      const std::string& key = "-", const std::string& tag_key = "-", int tag_size = 0,
+                                      const std::string& report_key = "-")
 {
-    return call + " " + device + " " + std::to_string(pid) + " " + key + " " + tag_key + " " + std::to_string(tag_size);
+    return call + " " + device + " " + std::to_string(pid) + " " + key + " " + tag_key + " " +
+           std::to_string(tag_size) + " " + report_key;
 }
 
 class relay_process {

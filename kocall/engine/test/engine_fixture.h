@@ -306,6 +306,13 @@ protected:
         pj_strncpy_status(field, N, with_user_domain(text).c_str());
     }
 
+    /// The devices of every call.
+    static simulated_audio& headset()
+    {
+        static simulated_audio audio;
+        return audio;
+    }
+
 private:
     struct engine_recorder {
         std::mutex mutex;  ///< guards the rest
@@ -339,10 +346,7 @@ private:
         ko_call_register_sampling_rates_callback(fill_sampling_rates);
         const foundation_callbacks crypto = {random_bytes, derive_srtp_keys, derive_ssrc, hmac_sha256, derive_sfu_key};
         ko_call_register_crypto_callbacks(&crypto);
-        pjmedia_aud_set_built_in_driver([](pj_pool_factory*) -> pjmedia_aud_dev_factory* {
-            static simulated_audio audio;
-            return &audio;
-        });
+        pjmedia_aud_set_built_in_driver([](pj_pool_factory*) -> pjmedia_aud_dev_factory* { return &headset(); });
         return voip_init();
     }
 

@@ -15,10 +15,14 @@
 #include <unistd.h>
 
 #include <gmock/gmock.h>
+#include <pjmedia/participant_media.h>
+#include <pjmedia/sfu_kdf.h>
+#include <pjmedia/stream.h>
 #include <testing/relay/relay_process.h>
 #include <zlib.h>
 
 #include "engine_fixture.h"
+#include "state/group_call.h"
 
 namespace {
 
@@ -56,6 +60,7 @@ struct two_processes {
 class TwoEngines : two_processes, public engine_fixture {
 protected:
     using two_processes::is_caller;
+    using two_processes::relay;
 
     TwoEngines()
     {
@@ -118,10 +123,17 @@ protected:
         return carry_until([state] { return ko_call_get_call_state() == state; });
     }
 
+    bool stays_on_relay = false;
+
 private:
     static constexpr char KEY[] = "30313233343536373839616263646566";
-    static inline const std::string SETTINGS =
-        R"(<voip_settings uncompressed='1'>"{"options": {"enable_client_ts_logger": "1", "ko_log_time_series": "1"}}"</voip_settings>)";
+    std::string settings_stanza() const
+    {
+        return std::string(R"(<voip_settings uncompressed='1'>"{"options": {"disable_p2p": ")") +
+               (stays_on_relay ? "1" : "0") + REST_OF_SETTINGS;
+    }
+    static constexpr char REST_OF_SETTINGS[] =
+        R"(", "enable_client_ts_logger": "1", "ko_log_time_series": "1"}, "sfu": {"enable_hbh_srtp": "1"}}"</voip_settings>)";
     static std::string hexadecimal(std::string_view bytes)
     {
         std::string text;
@@ -131,14 +143,28 @@ private:
         }
         return text;
     }
+    /// Of the reports between the relay and a client.
+    static constexpr std::string_view REPORT_SECRET = "a salt of it..a key, 16 bytes.";
+    static constexpr std::string_view REPORT_SECRET_IN_BASE64 = "YSBzYWx0IG9mIGl0Li5hIGtleSwgMTYgYnl0ZXMu";
+    static std::string report_key()
+    {
+        const auto* secret = reinterpret_cast<const uint8_t*>(REPORT_SECRET.data());
+        uint8_t key[KO_SFU_SRTP_KEY_SIZE];
+        EXPECT_EQ(ko_sfu_kdf(KO_SFU_KEY_HBH_SRTCP, {secret, 14}, {secret + 14, 16}, key), PJ_SUCCESS);
+        std::string text = hexadecimal({reinterpret_cast<const char*>(key), sizeof key});
+        std::ranges::transform(text, text.begin(), [](char digit) { return static_cast<char>(std::tolower(digit)); });
+        return text;
+    }
+
     /// What the service adds for a device, whose token tells the relay who it is.
     std::string equipment(const char* device) const
     {
-        const std::string token = relay_client_token(CALL_ID, with_user_domain(device), 0, KEY);
+        const std::string token = relay_client_token(CALL_ID, with_user_domain(device), 0, KEY, "-", 0, report_key());
         const char address[] = {127, 0, 0, 1, static_cast<char>(relay_port >> 8), static_cast<char>(relay_port)};
         return "<relay call-id='A' transaction-id='0' self_pid='1' uuid='log'><token>" + hexadecimal(token) +
                "</token><key>" + KEY + "</key><te2 relay_id='0' token_id='0'>" +
-               hexadecimal({address, sizeof address}) + "</te2></relay>" + SETTINGS;
+               hexadecimal({address, sizeof address}) + "</te2><hbh_key>" + hexadecimal(REPORT_SECRET_IN_BASE64) +
+               "</hbh_key></relay>" + settings_stanza();
     }
 
     void serve()
@@ -149,7 +175,7 @@ private:
             if (tag == "offer")
                 text.insert(text.rfind("</offer>"), equipment(peer()));
             if (text.find(" voip_settings='") != text.npos)  // it asks for them
-                text.replace(text.rfind("/>"), text.npos, ">" + SETTINGS + "</" + tag + ">");
+                text.replace(text.rfind("/>"), text.npos, ">" + settings_stanza() + "</" + tag + ">");
             const ssize_t sent_size = send(to_peer, text.data(), text.size(), MSG_NOSIGNAL);
             ASSERT_TRUE(std::cmp_equal(sent_size, text.size()) || errno == EPIPE || errno == ECONNRESET)
                 << "the peer is there, but " << strerror(errno);
@@ -206,6 +232,24 @@ TEST_F(TwoEngines, AgreeOnVideo)
         }));
         EXPECT_EQ(ko_call_video_upgrade_asymmetric(true), PJ_SUCCESS);
         EXPECT_TRUE(ctx()->video.is_enabled);
+    }
+    EXPECT_TRUE(carry_until(kCallStateNone));
+}
+
+/// The relay itself asks for what was lost on the way to it.
+TEST_F(TwoEngines, SendAgainWhatTheRelayMisses)
+{
+    stays_on_relay = true;
+    ASSERT_TRUE(begin_call());
+    if (is_caller()) {
+        relay->tell("in loss=0.3");
+        const pjmedia_stream* stream = call_get_self(ctx())->media->audio_stream;
+        EXPECT_TRUE(carry_until([&] {
+            headset().tick();
+            return pjmedia_stream_get_counters(stream).tx.retransmits_sent > 3;
+        })) << relay->tell("counts");
+        relay->tell("in");
+        EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
     }
     EXPECT_TRUE(carry_until(kCallStateNone));
 }
