@@ -50,7 +50,7 @@ TEST_F(CallReports, ACallBetweenTwoHasOneRow)
     let_time_pass(std::chrono::seconds(10));
     EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
     ASSERT_THAT(ends_of_rows(), testing::ElementsAre(true));
-    const field_stats_record& row = reports()[0].row;
+    const field_stats_record row = reports()[0].row;
     EXPECT_EQ(row.call_side, 1);
     EXPECT_EQ(row.call_result, double{kCallResultConnected});
     EXPECT_NEAR(row.call_t, 10'000, 1000);
@@ -94,7 +94,7 @@ TEST_F(CallReports, AGroupCallHasARowForEachParticipantAndSegment)
     let_time_pass(std::chrono::seconds(20));
     EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
     ASSERT_THAT(ends_of_rows(), testing::ElementsAre(false, false, false, false, false, true));
-    const field_stats_record& own = reports()[5].row;
+    const field_stats_record own = reports()[5].row;
     EXPECT_EQ(own.value(field_stats_row_type), 2);
     EXPECT_EQ(reports()[4].row.value(field_stats_row_type), 3);
     EXPECT_NEAR(own.call_t, 20'000, 1000);
@@ -129,7 +129,7 @@ TEST_F(CallReports, WhoLeftALobbyIsReportedWithoutMedia)
     }
     ASSERT_EQ(reports().size(), 1);
     EXPECT_EQ(reports()[0].data_type, kFieldStatsJoinableCall);
-    const field_stats_record& row = reports()[0].row;
+    const field_stats_record row = reports()[0].row;
     EXPECT_EQ(row.value(joinable_lobby_exit_nack_code), 434);
     EXPECT_EQ(row.value(joinable_num_outgoing_ringing_peers), 2);
     EXPECT_TRUE(std::isnan(row.value(joinable_time_since_accept_ms)));
