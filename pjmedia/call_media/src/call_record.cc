@@ -60,13 +60,13 @@ pj_status_t set_video(const participant_media& self, const participant_media& pe
     return PJ_SUCCESS;
 }
 
+/// Each is at least 1 ms, also without sound.
 pj_status_t set_times(const participant_media& peer, ko_detailed_transport_record* out)
 {
     pjmedia_rtcp_stat stat;
-    const pj_status_t status =
-        peer.audio_stream ? pjmedia_stream_get_rtcp_stat(peer.audio_stream, &stat) : PJ_ENOTFOUND;
-    if (status != PJ_SUCCESS)
-        return status;
+    if (peer.audio_stream)
+        if (const pj_status_t status = pjmedia_stream_get_rtcp_stat(peer.audio_stream, &stat))
+            return status;
     const running_stat& rtt = stat.rtt.normalised.total;
     const auto to_ms = [](int32_t usec) { return static_cast<uint32_t>(std::max(usec / 1000, 1)); };
     out->avg_rtt = to_ms(rtt.mean);

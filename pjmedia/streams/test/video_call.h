@@ -279,6 +279,7 @@ public:
     }
 
     pjmedia_endpt* endpoint() { return endpoint_; }
+    simulated_call& media_call() { return call_; }
 
     std::function<void(pjmedia_vid_codec_param* param)> set_codec_param;
     int fps = 15;
