@@ -19,9 +19,9 @@ TEST(CallRecord, TellsHowFastTheVideoWent)
     ko_detailed_transport_record record;
     EXPECT_EQ(make_call_transport_record(&call.context, &record), PJ_ENOTFOUND) << "there is no transport";
 
-    ASSERT_EQ(ko_transport_p2p_create({.endpoint = ends.endpoint(), .system_context = &call.context},
-                                      &call.media.transport),
-              PJ_SUCCESS);
+    ASSERT_EQ(
+        ko_transport_p2p_create({.endpoint = ends.endpoint(), .system_context = &call.context}, &call.media.transport),
+        PJ_SUCCESS);
     pj_sockaddr address;
     pj_sockaddr_init(PJ_AF_INET, &address, "198.51.100.1", 0);
     ko_transport_set_rte_address(call.media.transport, address);
