@@ -19,14 +19,13 @@ class HistoryHints : public engine_fixture {
 protected:
     HistoryHints()
     {
-        const std::string directory = testing::TempDir() + "history_" + std::to_string(getpid());
-        std::filesystem::create_directory(directory);
-        set_text(settings.media_log_directory, directory);
+        std::filesystem::create_directory(directory_);
+        set_text(settings.media_log_directory, directory_);
     }
     ~HistoryHints() override
     {
         end_calls();
-        std::filesystem::remove_all(settings.media_log_directory);
+        std::filesystem::remove_all(directory_);
     }
 
     static void begin_call(const std::vector<const char*>& peers = {PEER})
@@ -40,6 +39,9 @@ protected:
         init_voip_history(ctx());
         set_call_result(ctx(), kCallResultConnected);
     }
+
+private:
+    const std::string directory_ = testing::TempDir() + "history_" + std::to_string(getpid());
 };
 
 TEST_F(HistoryHints, ARedialIsRecognised)
