@@ -2,7 +2,11 @@
 
 #include <pj/pool.h>
 #include <pj/status.h>
-#include <pjmedia/rate_control.h>
+#include <pjmedia/audio_rate_control.h>
+#include <pjmedia/link_quality.h>
+#include <pjmedia/rate_control_state.h>
+#include <pjmedia/vid_rate_control.h>
+#include <ko/voip_params.h>
 
 // clang-format off
 
@@ -28,3 +32,40 @@ void vqm_set_user_enabled(ko_vid_quality_manager*, bool) {}
 void process_audio_rtcp_rr(ko_system_context*, uint32_t, bool) {}
 pj_status_t process_rtcp_rr_for_participant(ko_system_context*, int32_t, sender_bwe_update_source) { return PJ_SUCCESS; }
 pj_status_t ko_vid_quality_manager_process_rtcp_remb_for_video(ko_vid_quality_manager*, ko_system_context*, int32_t, sender_bwe_update_source) { return PJ_SUCCESS; }
+
+// rate_control_state.h
+pj_status_t rc_state_update_from_rr(ko_system_context*, rc_call_state* out) { *out = {}; return PJ_SUCCESS; }
+pj_status_t process_video_rtcp_rr(ko_system_context*, int32_t, rc_rtcp_report*, std::span<rc_peer_rr_summary>) { return PJ_ENOTFOUND; }
+pj_status_t rc_collect_stream_stats(ko_system_context*, const ko_participant_snapshot&, rc_rtcp_report*, rc_peer_rr_summary*) { return PJ_ENOTFOUND; }
+pj_status_t rc_get_audio_rc_data(ko_system_context*, const ko_participant_snapshot&, rc_rtcp_report*) { return PJ_ENOTFOUND; }
+
+// vid_rate_control.h
+int32_t ko_vid_rate_control_update(ko_vid_rate_control*, pjmedia_vid_stream*, pjmedia_stream*, ko_system_context*, const rc_rtcp_report*, const rc_call_state&, vrc_step_result*) { return -1; }
+pj_status_t ensure_video_sender_bwe(ko_system_context*, int32_t) { return PJ_SUCCESS; }
+pj_status_t ko_vid_rate_control_set_ts_logger(ko_vid_rate_control*, ko_ts_logger*, int32_t) { return PJ_SUCCESS; }
+const ko_vid_rc_params& vrc_get_config(const ko_vid_rate_control*) { static const ko_vid_rc_params defaults; return defaults; }
+uint32_t vrc_get_last_target(const ko_vid_rate_control*) { return 0; }
+uint32_t vrc_get_ceiling(const ko_vid_rate_control*) { return 0; }
+bool vrc_is_fast_remb_enabled(const ko_vid_rate_control*) { return false; }
+uint32_t vrc_get_encoder_output_bitrate(const ko_vid_rate_control*) { return 0; }
+ko_pkt_loss_recovery_helper* vrc_get_loss_recovery_helper(ko_vid_rate_control*) { return nullptr; }
+void vrc_feed_rtt(ko_vid_rate_control*, uint32_t) {}
+void vrc_detect_audio_issue(ko_vid_rate_control*, uint32_t) {}
+void vrc_set_vqm_low_quality(ko_vid_rate_control*, bool) {}
+void vrc_set_value(ko_vid_rate_control*, bool) {}
+
+// audio_rate_control.h
+uint32_t combine_rtcp_rc_stats(ko_system_context*, int32_t, bool, bool, rc_combined_stats*) { return 0; }
+void aud_rc_smooth_loss(ko_system_context*, const rc_combined_stats&, uint32_t, uint32_t) {}
+void aud_rc_update(ko_system_context*, uint32_t, const rc_combined_stats&) {}
+bool target_bitrate_for_aud_stream(ko_system_context*, uint32_t, uint32_t, const running_stat&, pjmedia_codec_param*) { return false; }
+pj_status_t aud_bitrate_allocate(ko_system_context*, const rc_combined_stats&, pjmedia_codec_param*) { return PJ_SUCCESS; }
+uint32_t aud_rc_get_last_target(const call_media_state&) { return 0; }
+void aud_rc_set_video_reserve(call_media_state&, int32_t) {}
+
+// link_quality.h
+pj_status_t ko_vid_lqm_create(pj_pool_t*, ko_vid_lqm** out, int32_t) { *out = nullptr; return PJ_SUCCESS; }
+void ko_vid_lqm_reset(ko_vid_lqm*) {}
+void vqm_update_audio_lqm(ko_vid_quality_manager*, int32_t, std::span<const rc_peer_rr_summary>) {}
+void vqm_process_video_rr_summaries(ko_vid_quality_manager*, ko_system_context*, int32_t, std::span<const rc_peer_rr_summary>, sender_bwe_update_source) {}
+pj_status_t ko_vid_state_manager_process_rtcp_remb_for_video(ko_vid_quality_manager*, ko_system_context*, int32_t) { return PJ_SUCCESS; }

@@ -5,6 +5,7 @@
 
 #include <pj/running_stat.h>
 #include <pjmedia/peer_terms.h>
+#include <pjmedia/utils/ema_filter.h>
 
 enum rc_report_kind : int32_t {
     RC_REPORT_VIDEO = 0,
@@ -28,6 +29,37 @@ struct rc_sfu_report {
     uint32_t uplink_estimate = 0;  ///< bps
     bool slow_ramp = false;
     pj_timestamp downlink_rx_time;  ///< of the last sequenced packet
+};
+
+/// One setting of the encoder that was in use, and how long pictures took with it.
+struct rc_encoder_preset {
+    uint32_t codec = 0;  ///< ko_video_codec
+    int32_t impl = 0;    ///< a bit of vid_codec_impl
+    int16_t width = 0;
+    int16_t cpu = 0;              ///< the codec's own scale of effort
+    bool is_set_by_hand = false;  ///< `is_slow` counts, not the latency
+    bool is_slow = false;
+    float latency_ms = 0;  ///< average
+    uint32_t frames = 0;
+};
+
+/// What the own encoder did. The averages stand in classes; the rate control knows their bounds.
+struct rc_encoder_report {
+    uint32_t bytes = 0;  ///< in all
+    uint32_t msec = 0;   ///< when they were counted
+    uint32_t packets_per_key_frame = 0;
+    float capture_fps = 0;
+    rc_encoder_preset presets[32];
+    uint32_t preset_count = 0;
+
+    // Decibels: what scaling costs, what encoding costs, and both.
+
+    ema_filter scaling_psnr;
+    ema_filter encoding_psnr;
+    ema_filter combined_psnr;
+
+    ema_filter overshoot[5][3];         ///< share above the target; by bitrate and width
+    ema_filter latency_ms[3][4][3][5];  ///< by kind of encoder, bitrate, width and effort
 };
 
 /// Fractions of lost packets are from 0 to 1, rates in bits per second. A time of 0 is not known. A report has no
@@ -84,4 +116,6 @@ struct rc_rtcp_report {
     running_stat audio_rtt;
     running_stat audio_jitter;
     running_stat video_jitter;
+
+    rc_encoder_report encoder;
 };

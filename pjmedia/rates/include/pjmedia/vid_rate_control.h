@@ -1,0 +1,44 @@
+#pragma once
+
+/// The rate control of one own video stream: from an estimate of the bandwidth it makes everything that the encoder is
+/// told. rate_control.h has what creates it and gives it its parameters.
+///
+/// Under the stream mutex. Rates are in bits per second.
+
+#include <pjmedia/rate_control.h>
+
+struct ko_pkt_loss_recovery_helper;
+struct pjmedia_vid_stream;
+struct rc_call_state;
+struct rc_rtcp_report;
+
+/// What a step found out for others.
+struct vrc_step_result {
+    int32_t peer_bitrate = 0;   ///< that peers are asked to stay below; 0: any
+    int32_t audio_reserve = 0;  ///< that the voice may take; 0: not told
+};
+
+/// One step. Gives the stream's target; -1 when there is nothing to control.
+int32_t ko_vid_rate_control_update(ko_vid_rate_control* rate_control, pjmedia_vid_stream* stream,
+                                   pjmedia_stream* audio_stream, ko_system_context* context,
+                                   const rc_rtcp_report* report, const rc_call_state& state, vrc_step_result* result);
+
+/// The slot's estimator of the own sending side is there from then on.
+pj_status_t ensure_video_sender_bwe(ko_system_context* context, int32_t stream_id);
+pj_status_t ko_vid_rate_control_set_ts_logger(ko_vid_rate_control* rate_control, ko_ts_logger* logger,
+                                              int32_t stream_id);
+
+/// The parameters after their rules.
+const ko_vid_rc_params& vrc_get_config(const ko_vid_rate_control* rate_control);
+uint32_t vrc_get_last_target(const ko_vid_rate_control* rate_control);
+uint32_t vrc_get_ceiling(const ko_vid_rate_control* rate_control);
+bool vrc_is_fast_remb_enabled(const ko_vid_rate_control* rate_control);
+uint32_t vrc_get_encoder_output_bitrate(const ko_vid_rate_control* rate_control);
+ko_pkt_loss_recovery_helper* vrc_get_loss_recovery_helper(ko_vid_rate_control* rate_control);
+
+void vrc_feed_rtt(ko_vid_rate_control* rate_control, uint32_t rtt_ms);
+/// The greatest share of the own voice that a peer misses.
+void vrc_detect_audio_issue(ko_vid_rate_control* rate_control, uint32_t loss_percent);
+/// Pictures may be poor: as the quality manager wants it, and as the sharing of a group's bandwidth does.
+void vrc_set_vqm_low_quality(ko_vid_rate_control* rate_control, bool is_low);
+void vrc_set_value(ko_vid_rate_control* rate_control, bool is_low);
