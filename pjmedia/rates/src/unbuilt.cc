@@ -1,12 +1,12 @@
 // Functions whose turn has not come: they let their callers go on as if there were nothing to do.
 
+#include <ko/voip_params.h>
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pjmedia/audio_rate_control.h>
 #include <pjmedia/link_quality.h>
 #include <pjmedia/rate_control_state.h>
 #include <pjmedia/vid_rate_control.h>
-#include <ko/voip_params.h>
 
 // clang-format off
 
