@@ -1,7 +1,8 @@
 #pragma once
 
-/// The loss helper: finds out which packets came only because they were asked for again, and whether losses are random
-/// or come in bursts. Each stream that receives pictures has one, and so has each video rate control.
+/// The loss helper. Each stream that receives pictures has one, which finds out which packets came only because they
+/// were asked for again, and whether losses are random or come in bursts. Each video rate control has one for its rules:
+/// it tells whether the round-trip time rises, and counts for how long rules were in force.
 ///
 /// Its owner guards it.
 
@@ -38,3 +39,38 @@ plrh_loss_class plrh_take_packet(ko_pkt_loss_recovery_helper* helper, const plrh
 void plrh_add_nacks(ko_pkt_loss_recovery_helper* helper, uint16_t first, uint16_t last, const pj_timestamp& time);
 /// When that packet was asked for; 0: it wasn't.
 pj_timestamp plrh_get_nack_time(const ko_pkt_loss_recovery_helper* helper, uint16_t seq);
+
+/// Milliseconds; -1: too few samples yet.
+struct plrh_rtt_stats {
+    int32_t short_term = -1;
+    int32_t long_term = -1;
+    bool is_congested = false;  ///< a little while ago the first was far above the second
+};
+
+void plrh_process_rtt(ko_pkt_loss_recovery_helper* helper, uint32_t rtt_ms);
+plrh_rtt_stats plrh_get_rtt_stats(const ko_pkt_loss_recovery_helper* helper);
+/// Whether a rule reports itself in force (`report_vid_rc_dyn_fs`).
+void plrh_set_rc_dyn(ko_pkt_loss_recovery_helper* helper, bool is_enabled, const pj_timestamp& time);
+
+/// For the call's report. Arrays are indexed with plrh_loss_class.
+struct plrh_stats {
+    bool is_tracking = false;  ///< false: there are no counts of packets
+    uint32_t known_packets = 0;  ///< of these the kind was known,
+    uint32_t well_timed_packets = 0;  ///< and could have been told from the time
+    uint32_t known_resent = 0;
+    uint32_t missed_resent = 0;  ///< of the former, by the time alone
+    uint32_t resent = 0;
+    uint32_t wasted = 0;  ///< came again without need
+
+    bool is_classifying = false;  ///< false: the rest about losses is 0
+    uint32_t class_entries[3] = {};
+    uint32_t class_ms[3] = {};
+    uint32_t class_changes[3][3] = {};  ///< from, to
+
+    uint32_t rc_dyn_count = 0;
+    uint32_t rc_dyn_ms = 0;      ///< in force, up to now
+    uint32_t no_rc_dyn_ms = 0;  ///< between two such times
+};
+plrh_stats plrh_get_stats(const ko_pkt_loss_recovery_helper* helper, const pj_timestamp& now);
+/// Counts anew. What is in force then is counted from then on.
+void plrh_reset_stats(ko_pkt_loss_recovery_helper* helper, const pj_timestamp& now);
