@@ -1,8 +1,8 @@
 #pragma once
 
 /// The loss helper. Each stream that receives pictures has one, which finds out which packets came only because they
-/// were asked for again, and whether losses are random or come in bursts. Each video rate control has one for its rules:
-/// it tells whether the round-trip time rises, and counts for how long rules were in force.
+/// were asked for again, and whether losses are random or come in bursts. Each video rate control has one for its
+/// rules: it tells whether the round-trip time rises, and counts for how long rules were in force.
 ///
 /// Its owner guards it.
 
@@ -54,8 +54,8 @@ void plrh_set_rc_dyn(ko_pkt_loss_recovery_helper* helper, bool is_enabled, const
 
 /// For the call's report. Arrays are indexed with plrh_loss_class.
 struct plrh_stats {
-    bool is_tracking = false;  ///< false: there are no counts of packets
-    uint32_t known_packets = 0;  ///< of these the kind was known,
+    bool is_tracking = false;         ///< false: there are no counts of packets
+    uint32_t known_packets = 0;       ///< of these the kind was known,
     uint32_t well_timed_packets = 0;  ///< and could have been told from the time
     uint32_t known_resent = 0;
     uint32_t missed_resent = 0;  ///< of the former, by the time alone
@@ -68,7 +68,7 @@ struct plrh_stats {
     uint32_t class_changes[3][3] = {};  ///< from, to
 
     uint32_t rc_dyn_count = 0;
-    uint32_t rc_dyn_ms = 0;      ///< in force, up to now
+    uint32_t rc_dyn_ms = 0;     ///< in force, up to now
     uint32_t no_rc_dyn_ms = 0;  ///< between two such times
 };
 plrh_stats plrh_get_stats(const ko_pkt_loss_recovery_helper* helper, const pj_timestamp& now);
