@@ -2,6 +2,9 @@
 ///
 /// Which of the voices that is, the variable VOICE tells. Into the file that HEARD names, the speaker writes a line
 /// each half second: the numbers of the voices that it played.
+///
+/// With SOUND it is otherwise: a folder where the microphone says what lies in "says.wav", and where "said.wav" and
+/// "heard.wav" keep what it said and what the speaker played. Both begin at the moment BEGAN, in ms since 1970.
 
 #include <cstdlib>
 #include <fstream>
@@ -10,19 +13,21 @@
 
 #include "testing/simulated_cameras/simulated_cameras.h"
 #include "testing/simulated_sound/simulated_sound.h"
+#include "testing/simulated_sound/sound_files.h"
 #include "testing/simulated_sound/voices.h"
 
-std::shared_ptr<sound_system> create_platform_sound()
+namespace {
+
+void use_voices(simulated_sound& sound)
 {
-    auto sound = std::make_shared<simulated_sound>();
     const char* number = std::getenv("VOICE");
-    sound->microphone = [own = voice(number ? std::atoi(number) : 0)](std::span<int16_t> samples,
-                                                                      const audio_format& format) mutable {
+    sound.microphone = [own = voice(number ? std::atoi(number) : 0)](std::span<int16_t> samples,
+                                                                     const audio_format& format) mutable {
         own.speak(samples, format.clock_rate);
     };
     const char* heard = std::getenv("HEARD");
-    sound->listener = [ear = listener(), file = std::make_shared<std::ofstream>(heard ? heard : "/dev/null")](
-                          std::span<const int16_t> samples, const audio_format& format) mutable {
+    sound.listener = [ear = listener(), file = std::make_shared<std::ofstream>(heard ? heard : "/dev/null")](
+                         std::span<const int16_t> samples, const audio_format& format) mutable {
         std::vector<int> voices;
         if (!ear.hear(samples, format.clock_rate * format.channel_count, &voices))
             return;
@@ -30,6 +35,36 @@ std::shared_ptr<sound_system> create_platform_sound()
             *file << each << ' ';
         *file << std::endl;
     };
+}
+
+void use_files(simulated_sound& sound, const std::string& folder)
+{
+    using clock = sound_recorder::clock;
+    const char* began = std::getenv("BEGAN");
+    const clock::time_point start(std::chrono::milliseconds(began ? std::atoll(began) : 0));
+
+    sound.microphone = [teller = std::make_shared<sound_teller>(folder + "/says.wav"),
+                        recorder = std::make_shared<sound_recorder>(folder + "/said.wav", start)](
+                           std::span<int16_t> samples, const audio_format& format) {
+        const uint32_t rate = format.clock_rate * format.channel_count;
+        teller->speak(samples, rate);
+        recorder->write(samples, rate, clock::now() - std::chrono::milliseconds(format.frame_msec()));
+    };
+    sound.listener = [recorder = std::make_shared<sound_recorder>(folder + "/heard.wav", start)](
+                         std::span<const int16_t> samples, const audio_format& format) {
+        recorder->write(samples, format.clock_rate * format.channel_count, clock::now());
+    };
+}
+
+}  // namespace
+
+std::shared_ptr<sound_system> create_platform_sound()
+{
+    auto sound = std::make_shared<simulated_sound>();
+    if (const char* folder = std::getenv("SOUND"))
+        use_files(*sound, folder);
+    else
+        use_voices(*sound);
     sound->list->plug_in(DEVICE_AUDIO_CAPTURE, "microphone");
     sound->list->plug_in(DEVICE_AUDIO_PLAYBACK, "speaker");
     sound->run_by_itself();

@@ -2,7 +2,36 @@
 
 // One call between two engines, as it happens.
 
+const fs = require('node:fs');
+const path = require('node:path');
+const { parseArgs } = require('node:util');
 const { Service } = require('./service.js');
+const sound = require('./sound.js');
+
+const USAGE = `./dev call [SOUND.wav] [--loss PERCENT] [--delay MS] [--jitter MS] [--bandwidth KBIT]
+./dev call devices
+./dev call --people N [video] [SETTINGS]
+
+Lets two engines call each other. Each says a sentence into its microphone; the
+caller says what lies in the WAV file when one is named. What each side heard
+stays behind as a WAV file.
+
+The options make the network worse, in both directions:
+
+  --loss 10         a tenth of all packets is lost
+  --delay 100       each packet needs 100 ms more
+  --jitter 50       and up to 50 ms more than the others
+  --bandwidth 100   no more than 100 kbit/s get through
+
+With "devices", both use the microphone, speaker and camera of this computer.
+With --people, N engines talk in one call; SETTINGS are the service's, in JSON.`;
+const CONDITIONS = {
+  loss: (percent) => ({ loss: percent / 100 }),
+  delay: (msec) => ({ delay: msec }),
+  jitter: (msec) => ({ jitter: msec }),
+  bandwidth: (kbit) => ({ rate: 1000 * kbit }),
+};
+const FOLDER = path.join(__dirname, '../../build/call');
 
 const STATE_CHANGED = 16;
 const [RINGS, ACTIVE, OVER] = [3, 6, 0];
@@ -38,10 +67,63 @@ function follow(host, isCaller) {
   host.on('stanza', (callId, target, [tag]) => show(isCaller, `  sends: ${tag}`, isCaller ? '--->' : '<---'));
 }
 
+/** What the options make of the network; nothing when there are none. */
+function readConditions(values) {
+  const chosen = Object.entries(CONDITIONS).filter(([name]) => values[name] !== undefined);
+  const conditions = Object.assign({}, ...chosen.map(([name, toCondition]) => toCondition(Number(values[name]))));
+  if (Object.values(conditions).some((value) => !(value >= 0)))
+    throw new Error('--loss, --delay, --jitter and --bandwidth take a number');
+  return conditions;
+}
+
+/** Both say something, and hear the other side. */
+async function speak(sides, file) {
+  const sentences = [file ? sound.readWav(file) : sound.sentence(0), sound.sentence(1)];
+  for (const [i, { isCaller, folder }] of sides.entries()) {
+    show(isCaller, '> speaks');
+    await sound.say(folder, sentences[i]);
+    await pause(1000);
+  }
+}
+
+function tellWhatWasHeard(sides) {
+  for (const [i, { name, folder }] of sides.entries()) {
+    const heard = path.join(folder, 'heard.wav');
+    const { first, delay, lost } = sound.compare(path.join(sides[1 - i].folder, 'said.wav'), heard);
+    const result = delay === null
+      ? 'heard nothing of it'
+      : `heard the first word at ${(first / 1000).toFixed(2)} s, ${delay} ms after it was said; ` +
+        `${Math.round(100 * lost)} % of the sound was lost or spoilt`;
+    console.log(`The ${name} ${result}.\n  ${path.relative(process.cwd(), heard)}`);
+  }
+}
+
 async function main() {
-  const service = await Service.start();
-  const caller = service.join(1001);
-  const callee = service.join(1002);
+  const options = Object.fromEntries(Object.keys(CONDITIONS).map((name) => [name, { type: 'string' }]));
+  const { values, positionals: [file] } = parseArgs({
+    allowPositionals: true,
+    options: { ...options, help: { type: 'boolean' } },
+  });
+  if (values.help) {
+    console.log(USAGE);
+    return;
+  }
+  const conditions = readConditions(values);
+  const isBad = Object.keys(conditions).length > 0;
+  // The direct path between two engines on one computer is always good.
+  const service = await Service.start(isBad ? { settings: { options: { disable_p2p: 1 } } } : {});
+  if (isBad)
+    await service.relay.setNetwork('out', conditions);
+
+  const hasSound = process.env.KOVOIP === undefined;
+  fs.rmSync(FOLDER, { recursive: true, force: true });
+  const sides = ['caller', 'callee'].map((name) => (
+    { name, isCaller: name === 'caller', folder: path.join(FOLDER, name) }));
+  began = Date.now();
+  const [caller, callee] = sides.map(({ folder }, i) => {
+    fs.mkdirSync(folder, { recursive: true });
+    return service.join(1001 + i, 0, hasSound ? { SOUND: folder, BEGAN: `${began}` } : {});
+  });
   service.on('refusal', ({ tag, to, status }) => {
     throw new Error(`the engine of ${to} refuses the stanza "${tag}" (status ${status})`);
   });
@@ -56,19 +138,23 @@ reports.
 `);
   console.log(`  secs  ${'caller'.padEnd(COLUMN + ARROW)}callee`);
 
-  began = Date.now();
   await caller.startCall('C1', [callee]);
   await callee.untilState(RINGS);
   await pause(1000);
   show(false, '> answers');
   await callee.run('acceptCall', true, false);
   await Promise.all([caller.untilState(ACTIVE), callee.untilState(ACTIVE)]);
-  await pause(2000);
+  if (hasSound)
+    await speak(sides, file);
+  else
+    await pause(10000);
   show(true, '> hangs up');
   await caller.run('end', true);
   await Promise.all([caller.untilState(OVER), callee.untilState(OVER)]);
   await service.close();
-  console.log('\nThe call is over, as it should be.');
+  console.log('\nThe call is over, as it should be.\n');
+  if (hasSound)
+    tellWhatWasHeard(sides);
 }
 
 const pause = (milliseconds) => new Promise((resolve) => { setTimeout(resolve, milliseconds); });
