@@ -32,9 +32,7 @@ static_assert(sizeof(wav_header) == HEADER_SIZE);
 
 // ---- what was played ----
 
-sound_recorder::sound_recorder(std::string path, clock::time_point began) : path_(std::move(path)), began_(began)
-{
-}
+sound_recorder::sound_recorder(std::string path, clock::time_point began) : path_(std::move(path)), began_(began) {}
 
 void sound_recorder::write(std::span<const int16_t> samples, uint32_t clock_rate, clock::time_point time)
 {

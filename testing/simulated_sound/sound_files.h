@@ -11,8 +11,8 @@
 #include <string>
 #include <vector>
 
-/// Writes sound as it comes, each part where it belongs in time: files of several programs that began at the same moment
-/// can be laid side by side.
+/// Writes sound as it comes, each part where it belongs in time: files of several programs that began at the same
+/// moment can be laid side by side.
 class sound_recorder {
 public:
     using clock = std::chrono::system_clock;
