@@ -16,6 +16,12 @@ struct ema_filter {
 pj_status_t rtcp_ema_filter_update(ema_filter* filter, float sample);
 pj_status_t rtcp_ema_filter_update2(ema_filter* filter, float sample, float weight);
 
+/// Whether it has seen enough samples for its weight.
+inline bool rtcp_ema_filter_is_valid(const ema_filter& filter)
+{
+    return filter.weight >= 2 / (static_cast<float>(filter.count) + 1);
+}
+
 /// Without a weight the value rises fast and falls slowly.
 void rtcp_ema_u32(uint32_t* value, uint32_t sample, float weight);
 void rtcp_ema_float(float* value, float sample, float weight);
