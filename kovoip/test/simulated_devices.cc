@@ -43,16 +43,16 @@ void use_files(simulated_sound& sound, const std::string& folder)
     const char* began = std::getenv("BEGAN");
     const clock::time_point start(std::chrono::milliseconds(began ? std::atoll(began) : 0));
 
-    sound.microphone = [teller = std::make_shared<sound_teller>(folder + "/says.wav"),
+    sound.microphone = [&sound, teller = std::make_shared<sound_teller>(folder + "/says.wav"),
                         recorder = std::make_shared<sound_recorder>(folder + "/said.wav", start)](
                            std::span<int16_t> samples, const audio_format& format) {
         const uint32_t rate = format.clock_rate * format.channel_count;
         teller->speak(samples, rate);
-        recorder->write(samples, rate, clock::now() - std::chrono::milliseconds(format.frame_msec()));
+        recorder->write(samples, rate, sound.frame_time - std::chrono::milliseconds(format.frame_msec()));
     };
-    sound.listener = [recorder = std::make_shared<sound_recorder>(folder + "/heard.wav", start)](
+    sound.listener = [&sound, recorder = std::make_shared<sound_recorder>(folder + "/heard.wav", start)](
                          std::span<const int16_t> samples, const audio_format& format) {
-        recorder->write(samples, format.clock_rate * format.channel_count, clock::now());
+        recorder->write(samples, format.clock_rate * format.channel_count, sound.frame_time);
     };
 }
 

@@ -10,7 +10,7 @@ struct simulated_stream {
     const device_type type;
     const audio_format format;
     const sound_system::event_callback on_event;
-    std::chrono::milliseconds unserved{};  ///< for the clock alone: what has passed since the last frame
+    std::chrono::system_clock::time_point next_frame = std::chrono::system_clock::now();  ///< for the clock alone
 
     std::mutex mutex{};  ///< guards the rest
     bool is_started = false;
@@ -94,36 +94,47 @@ void simulated_sound::tick()
 void simulated_sound::run_by_itself()
 {
     constexpr std::chrono::milliseconds STEP{10};
-    clock_.emplace([this] { let_pass(STEP); }, STEP, STEP);
+    clock_.emplace([this] { serve(std::chrono::system_clock::now()); }, STEP, STEP);
 }
 
-/// On the clock's thread.
-void simulated_sound::let_pass(std::chrono::milliseconds time)
+/// On the clock's thread. It may come late, but the devices must not fall behind those of the peer.
+void simulated_sound::serve(std::chrono::system_clock::time_point now)
 {
     for (const auto& stream : open_streams()) {
         const std::chrono::milliseconds frame(stream->format.frame_msec());
-        for (stream->unserved += time; stream->unserved >= frame; stream->unserved -= frame)
+        for (; stream->next_frame + frame <= now; stream->next_frame += frame) {
+            frame_time = stream->next_frame + frame;
             tick(*stream);
+        }
     }
 }
 
 void simulated_sound::tick(simulated_stream& stream)
 {
+    const auto is_working = [&] { return stream.is_started && !silent_[stream.id]; };
+    {
+        const std::lock_guard system(mutex_);
+        const std::lock_guard lock(stream.mutex);
+        if (!is_working())
+            return;
+    }
     std::vector<int16_t> frame(stream.format.samples_per_frame * stream.format.channel_count);
     if (stream.type == DEVICE_AUDIO_CAPTURE && microphone)
         microphone(frame, stream.format);
     {
         const std::lock_guard system(mutex_);
         const std::lock_guard lock(stream.mutex);
-        if (!stream.is_started || silent_[stream.id])
+        if (!is_working())
             return;
         if (stream.type == DEVICE_AUDIO_CAPTURE) {
             stream.samples.insert(stream.samples.end(), frame.begin(), frame.end());
         } else {
-            if (listener)
+            if (listener) {
+                stream.samples.resize(frame.size());  // with silence when the driver was late
                 listener(stream.samples, stream.format);
-            else
+            } else {
                 played_.insert(played_.end(), stream.samples.begin(), stream.samples.end());
+            }
             stream.samples.clear();
             stream.room = stream.format.samples_per_frame;
         }

@@ -31,6 +31,8 @@ public:
     std::function<void(std::span<int16_t> samples, const audio_format& format)> microphone;
     /// Gets what each speaker plays; none: it is kept for take_played(). Set before one is opened.
     std::function<void(std::span<const int16_t> samples, const audio_format& format)> listener;
+    /// For these two, when devices run by themselves: when the frame was captured, or begins to be played.
+    std::chrono::system_clock::time_point frame_time;
     const std::shared_ptr<simulated_device_list> list = std::make_shared<simulated_device_list>();
 
     /// One frame for each device that runs and isn't silent.
@@ -60,7 +62,7 @@ private:
                       std::shared_ptr<simulated_stream>* out);
     std::vector<std::shared_ptr<simulated_stream>> open_streams();
     void tick(simulated_stream& stream);
-    void let_pass(std::chrono::milliseconds time);
+    void serve(std::chrono::system_clock::time_point now);
 
     std::mutex mutex_;  ///< guards the rest
     std::vector<std::weak_ptr<simulated_stream>> streams_;

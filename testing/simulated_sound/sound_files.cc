@@ -46,16 +46,11 @@ void sound_recorder::write(std::span<const int16_t> samples, uint32_t clock_rate
     if (clock_rate != clock_rate_)
         return;  // a device that was opened anew in another way
 
-    // Frames follow each other, however late the clock tells them. Only a real gap becomes silence.
-    const auto since = std::chrono::duration_cast<std::chrono::milliseconds>(time - began_).count();
-    const auto place = static_cast<size_t>(std::max<int64_t>(since, 0)) * clock_rate / 1000;
-    if (place > count_ + clock_rate / 20) {
-        const std::vector<int16_t> silence(place - count_);
-        file_.write(reinterpret_cast<const char*>(silence.data()), static_cast<std::streamsize>(silence.size() * 2));
-        count_ = place;
-    }
+    const auto since = (time - began_) / std::chrono::microseconds(1);
+    const auto place = static_cast<size_t>(std::max<int64_t>(since, 0)) * clock_rate / 1'000'000;
+    file_.seekp(static_cast<std::streamoff>(HEADER_SIZE + 2 * place));  // what is left out is silence
     file_.write(reinterpret_cast<const char*>(samples.data()), static_cast<std::streamsize>(samples.size_bytes()));
-    count_ += samples.size();
+    count_ = place + samples.size();
     write_header();
 }
 
