@@ -16,5 +16,3 @@ pj_status_t setup_stream_info(ko_system_context* context, const participant_medi
 uint32_t get_call_rtp_ext_mask(const ko_media_params& params, bool has_remapped_ids, bool is_video_call);
 /// Whether the relay asks the participant's device for lost packets, and is asked itself.
 bool uses_hbh_nack(ko_system_context* context, const participant_media& media);
-/// After the rules of the rate control, as far as there is one.
-const ko_rc_params& get_effective_rc_params(ko_system_context* context);

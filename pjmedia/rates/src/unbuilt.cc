@@ -33,12 +33,6 @@ void process_audio_rtcp_rr(ko_system_context*, uint32_t, bool) {}
 pj_status_t process_rtcp_rr_for_participant(ko_system_context*, int32_t, sender_bwe_update_source) { return PJ_SUCCESS; }
 pj_status_t ko_vid_quality_manager_process_rtcp_remb_for_video(ko_vid_quality_manager*, ko_system_context*, int32_t, sender_bwe_update_source) { return PJ_SUCCESS; }
 
-// rate_control_state.h
-pj_status_t rc_state_update_from_rr(ko_system_context*, rc_call_state* out) { *out = {}; return PJ_SUCCESS; }
-pj_status_t process_video_rtcp_rr(ko_system_context*, int32_t, rc_rtcp_report*, std::span<rc_peer_rr_summary>) { return PJ_ENOTFOUND; }
-pj_status_t rc_collect_stream_stats(ko_system_context*, const ko_participant_snapshot&, rc_rtcp_report*, rc_peer_rr_summary*) { return PJ_ENOTFOUND; }
-pj_status_t rc_get_audio_rc_data(ko_system_context*, const ko_participant_snapshot&, rc_rtcp_report*) { return PJ_ENOTFOUND; }
-
 // vid_rate_control.h
 int32_t ko_vid_rate_control_update(ko_vid_rate_control*, pjmedia_vid_stream*, pjmedia_stream*, ko_system_context*, const rc_rtcp_report*, const rc_call_state&, vrc_step_result*) { return -1; }
 pj_status_t ensure_video_sender_bwe(ko_system_context*, int32_t) { return PJ_SUCCESS; }

@@ -172,3 +172,6 @@ struct call_media_state {
     bool hbh_nack_video = false;
     pjmedia_rtp_remap pt_remap;
 };
+
+/// The parameters of the audio rate control after their rules; those in use until it has worked on them.
+const ko_rc_params& get_effective_rc_params(ko_system_context* context);

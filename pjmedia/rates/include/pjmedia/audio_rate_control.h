@@ -37,6 +37,8 @@ bool target_bitrate_for_aud_stream(ko_system_context* context, uint32_t estimate
 pj_status_t aud_bitrate_allocate(ko_system_context* context, const rc_combined_stats& stats,
                                  pjmedia_codec_param* codec);
 
+/// What the own voice begins with, when nothing is known of the network.
+uint32_t aud_rc_get_init_bitrate(const ko_rc_params& params, const pjmedia_codec_param& codec);
 uint32_t aud_rc_get_last_target(const call_media_state& media);
 /// What the video rate control leaves for the voice; 0: not told.
 void aud_rc_set_video_reserve(call_media_state& media, int32_t bitrate);

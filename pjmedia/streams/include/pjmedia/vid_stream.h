@@ -173,6 +173,16 @@ uint32_t pjmedia_vid_stream_get_total_active_time(pjmedia_vid_stream* stream);
 pj_status_t pjmedia_vid_stream_get_rtcp_stat(const pjmedia_vid_stream* stream, pjmedia_rtcp_stat* out);
 pj_status_t pjmedia_vid_stream_get_rtcp_stat_no_accumulate(const pjmedia_vid_stream* stream, size_t index,
                                                            pjmedia_rtcp_stat* out);
+/// What transport-wide feedback tells about both ways.
+struct pjmedia_vid_feedback_stat {
+    pjmedia_feedback_stat sent;  ///< how the peer receives
+    float local_loss = 0;        ///< of what comes from it, from 0 to 1
+    float local_loss_average = 0;
+    pj_timestamp start;
+    pj_timestamp last_arrival;  ///< of feedback
+};
+/// From the first session. PJ_ENOTREADY without one.
+pj_status_t pjmedia_vid_stream_get_feedback_stat(const pjmedia_vid_stream* stream, pjmedia_vid_feedback_stat* out);
 /// The first, but in a call through the server of a group with the times and losses that the session with it knows.
 pj_status_t ko_media_control_get_combined_vid_stat(const pjmedia_vid_stream* stream, pjmedia_rtcp_stat* out);
 /// For the next stream in its place.

@@ -183,6 +183,22 @@ pj_status_t pjmedia_vid_stream_get_rtcp_stat_no_accumulate(const pjmedia_vid_str
     return index < stream->peer_count ? pjmedia_rtcp_get_stat(stream->peers[index].session, out) : pj_invalid_arg();
 }
 
+pj_status_t pjmedia_vid_stream_get_feedback_stat(const pjmedia_vid_stream* stream, pjmedia_vid_feedback_stat* out)
+{
+    if (!stream || !out)
+        return pj_invalid_arg();
+    const std::lock_guard lock(video_rtcp_mutex());
+    if (stream->peer_count == 0)
+        return PJ_ENOTREADY;
+    const pjmedia_rtcp_session& session = *stream->peers[0].session;
+    *out = {.sent = session.feedback_stat,
+            .local_loss = session.sent_feedback_loss_ratio,
+            .local_loss_average = session.sent_feedback_loss_ratio_average,
+            .start = session.stat.start,
+            .last_arrival = session.last_feedback_arrival};
+    return PJ_SUCCESS;
+}
+
 uint32_t pjmedia_vid_stream_get_cur_rx_bitrate(const pjmedia_vid_stream* stream)
 {
     const std::lock_guard lock(video_rtcp_mutex());
