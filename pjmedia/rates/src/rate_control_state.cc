@@ -269,9 +269,8 @@ void merge_report(const rc_rtcp_report& peer, rc_rtcp_report* out)
 {
     if (out->peer_platform != peer.peer_platform)
         out->peer_platform = 0;
-    for (uint32_t rc_rtcp_report::*const field :
-         {&rc_rtcp_report::rr_seq, &rc_rtcp_report::peer_packets, &rc_rtcp_report::rtt_average,
-          &rc_rtcp_report::min_rtt_average})
+    for (uint32_t rc_rtcp_report::*const field : {&rc_rtcp_report::rr_seq, &rc_rtcp_report::peer_packets,
+                                                  &rc_rtcp_report::rtt_average, &rc_rtcp_report::min_rtt_average})
         out->*field = std::max(out->*field, peer.*field);
     for (float rc_rtcp_report::*const field : {&rc_rtcp_report::loss, &rc_rtcp_report::loss_average,
                                                &rc_rtcp_report::local_loss, &rc_rtcp_report::local_loss_average})
