@@ -11,8 +11,8 @@
 namespace {
 
 constexpr uint32_t LEAST_WAIT_MS = 250;
-/// No answer is faster than a 64th of a second.
-constexpr uint64_t FASTEST_ANSWERS_PER_SECOND = 64;
+/// No answer is faster than a 64th of a second, unless the way is shorter than that.
+constexpr uint32_t FASTEST_ANSWER_US = 1'000'000 / 64;
 
 nack_req_history::request& nth_oldest(nack_req_history* history, size_t index)
 {
@@ -41,7 +41,8 @@ pj_status_t nack_req_history_create(pj_pool_t* pool, uint32_t capacity, nack_req
     return PJ_SUCCESS;
 }
 
-pj_status_t nack_req_history_add(nack_req_history* history, uint32_t seq, const pj_timestamp& now, int32_t wait_us)
+pj_status_t nack_req_history_add(nack_req_history* history, uint32_t seq, const pj_timestamp& now, uint32_t rtt_us,
+                                 int32_t wait_us)
 {
     if (!history || wait_us < 0)
         return pj_invalid_arg();
@@ -54,7 +55,8 @@ pj_status_t nack_req_history_add(nack_req_history* history, uint32_t seq, const 
     pj_timestamp frequency;
     pj_get_timestamp_freq(&frequency);
     request = {.seq = seq, .time = now, .earliest_answer = now, .deadline = now};
-    request.earliest_answer.u64 += frequency.u64 / FASTEST_ANSWERS_PER_SECOND;
+    const uint32_t fastest_us = rtt_us ? std::min(rtt_us / 2, FASTEST_ANSWER_US) : FASTEST_ANSWER_US;
+    request.earliest_answer.u64 += frequency.u64 * fastest_us / 1'000'000;
     pj_timestamp_add_msec(&request.deadline, std::max(static_cast<uint32_t>(wait_us) / 1000, LEAST_WAIT_MS));
     return PJ_SUCCESS;
 }

@@ -21,7 +21,9 @@ struct nack_req_history {
 };
 
 pj_status_t nack_req_history_create(pj_pool_t* pool, uint32_t capacity, nack_req_history** out);
-/// The answer may take `wait_us`, at least a quarter of a second. PJ_ETOOSMALL when too many answers are awaited.
-pj_status_t nack_req_history_add(nack_req_history* history, uint32_t seq, const pj_timestamp& now, int32_t wait_us);
+/// The answer may take `wait_us`, at least a quarter of a second. `rtt_us` is how long answers took last; 0: not known.
+/// PJ_ETOOSMALL when too many answers are awaited.
+pj_status_t nack_req_history_add(nack_req_history* history, uint32_t seq, const pj_timestamp& now, uint32_t rtt_us,
+                                 int32_t wait_us);
 /// Whether that packet was asked for. Without an output: and whether it can be the answer already, or is only late.
 bool nack_req_history_find(nack_req_history* history, uint32_t seq, pj_timestamp* request_time);

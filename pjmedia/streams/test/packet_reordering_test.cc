@@ -78,12 +78,13 @@ TEST(NackReqHistory, KnowsWhatIsAwaited)
     ASSERT_EQ(nack_req_history_create(pool, 2, &history), PJ_SUCCESS);
     pj_timestamp start, time;
     pj_get_timestamp(&start);
-    EXPECT_EQ(nack_req_history_add(history, 7, start, 100'000), PJ_SUCCESS);
-    EXPECT_EQ(nack_req_history_add(history, 8, start, 900'000), PJ_SUCCESS);
-    EXPECT_EQ(nack_req_history_add(history, 9, start, 900'000), PJ_ETOOSMALL);
+    EXPECT_EQ(nack_req_history_add(history, 7, start, 0, 100'000), PJ_SUCCESS);
+    EXPECT_EQ(nack_req_history_add(history, 8, start, 4000, 900'000), PJ_SUCCESS);
+    EXPECT_EQ(nack_req_history_add(history, 9, start, 0, 900'000), PJ_ETOOSMALL);
 
     let_time_pass(milliseconds(10));
     EXPECT_FALSE(nack_req_history_find(history, 7, nullptr)) << "nobody answers so fast: it was only late";
+    EXPECT_TRUE(nack_req_history_find(history, 8, nullptr)) << "on this way somebody does";
     let_time_pass(milliseconds(10));
     EXPECT_TRUE(nack_req_history_find(history, 7, nullptr));
     EXPECT_FALSE(nack_req_history_find(history, 9, nullptr));
@@ -93,5 +94,5 @@ TEST(NackReqHistory, KnowsWhatIsAwaited)
     let_time_pass(milliseconds(300));
     EXPECT_FALSE(nack_req_history_find(history, 7, nullptr));
     EXPECT_TRUE(nack_req_history_find(history, 8, nullptr));
-    EXPECT_EQ(nack_req_history_add(history, 9, time, 0), PJ_SUCCESS) << "there is room again";
+    EXPECT_EQ(nack_req_history_add(history, 9, time, 0, 0), PJ_SUCCESS) << "there is room again";
 }

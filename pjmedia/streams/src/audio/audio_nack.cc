@@ -52,8 +52,9 @@ size_t most_in_one_request(const pjmedia_stream* stream)
 void remember(const pjmedia_stream* stream, const audio_nack_list& list, pj_timestamp now)
 {
     const int32_t deadline = stream_nack_deadline_us(stream);
+    const uint32_t rtt = audio_stream_peer_times(stream).last_rtt;
     for (const uint16_t seq : std::span(list.seq).first(list.count))
-        nack_req_history_add(stream->receiver->nacks, seq, now, deadline);
+        nack_req_history_add(stream->receiver->nacks, seq, now, rtt, deadline);
 }
 
 }  // namespace
