@@ -20,10 +20,6 @@ void configure_outgoing_rtcp(ko_call_ctx*) {}
 void update_video_rate(ko_call_ctx*, int32_t, sender_bwe_update_source) {}
 
 // Reports
-void fill_initial_bwe_field_stats(const call_report&) {}
-void fill_sbwe_field_stats(const call_report&, sender_bwe*) {}
-void fill_bwe_peer_field_stats(const call_report&, const pjmedia_rtcp_stat&, pjmedia_vid_stream*) {}
-void log_hbwe_stats(const call_report&) {}
 void fill_sfu_link_bwe_field_stats(const call_report&) {}
 void fill_bwa_disabling_field_stats(const call_report&, const ko_call_participant&) {}
 void fill_sfu_bandwidth_field_stats(const call_report&) {}

@@ -3,8 +3,11 @@
 /// One row of a call's statistics while it is made, and the collectors that fill it: each takes the figures of one
 /// source, and has a source file. All run under the API and the stream mutex.
 
+#include <cmath>
+
 #include <ko/call_ctx.h>
 #include <ko/field_stats.h>
+#include <pj/running_stat.h>
 #include <pjmedia/participant_media.h>
 
 struct pjmedia_rtcp_stat;
@@ -49,6 +52,17 @@ struct call_report {
     }
 };
 
+/// In bits per second.
+inline double bitrate(double bytes, double msec)
+{
+    return bytes * 8000 / msec;
+}
+/// The standard deviation, without its fraction. No samples have none.
+inline double deviation(const running_stat& stat)
+{
+    return stat.count > 0 ? std::floor(std::sqrt(stat.variance_accumulator / stat.count)) : 0;
+}
+
 // ---- what the rows consist of ----
 
 /// Starts a new row with the columns of the call, those of this side and those of the peer; either may be none.
@@ -92,6 +106,8 @@ void fill_initial_bwe_field_stats(const call_report& report);
 void fill_sbwe_field_stats(const call_report& report, sender_bwe* estimator);
 /// The peer may have no video.
 void fill_bwe_peer_field_stats(const call_report& report, const pjmedia_rtcp_stat& audio, pjmedia_vid_stream* video);
+/// Of the own video.
+void fill_video_sender_bwe_field_stats(const call_report& report, sender_bwe* estimator);
 /// Only logs.
 void log_hbwe_stats(const call_report& report);
 

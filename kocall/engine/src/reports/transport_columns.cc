@@ -35,11 +35,6 @@ void add_if_known(const call_report& report, fs_column column, const std::option
         report.add(column, *msec);
 }
 
-double bitrate(double bytes, uint32_t msec)
-{
-    return bytes * 8000 / msec;
-}
-
 // ---- what was sent, against what the estimator allowed ----
 
 void fill_overshoot(const call_report& report)
