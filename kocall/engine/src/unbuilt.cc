@@ -31,7 +31,6 @@ void get_self_field_stats(const call_report&) {}
 void fill_hq_stream_field_stats(const call_report&) {}
 void fill_probe_field_stats(const call_report&) {}
 void fill_traffic_shaper_field_stats(const call_report&) {}
-void get_peer_field_stats(const call_report&, const pjmedia_rtcp_stat&, pjmedia_vid_stream*) {}
 
 // Shared screens
 pj_status_t start_peer_screen_share_and_notify(ko_call_ctx*, ko_call_participant*, int32_t, int32_t) { return PJ_SUCCESS; }

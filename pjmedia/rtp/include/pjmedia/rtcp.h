@@ -257,6 +257,7 @@ struct pjmedia_rtcp_packet_stat {
     pjmedia_rtcp_count rpsi;
     pjmedia_rtcp_count nack;  ///< the stream counts: it knows which ones came twice
     pjmedia_rtcp_count npsi;
+    uint32_t npsi_without_nack = 0;  ///< received; the stream counts them
     pjmedia_rtcp_count remb;
 
     uint32_t fir_seq = 0;  ///< of the last one sent, 8 bits

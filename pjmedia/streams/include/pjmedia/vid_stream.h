@@ -19,6 +19,7 @@ struct pjmedia_rtp_fec_setting;
 struct pjmedia_vid_codec_param;
 struct pjmedia_vid_stream;
 struct pjmedia_vid_stream_info;
+struct plrh_stats;
 struct vid_stream_carried_stat;
 
 // ---- making and destroying; see vid_stream_info.h ----
@@ -196,6 +197,8 @@ pj_status_t pjmedia_vid_stream_get_rc_stat(pjmedia_vid_stream* stream, pjmedia_v
 void pjmedia_vid_rc_stat_merge(const pjmedia_vid_rc_stat& other, pjmedia_vid_rc_stat* stat);
 void pjmedia_vid_stream_reset_rc_counters(pjmedia_vid_stream* stream);
 pj_status_t pjmedia_vid_stream_get_jbuf_state(pjmedia_vid_stream* stream, pjmedia_vid_jbuf_state* out);
+/// What the loss helper of a peer's stream counted. It begins anew.
+pj_status_t pjmedia_vid_stream_take_loss_stats(pjmedia_vid_stream* stream, plrh_stats* out);
 /// A new interval of statistics begins.
 pj_status_t vid_stream_reset_stat(pjmedia_vid_stream* stream);
 

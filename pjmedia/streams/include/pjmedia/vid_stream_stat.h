@@ -17,6 +17,7 @@ struct pjmedia_vid_picture_count {
     uint32_t count = 0;
     uint32_t bytes = 0;
     running_stat packets;
+    running_stat size;  ///< bytes
 };
 
 /// Pictures a second, measured once a second.
@@ -48,8 +49,34 @@ struct pjmedia_vid_enc_time {
 };
 constexpr size_t PJMEDIA_VID_MAX_ENC_TIMES = 32;
 
+/// What the encoder was told. Each value counts as long as it held.
+struct pjmedia_vid_target_stat {
+    uint64_t msec = 0;
+    uint64_t bitrate_msec = 0;  ///< sum of bits per second times milliseconds
+    uint64_t fps_msec = 0;      ///< the same of pictures a second
+    uint32_t min_bitrate = 0;
+    uint32_t max_bitrate = 0;
+    uint32_t vp8_speed_msec[5] = {};        ///< with `vpx_cpu` at -4, -6, -8, -10 and -12
+    uint32_t h264_complexity_msec[4] = {};  ///< from low to ultra-high
+};
+
+/// The encoder was made anew because its settings changed.
+struct pjmedia_vid_restart_stat {
+    uint32_t for_size = 0;
+    uint32_t for_speed = 0;
+    running_stat interval_ms;   ///< between two of them
+    running_stat key_frame_ms;  ///< until the next key frame was there
+};
+
+/// Pictures of a shared screen; they are among the others.
+struct pjmedia_vid_screen_stat {
+    uint32_t input = 0;
+    uint32_t sent = 0;
+    uint32_t key_frames = 0;
+};
+
 struct pjmedia_vid_enc_stat {
-    pjmedia_vid_rate_meter sent;   ///< pictures
+    pjmedia_vid_rate_meter sent;   ///< pictures, of the stream's whole life
     pjmedia_vid_rate_meter input;  ///< the same as they came from the camera
     uint32_t dropped = 0;          ///< pictures that the frame dropper left out
     uint32_t without_output = 0;   ///< that the encoder left out
@@ -59,6 +86,10 @@ struct pjmedia_vid_enc_stat {
     pjmedia_vid_picture_count delta_frames;
     pjmedia_vid_picture_count ltrp_frames;
     uint32_t ltrp_fallbacks = 0;  ///< key frames in place of one
+    uint32_t ltrp_failures = 0;   ///< pictures that were to be one
+    uint32_t all_ltrp_ms = 0;     ///< while every picture was to be one
+    running_stat all_ltrp_size;   ///< bytes of pictures during that time
+    pjmedia_vid_screen_stat screen;
     uint32_t packets = 0;
     uint32_t bytes = 0;  ///< of payload
     uint32_t fec_packets = 0;
@@ -75,12 +106,19 @@ struct pjmedia_vid_enc_stat {
     pjmedia_vid_enc_time times[PJMEDIA_VID_MAX_ENC_TIMES];
     uint32_t time_count = 0;
     running_stat psnr;           ///< decibels, of the encoder alone
-    running_stat combined_psnr;  ///< with what scaling had cost
+    running_stat scaling_psnr;   ///< the same of the scaling before it
+    running_stat combined_psnr;  ///< of both
+
+    pjmedia_vid_target_stat target;
+    uint32_t format_changes = 0;
+    uint32_t format_failures = 0;  ///< changes that the encoder refused
+    pjmedia_vid_restart_stat restarts;
 
     bool is_paused = false;
     uint32_t active_ms = 0;
     uint32_t vid_pause_count = 0;  ///< pauses because of poor quality
     uint32_t codec_switches = 0;
+    uint32_t codec_switch_ms = 0;  ///< without a picture, until the key frame of the next codec
     uint32_t codec_ms[KO_VIDEO_CODECS] = {};  ///< for which each was used; see vid_codec_fourcc_to_index()
 };
 
@@ -88,6 +126,7 @@ struct pjmedia_vid_enc_stat {
 struct pjmedia_vid_switch_stat {
     uint32_t count = 0;
     uint32_t while_waiting = 0;  ///< before the key frame of the last one had come
+    bool is_waiting = false;     ///< for that of the newest
     uint32_t errors = 0;
     uint32_t replayed_packets = 0;
     uint32_t stale_packets = 0;
@@ -103,7 +142,16 @@ struct pjmedia_vid_dec_stat {
     pjmedia_vid_picture_count key_frames;
     pjmedia_vid_picture_count delta_frames;
     pjmedia_vid_picture_count ltrp_frames;
-    uint32_t empty_gets = 0;  ///< times that there was no picture
+    uint32_t ltrp_errors = 0;             ///< of these, pictures that could not be decoded
+    running_stat ltrp_delay_ms;           ///< from the request to the picture
+    uint32_t key_frames_before_ltrp = 0;  ///< that came first after a request
+    uint32_t bytes = 0;                   ///< of payload that came, error correction included
+    uint32_t initial_bytes[4] = {};       ///< the same in the stream's first 2, 4, 8 and 16 s
+    pj_timestamp first_packet_at;         ///< 0: not yet
+    uint32_t codec_switches = 0;
+    uint32_t codec_errors[KO_VIDEO_CODECS] = {};  ///< by vid_codec_fourcc_to_index()
+    uint32_t codec_switch_errors = 0;             ///< pictures that came before the key frame of the next codec
+    uint32_t empty_gets = 0;                      ///< times that there was no picture
     uint32_t errors = 0;
     uint32_t error_runs = 0;
     uint32_t fatal_errors = 0;

@@ -133,6 +133,11 @@ void pjmedia_vid_jbuf_get_state(const pjmedia_vid_jbuf* jbuf, pjmedia_vid_jbuf_s
             .resets = jbuf->resets};
 }
 
+void pjmedia_vid_jbuf_reset_stat(pjmedia_vid_jbuf* jbuf)
+{
+    jbuf->empty = jbuf->discarded = jbuf->lost = jbuf->gets = jbuf->puts = jbuf->resets = 0;
+}
+
 pj_status_t pjmedia_vid_jbuf_put(pjmedia_vid_jbuf* jbuf, const pjmedia_frame& packet)
 {
     const pj_status_t status = put(jbuf, packet);

@@ -50,6 +50,7 @@ pj_status_t pjmedia_vid_jbuf_create(pj_pool_t* pool, const char* name, uint32_t 
 void pjmedia_vid_jbuf_reset(pjmedia_vid_jbuf* jbuf);
 void pjmedia_vid_jbuf_log_summary(const pjmedia_vid_jbuf* jbuf);
 void pjmedia_vid_jbuf_get_state(const pjmedia_vid_jbuf* jbuf, pjmedia_vid_jbuf_state* out);
+void pjmedia_vid_jbuf_reset_stat(pjmedia_vid_jbuf* jbuf);
 
 /// Copies the packet into the slot of its `rtp_seq`. When the buffer is full the oldest ones leave. PJ_EIGNORED or
 /// PJ_ETOOSMALL for one that comes too late, PJ_EEXISTS for one that is there.

@@ -81,20 +81,15 @@ size_t width_bucket(uint32_t width)
     return static_cast<size_t>(std::ranges::find(WIDTHS, width) - WIDTHS);
 }
 
-void note_resolution(pjmedia_vid_stream* stream, const pjmedia_video_format_detail& video)
+void set_resolution(pjmedia_vid_stream* stream, const pjmedia_video_format_detail& video)
 {
     constexpr int32_t FIRST_WIDTH_EVENT = 101, OTHER_WIDTH_EVENT = 108;
     video_sender* sender = stream->sender;
     pjmedia_vid_resolution_stat& stat = sender->resolution;
     if (video.width == sender->resolution_width && video.height == sender->resolution_height)
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    if (sender->resolution_width) {
-        stat.changes++;
-        stat.msec[width_bucket(sender->resolution_width)] += pj_elapsed_msec(&stat.changed_at, &now);
-    }
-    stat.changed_at = now;
+    stat.changes += sender->resolution_width != 0;
+    video_note_resolution(sender);
     sender->resolution_width = video.width;
     sender->resolution_height = video.height;
     const size_t bucket = width_bucket(video.width);
@@ -185,6 +180,16 @@ constexpr struct {
 
 }  // namespace
 
+void video_note_resolution(video_sender* sender)
+{
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    pjmedia_vid_resolution_stat& stat = sender->resolution;
+    if (sender->resolution_width)
+        stat.msec[width_bucket(sender->resolution_width)] += pj_elapsed_msec(&stat.changed_at, &now);
+    stat.changed_at = now;
+}
+
 pj_status_t pjmedia_vid_stream_update_info(pjmedia_vid_stream* stream, const pjmedia_vid_stream_info& info,
                                            uint32_t parts)
 {
@@ -245,7 +250,7 @@ pj_status_t pjmedia_vid_stream_set_enc_format(pjmedia_vid_stream* stream, const 
     sender->orders.format = format;
     sender->orders.encoder_param = encoder_param;
     sender->orders.bandwidth = bandwidth;
-    note_resolution(stream, format.vid);
+    set_resolution(stream, format.vid);
     return PJ_SUCCESS;
 }
 

@@ -67,6 +67,20 @@ void note_key_frame(pjmedia_vid_stream* stream, const picture_packets& picture)
     vid_stream_log_stream_event_now(stream, VIDEO_TS_KEY_FRAME_RECEIVED);
 }
 
+/// How long it took until a picture came that a kept reference suffices for.
+void note_reference_picture(video_receiver* receiver, const picture_packets& picture)
+{
+    if (receiver->ltrp_requested_at.u64 == 0 || (!picture.is_ltrp && !picture.is_key))
+        return;
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    const pj_timestamp asked = std::exchange(receiver->ltrp_requested_at, {});
+    if (picture.is_key)
+        receiver->stat.key_frames_before_ltrp++;
+    else
+        running_stat_add(&receiver->stat.ltrp_delay_ms, static_cast<int32_t>(pj_elapsed_msec(&asked, &now)));
+}
+
 void note_picture(pjmedia_vid_stream* stream, const picture_packets& picture)
 {
     video_receiver* receiver = stream->receiver;
@@ -77,8 +91,10 @@ void note_picture(pjmedia_vid_stream* stream, const picture_packets& picture)
     kind.count++;
     kind.bytes += picture.bytes;
     running_stat_add(&kind.packets, static_cast<int32_t>(picture.packets.size()));
+    note_reference_picture(receiver, picture);
     const pjmedia_frame& first = picture.packets[0];
-    receiver->dec_fmt_id = first.format_id;
+    const uint32_t last_format = receiver->dec_fmt_id.exchange(first.format_id);
+    stat.codec_switches += last_format != 0 && last_format != first.format_id;
     const pjmedia_vid_codec_frame_info& info = first.codec_info;
     if (first.format_id == PJMEDIA_FORMAT_VP8 && info.flags & PJMEDIA_VPX_FRAME_HAS_TL0PICIDX &&
         info.temporal_layer == 0) {
@@ -184,9 +200,11 @@ decode_result vid_handle_decode_error(pjmedia_vid_stream* stream, pj_status_t st
         case PJMEDIA_CODEC_EDECLOST:
         case PJMEDIA_CODEC_EDECSTARTING:
         case PJMEDIA_CODEC_SWITCH_KF_NEEDED:
+            stat.codec_switch_errors += status == PJMEDIA_CODEC_SWITCH_KF_NEEDED;
             receiver->last_ltr = {};
             return go_on_with_key_frame(stream, is_urgent);
         case PJMEDIA_CODEC_EFAILEDLTRP:
+            stat.ltrp_errors++;
             send_rtcp_fir(stream);
             return decode_result::NOTHING;
         case PJMEDIA_CODEC_EDECCREATE:
@@ -197,6 +215,8 @@ decode_result vid_handle_decode_error(pjmedia_vid_stream* stream, pj_status_t st
         default:
             PJ_LOG(3, SENDER, "decode_frame: error %d", status);
             stat.errors++;
+            if (const int32_t codec = vid_codec_fourcc_to_index(receiver->dec_fmt_id); codec >= 0)
+                stat.codec_errors[codec]++;
             stat.error_runs += !std::exchange(receiver->is_in_error, true);
     }
     const bool is_mismatch = status == PJMEDIA_CODEC_EHASHMISMATCH;

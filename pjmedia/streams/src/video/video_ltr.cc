@@ -8,6 +8,7 @@
 
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pj/time.h>
 #include <pjmedia/rtp_extenders.h>
 #include <pjmedia/vid_codec.h>
 
@@ -62,6 +63,18 @@ bool is_sample_due(pjmedia_vid_stream* stream)
     return true;
 }
 
+void note_all_ltrp(video_sender* sender, bool is_active)
+{
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    if (sender->all_ltrp_is_active)
+        sender->stat.all_ltrp_ms += pj_elapsed_msec(&sender->all_ltrp_since, &now);
+    sender->all_ltrp_since = now;
+    if (sender->all_ltrp_is_active != is_active)
+        PJ_LOG(3, SENDER, "Detected local %s using all-ltrp", is_active ? "started" : "stopped");
+    sender->all_ltrp_is_active = is_active;
+}
+
 /// Returns false while pictures are predicted in the usual way.
 bool predict_always(pjmedia_vid_stream* stream, bool is_possible, pjmedia_frame* picture, vpx_encode_opt* options)
 {
@@ -70,8 +83,7 @@ bool predict_always(pjmedia_vid_stream* stream, bool is_possible, pjmedia_frame*
         stream->info.tuning.strm_param.start_all_ltrp && stream->info.codec_param.common_param.enable_all_ltrp;
     const video_ltr reference = peer_reference(sender);
     if (!is_wanted || !is_possible || sender->peer_is_paused) {
-        if (std::exchange(sender->all_ltrp_is_active, false))
-            PJ_LOG(3, SENDER, "Detected local stopped using all-ltrp");
+        note_all_ltrp(sender, false);
         sender->all_ltrp_is_paused = true;
         return false;
     }
@@ -81,8 +93,7 @@ bool predict_always(pjmedia_vid_stream* stream, bool is_possible, pjmedia_frame*
         sender->all_ltrp_is_paused = false;
         PJ_LOG(3, SENDER, "Peer acked eligible LTR to generate LTRP, resuming ALL-LTRP");
     }
-    if (!std::exchange(sender->all_ltrp_is_active, true))
-        PJ_LOG(3, SENDER, "Detected local started using all-ltrp");
+    note_all_ltrp(sender, true);
     if (can_use(stream, reference)) {
         predict_from(reference, picture);
         sender->fallback = reference;

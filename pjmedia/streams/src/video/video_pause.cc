@@ -111,7 +111,7 @@ pj_status_t pjmedia_vid_stream_pause_with_type(pjmedia_vid_stream* stream, uint3
             video_note_active_time(channel);
             pj_get_timestamp(&channel->paused_at);
             if (stream->sender) {
-                video_note_target(stream->sender, stream->info.codec_param.enc_fmt.vid.avg_bps);
+                video_note_target(stream->sender);
                 stream->sender->frame_time_count = 0;
             }
         }

@@ -224,6 +224,19 @@ void classify_loss(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, co
     session->stat.rx.receiver_state = plrh_take_packet(stream->receiver->losses, record);
 }
 
+void count_bytes(video_receiver* receiver, size_t size)
+{
+    constexpr uint32_t WINDOWS_MS[] = {2000, 4000, 8000, 16'000};
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    if (receiver->first_packet.u64 == 0)
+        receiver->first_packet = now;
+    const uint32_t elapsed = pj_elapsed_msec(&receiver->first_packet, &now);
+    receiver->stat.bytes += static_cast<uint32_t>(size);
+    for (size_t i = 0; i < std::size(WINDOWS_MS); i++)
+        receiver->initial_bytes[i] += elapsed < WINDOWS_MS[i] ? static_cast<uint32_t>(size) : 0;
+}
+
 void count(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, const received_video_packet& packet, bool is_used)
 {
     const pjmedia_rtcp_rx_packet record = {.seq = packet.seq(),
@@ -340,6 +353,7 @@ void take_packet(pjmedia_vid_stream* stream, received_video_packet* packet, vide
     count(stream, session, *packet, is_used);
     if (packet->origin == video_packet_origin::RECOVERED)
         return;
+    count_bytes(receiver, packet->rtp.payload.length);
     if (!packet->is_answer) {
         note_arrival(stream, *packet);
         prepare_estimators(stream, *packet, news);
@@ -411,6 +425,7 @@ void take_fec_packet(pjmedia_vid_stream* stream, received_video_packet* packet, 
         return;
     }
     pjmedia_rtcp_update_rx_bytes(session, static_cast<uint32_t>(packet->rtp.payload.length), nullptr);
+    count_bytes(receiver, packet->rtp.payload.length);
     take_signature(stream, packet->ext);
     pjmedia_rtp_session_update2(&rtp, packet->rtp.header, &packet->order, false);
     if (packet->order.flags & PJMEDIA_RTP_SEQ_BAD || packet->rtp.payload.length == 0)

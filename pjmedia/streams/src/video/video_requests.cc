@@ -147,6 +147,7 @@ pj_status_t send_rtcp_rpsi(pjmedia_vid_stream* stream, const video_ltr& referenc
     PJ_LOG(3, SENDER, "sending RTCP RPSI for index %u/LTR RTP Seq ID(isValid: 1) %u", held.index, held.rtp_id);
     count(stream, &pjmedia_rtcp_packet_stat::rpsi, true);
     stream->receiver->stat.rpsis_sent++;
+    pj_get_timestamp(&stream->receiver->ltrp_requested_at);
     vid_stream_log_stream_event_now(stream, VIDEO_TS_RPSI_SENT);
     return PJ_SUCCESS;
 }

@@ -70,6 +70,7 @@ void take_npsi(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
         return;
     const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
     const pjmedia_rtcp_npsi& npsi = session->stat.rtcp.last_npsi_received;
+    session->stat.rtcp.npsi_without_nack += npsi.nacks.count == 0;
     const pjmedia_peer_times times = pjmedia_vid_stream_get_peer_times(stream, 0);
     const uint32_t rtt = params.npsi_use_ema_rtt ? times.average_rtt : times.last_rtt;
     pjmedia_event_npsi event = {

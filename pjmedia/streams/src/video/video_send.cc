@@ -110,25 +110,58 @@ bool is_blocked(const pjmedia_vid_stream* stream)
 
 void keep_param(pjmedia_vid_stream* stream, const pjmedia_vid_codec_param& param)
 {
-    const std::lock_guard settings(video_rtcp_mutex());
-    stream->info.codec_param = param;
+    {
+        const std::lock_guard settings(video_rtcp_mutex());
+        stream->info.codec_param = param;
+    }
+    const pj_mutex_guard lock(stream->sender->state_mutex);
+    video_set_target(stream->sender, param);
+}
+
+uint32_t count_encoder_restarts(const pjmedia_vid_stream* stream)
+{
+    pjmedia_vid_codec_stats stats;
+    pjmedia_vid_codec_get_stat(stream->codec, PJMEDIA_DIR_ENCODING, &stats);
+    return stats.enc.reset_count;
+}
+
+/// The codec took over the new settings.
+void note_format_change(video_sender* sender, const pjmedia_vid_codec_param& old, const pjmedia_vid_codec_param& param,
+                        bool was_restarted)
+{
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    pjmedia_vid_enc_stat& stat = sender->stat;
+    stat.format_changes++;
+    if (param.enc_fmt.id != old.enc_fmt.id) {
+        stat.codec_switches++;
+        sender->codec_switched_at = now;
+        return;
+    }
+    if (!was_restarted)
+        return;
+    const bool has_new_size =
+        param.enc_fmt.vid.width != old.enc_fmt.vid.width || param.enc_fmt.vid.height != old.enc_fmt.vid.height;
+    (has_new_size ? stat.restarts.for_size : stat.restarts.for_speed)++;
+    if (sender->restarted_at.u64)
+        running_stat_add(&stat.restarts.interval_ms,
+                         static_cast<int32_t>(pj_elapsed_msec(&sender->restarted_at, &now)));
+    sender->restarted_at = now;
+    sender->awaits_restarted = true;
 }
 
 pj_status_t change_encode_format_internal(pjmedia_vid_stream* stream, const video_orders& orders)
 {
     video_sender* sender = stream->sender;
     const pjmedia_vid_codec_param old = stream->info.codec_param;
-    {
-        const pj_mutex_guard lock(sender->state_mutex);
-        video_note_target(sender, old.enc_fmt.vid.avg_bps);
-    }
+    const uint32_t restarts = count_encoder_restarts(stream);
     pjmedia_vid_codec_param param = old;
     param.enc_fmt = orders.format;
     param.encoder_param = orders.encoder_param;
     param.enc_mtu = sender->encode_mtu;
     const pj_status_t status = stream->codec->op->modify(stream->codec, &param);
     if (status == PJ_SUCCESS) {
-        sender->stat.codec_switches += param.enc_fmt.id != old.enc_fmt.id;
+        note_format_change(sender, old, param, count_encoder_restarts(stream) != restarts);
         sender->has_told_fatal_error &= param.enc_fmt.id == old.enc_fmt.id;
         sender->blocked_format = 0;
         video_use_format(sender, param);
@@ -138,6 +171,7 @@ pj_status_t change_encode_format_internal(pjmedia_vid_stream* stream, const vide
         return PJ_SUCCESS;
     }
     sender->stat.errors++;
+    sender->stat.format_failures++;
     if (status == PJMEDIA_CODEC_EENCCREATE || status == PJMEDIA_CODEC_EENCFATAL) {
         block_format(stream, param.enc_fmt.id);
         if (param.enc_fmt.id == PJMEDIA_FORMAT_H264) {
@@ -378,6 +412,16 @@ void wait_for_next_packet(pjmedia_vid_stream* stream, const coded_picture& pictu
     pj_mutex_lock(stream->sender->mutex);
 }
 
+/// The first picture after the encoder had begun anew.
+void note_recovery(video_sender* sender, const pj_timestamp& now)
+{
+    if (std::exchange(sender->awaits_restarted, false))
+        running_stat_add(&sender->stat.restarts.key_frame_ms,
+                         static_cast<int32_t>(pj_elapsed_msec(&sender->restarted_at, &now)));
+    if (const pj_timestamp switched = std::exchange(sender->codec_switched_at, {}); switched.u64)
+        sender->stat.codec_switch_ms += pj_elapsed_msec(&switched, &now);
+}
+
 void note_key_frame(pjmedia_vid_stream* stream, const coded_picture& picture)
 {
     video_sender* sender = stream->sender;
@@ -387,6 +431,7 @@ void note_key_frame(pjmedia_vid_stream* stream, const coded_picture& picture)
     sender->key_frame_sent = now.u64;
     sender->key_frame_seq = picture.first_seq;
     sender->key_frame_packets = picture.packets;
+    note_recovery(sender, now);
     PJ_LOG(4, SENDER, "%uth Key frame generated at stream id %d after %u ms, %u packets, first seq %d, size %u",
            sender->stat.key_frames.count, stream->info.stream_id, last.u64 ? pj_elapsed_msec(&last, &now) : 0,
            picture.packets, picture.first_seq, picture.bytes);
@@ -400,6 +445,7 @@ void note_quality(video_sender* sender, const pjmedia_frame& coded, const pjmedi
     running_stat_add(&sender->stat.psnr, static_cast<int32_t>(coded.enc_psnr));
     if (std::isnan(source.enc_psnr))
         return;
+    running_stat_add(&sender->stat.scaling_psnr, static_cast<int32_t>(source.enc_psnr));
     const double both = -10 * std::log10(std::pow(10, -coded.enc_psnr / 10) + std::pow(10, -source.enc_psnr / 10));
     running_stat_add(&sender->stat.combined_psnr, static_cast<int32_t>(both));
 }
@@ -431,6 +477,11 @@ void note_encode_time(pjmedia_vid_stream* stream, float msec)
         rtcp_ema_filter_update(&time->msec, msec);
 }
 
+bool shows_screen(const pjmedia_vid_stream* stream)
+{
+    return stream->info.codec_param.encoder_input_content == 1;
+}
+
 void note_picture(pjmedia_vid_stream* stream, const coded_picture& picture)
 {
     video_sender* sender = stream->sender;
@@ -442,6 +493,13 @@ void note_picture(pjmedia_vid_stream* stream, const coded_picture& picture)
     kind.count++;
     kind.bytes += picture.bytes;
     running_stat_add(&kind.packets, static_cast<int32_t>(picture.packets));
+    running_stat_add(&kind.size, static_cast<int32_t>(picture.bytes));
+    if (sender->all_ltrp_is_active)
+        running_stat_add(&stat.all_ltrp_size, static_cast<int32_t>(picture.bytes));
+    if (shows_screen(stream)) {
+        stat.screen.sent++;
+        stat.screen.key_frames += picture.is_key();
+    }
     stat.ltrp_fallbacks += picture.payload.ltrp_fallback;
     stat.packets += picture.packets;
     stat.bytes += picture.bytes;
@@ -533,6 +591,7 @@ void encode_and_send(pjmedia_vid_stream* stream, pjmedia_frame source)
             break;
         }
     }
+    sender->stat.ltrp_failures += source.is_ltrp && !picture.payload.is_ltrp;
     note_quality(sender, picture.payload, source);
     note_picture(stream, picture);
 }
@@ -543,6 +602,7 @@ void count_input(pjmedia_vid_stream* stream)
 {
     video_sender* sender = stream->sender;
     sender->stat.input.count++;
+    sender->stat.screen.input += shows_screen(stream);
     vid_stat_update_frame_rate(&sender->stat.input);
     const pj_mutex_guard lock(sender->state_mutex);
     pj_get_timestamp(&sender->frame_times[sender->frame_time_count++ % std::size(sender->frame_times)]);

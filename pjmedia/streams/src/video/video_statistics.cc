@@ -10,6 +10,7 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/afb_module.h>
+#include <pjmedia/loss_recovery.h>
 #include <pjmedia/ts_logger.h>
 
 #include "stream_rtcp.h"
@@ -62,6 +63,29 @@ float vid_stream_recent_fps(const video_sender* sender)
     return elapsed ? static_cast<float>(recent) * 1000 / static_cast<float>(elapsed) : 0;
 }
 
+/// None when the codec has no such setting, or another one.
+uint32_t* find_effort(pjmedia_vid_target_stat* stat, const video_target& target)
+{
+    if (target.fmt_id == PJMEDIA_FORMAT_VP8 && target.effort <= -4 && target.effort >= -12 && target.effort % 2 == 0)
+        return &stat->vp8_speed_msec[(-4 - target.effort) / 2];
+    if (target.fmt_id == PJMEDIA_FORMAT_H264 && target.effort >= 0 && target.effort < 4)
+        return &stat->h264_complexity_msec[target.effort];
+    return nullptr;
+}
+
+void add_target_time(pjmedia_vid_target_stat* stat, const video_target& target, uint64_t msec)
+{
+    if (msec == 0)
+        return;
+    stat->min_bitrate = stat->msec ? std::min(stat->min_bitrate, target.bitrate) : target.bitrate;
+    stat->max_bitrate = std::max(stat->max_bitrate, target.bitrate);
+    stat->msec += msec;
+    stat->bitrate_msec += msec * target.bitrate;
+    stat->fps_msec += msec * target.fps;
+    if (uint32_t* effort = find_effort(stat, target))
+        *effort += static_cast<uint32_t>(msec);
+}
+
 pjmedia_vid_enc_stat sender_stat(video_sender* sender, const pjmedia_vid_stream_info& info)
 {
     const pj_mutex_guard lock(sender->mutex);
@@ -74,6 +98,10 @@ pjmedia_vid_enc_stat sender_stat(video_sender* sender, const pjmedia_vid_stream_
     stat.nack_fallbacks = sender->nack_fallbacks;
     stat.key_frame_requests = sender->key_frame_requests;
     stat.vid_pause_count = sender->vid_pauses;
+    const pj_mutex_guard state_lock(sender->state_mutex);
+    if (!sender->pauses)
+        video_note_target(sender);
+    stat.target = sender->target_stat;
     return stat;
 }
 
@@ -82,6 +110,9 @@ pjmedia_vid_dec_stat receiver_stat(pjmedia_vid_stream* stream)
     const pj_mutex_guard lock(stream->receiver->mutex);
     pjmedia_vid_dec_stat stat = stream->receiver->stat;
     stat.fatal_errors += stream->info.carried.dec_fatal_errors;
+    std::ranges::copy(stream->receiver->initial_bytes, stat.initial_bytes);
+    stat.first_packet_at = stream->receiver->first_packet;
+    stat.switches.is_waiting = stream->receiver->waits_for_key_frame;
     const std::lock_guard sessions(video_rtcp_mutex());
     stat.has_retxr = stream->retxr && stream->retxr->config.enabled_bitmask;
     if (stat.has_retxr)
@@ -101,10 +132,11 @@ void add_carried(const pjmedia_rtcp_stat& carried, pjmedia_rtcp_stat* stat)
     const pjmedia_rtcp_packet_stat& before = carried.rtcp;
     for (const auto kind :
          {&pjmedia_rtcp_packet_stat::pli, &pjmedia_rtcp_packet_stat::fir, &pjmedia_rtcp_packet_stat::rpsi,
-          &pjmedia_rtcp_packet_stat::nack, &pjmedia_rtcp_packet_stat::npsi}) {
+          &pjmedia_rtcp_packet_stat::nack, &pjmedia_rtcp_packet_stat::npsi, &pjmedia_rtcp_packet_stat::remb}) {
         (stat->rtcp.*kind).sent += (before.*kind).sent;
         (stat->rtcp.*kind).received += (before.*kind).received;
     }
+    stat->rtcp.npsi_without_nack += before.npsi_without_nack;
 }
 
 }  // namespace
@@ -139,16 +171,31 @@ void video_note_codec(video_sender* sender, uint32_t fmt_id)
     sender->codec_since = now;
 }
 
-void video_note_target(video_sender* sender, uint32_t bitrate)
+void video_note_target(video_sender* sender)
 {
     pj_timestamp now;
     pj_get_timestamp(&now);
     if (sender->rated_since.u64) {
         const uint64_t elapsed = pj_elapsed_msec64(&sender->rated_since, &now);
         sender->rated_ms += elapsed;
-        sender->bitrate_ms += elapsed * bitrate;
+        sender->bitrate_ms += elapsed * sender->target.bitrate;
+        add_target_time(&sender->target_stat, sender->target, elapsed);
     }
     sender->rated_since = now;
+}
+
+void video_set_target(video_sender* sender, const pjmedia_vid_codec_param& param)
+{
+    if (!sender->pauses)
+        video_note_target(sender);
+    const pjmedia_video_format_detail& video = param.enc_fmt.vid;
+    sender->target = {
+        .bitrate = video.avg_bps,
+        .fps = video.fps.den > 0 ? static_cast<uint32_t>(video.fps.num / video.fps.den) : 0,
+        .fmt_id = param.enc_fmt.id,
+        .effort = param.enc_fmt.id == PJMEDIA_FORMAT_H264 ? param.encoder_param.openh264.complexity
+                                                          : param.encoder_param.vpx_cpu,
+    };
 }
 
 // ---- RTCP ----
@@ -258,6 +305,7 @@ pj_status_t pjmedia_vid_stream_get_stream_stat(pjmedia_vid_stream* stream, pjmed
         out->enc.active_ms = active_ms;
         out->enc.is_paused = !stream->is_running();
         const pj_mutex_guard lock(sender->packet_mutex);
+        video_note_resolution(sender);
         out->resolution = sender->resolution;
     } else {
         out->dec = receiver_stat(stream);
@@ -319,6 +367,20 @@ pj_status_t pjmedia_vid_stream_get_jbuf_state(pjmedia_vid_stream* stream, pjmedi
     return PJ_SUCCESS;
 }
 
+pj_status_t pjmedia_vid_stream_take_loss_stats(pjmedia_vid_stream* stream, plrh_stats* out)
+{
+    if (!stream || !out)
+        return pj_invalid_arg();
+    if (!stream->receiver)
+        return PJ_ENOTSUP;
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    const pj_mutex_guard lock(stream->receiver->mutex);
+    *out = plrh_get_stats(stream->receiver->losses, now);
+    plrh_reset_stats(stream->receiver->losses, now);
+    return PJ_SUCCESS;
+}
+
 pj_status_t vid_stream_reset_stat(pjmedia_vid_stream* stream)
 {
     if (!stream)
@@ -336,8 +398,16 @@ pj_status_t vid_stream_reset_stat(pjmedia_vid_stream* stream)
                                                 &sender->nack_fallbacks, &sender->key_frame_requests})
                 *each = 0;
             stream->info.carried.enc_fatal_errors = 0;
+            const pj_mutex_guard packet_lock(sender->packet_mutex);
+            video_note_resolution(sender);
+            sender->resolution = {.changed_at = sender->resolution.changed_at};
         } else {
+            const pjmedia_vid_dec_stat before = stream->receiver->stat;
             stream->receiver->stat = {};
+            stream->receiver->stat.decode_started_at = before.decode_started_at;  // once for each stream
+            stream->receiver->stat.peer_vid_pause_count = before.peer_vid_pause_count;
+            stream->receiver->stat.render_pause_count = before.render_pause_count;
+            pjmedia_vid_jbuf_reset_stat(stream->receiver->jbuf);
         }
     }
     if (stream->codec->op->reset_stat)
@@ -346,6 +416,11 @@ pj_status_t vid_stream_reset_stat(pjmedia_vid_stream* stream)
         const pj_mutex_guard lock(channel->state_mutex);
         video_note_active_time(channel);
         channel->active_ms.current = {};
+        if (video_sender* sender = stream->sender) {
+            if (!sender->pauses)
+                video_note_target(sender);
+            sender->target_stat = {};
+        }
     }
     const std::lock_guard lock(video_rtcp_mutex());
     if (stream->peer_count == 0)

@@ -107,6 +107,14 @@ struct video_orders {
     bool fec_is_on = true;
 };
 
+/// What the encoder was told last.
+struct video_target {
+    uint32_t bitrate = 0;
+    uint32_t fps = 0;
+    uint32_t fmt_id = 0;
+    int32_t effort = 0;  ///< `vpx_cpu` or `complexity`, by the codec
+};
+
 struct video_sender : video_channel {
     pj_mutex_t* mutex = nullptr;         ///< "vid-encode"; guards what the next two lines don't
     pj_mutex_t* packet_mutex = nullptr;  ///< guards the sessions with their extenders, and `orders`
@@ -187,6 +195,12 @@ struct video_sender : video_channel {
     uint64_t bitrate_ms = 0;  ///< sum of target bit rate times milliseconds
     uint64_t rated_ms = 0;
     pj_timestamp rated_since;
+    video_target target;  ///< since then
+    pjmedia_vid_target_stat target_stat;
+    pj_timestamp restarted_at;      ///< the encoder; 0: never
+    bool awaits_restarted = false;  ///< the key frame after that
+    pj_timestamp codec_switched_at;  ///< 0: its first picture was sent
+    pj_timestamp all_ltrp_since;
 };
 
 // ---- receiving ----
@@ -250,6 +264,9 @@ struct video_receiver : video_channel {
     pj_timestamp render_resumed_at;
 
     pjmedia_vid_dec_stat stat;
+    pj_timestamp first_packet;
+    uint32_t initial_bytes[4] = {};
+    pj_timestamp ltrp_requested_at;  ///< 0: no picture is awaited
 };
 
 // ---- the stream ----
@@ -468,5 +485,8 @@ void vid_stream_log_ts_value(pjmedia_vid_stream* stream, video_ts_value series, 
 void vid_stat_update_frame_rate(pjmedia_vid_rate_meter* meter);
 /// Makes the statistics by the peer's bandwidth when they are wanted, or begins them anew.
 void video_update_afb_module(pjmedia_vid_stream* stream);
-/// The time for which the target of the encoder held. With the sender's `state_mutex` held.
-void video_note_target(video_sender* sender, uint32_t bitrate);
+/// The time for which the target of the encoder held. With the sender's `state_mutex` held, like the next one.
+void video_note_target(video_sender* sender);
+void video_set_target(video_sender* sender, const pjmedia_vid_codec_param& param);
+/// The time for which pictures had their size. With the sender's packet mutex held.
+void video_note_resolution(video_sender* sender);
