@@ -43,6 +43,8 @@ uint32_t vrc_get_ceiling(const ko_vid_rate_control*) { return 0; }
 bool vrc_is_fast_remb_enabled(const ko_vid_rate_control*) { return false; }
 uint32_t vrc_get_encoder_output_bitrate(const ko_vid_rate_control*) { return 0; }
 ko_pkt_loss_recovery_helper* vrc_get_loss_recovery_helper(ko_vid_rate_control*) { return nullptr; }
+vrc_stats vrc_get_stats(const ko_vid_rate_control*) { return {}; }
+void vrc_reset_stats(ko_vid_rate_control*) {}
 void vrc_feed_rtt(ko_vid_rate_control*, uint32_t) {}
 void vrc_detect_audio_issue(ko_vid_rate_control*, uint32_t) {}
 void vrc_set_vqm_low_quality(ko_vid_rate_control*, bool) {}
@@ -60,6 +62,7 @@ void aud_rc_set_video_reserve(call_media_state&, int32_t) {}
 // link_quality.h
 pj_status_t ko_vid_lqm_create(pj_pool_t*, ko_vid_lqm** out, int32_t) { *out = nullptr; return PJ_SUCCESS; }
 void ko_vid_lqm_reset(ko_vid_lqm*) {}
+vqm_uplink_stats vqm_take_uplink_stats(ko_vid_quality_manager*) { return {}; }
 void vqm_update_audio_lqm(ko_vid_quality_manager*, int32_t, std::span<const rc_peer_rr_summary>) {}
 void vqm_process_video_rr_summaries(ko_vid_quality_manager*, ko_system_context*, int32_t, std::span<const rc_peer_rr_summary>, sender_bwe_update_source) {}
 pj_status_t ko_vid_state_manager_process_rtcp_remb_for_video(ko_vid_quality_manager*, ko_system_context*, int32_t) { return PJ_SUCCESS; }

@@ -5,6 +5,7 @@
 ///
 /// Under the stream mutex. Rates are in bits per second.
 
+#include <ko/media_terms.h>
 #include <pjmedia/rate_control.h>
 
 struct ko_pkt_loss_recovery_helper;
@@ -35,6 +36,19 @@ uint32_t vrc_get_ceiling(const ko_vid_rate_control* rate_control);
 bool vrc_is_fast_remb_enabled(const ko_vid_rate_control* rate_control);
 uint32_t vrc_get_encoder_output_bitrate(const ko_vid_rate_control* rate_control);
 ko_pkt_loss_recovery_helper* vrc_get_loss_recovery_helper(ko_vid_rate_control* rate_control);
+
+/// For the call's report. Codecs are told apart by vid_codec_fourcc_to_index().
+struct vrc_stats {
+    bool is_used[KO_VIDEO_CODECS] = {};  ///< in this call
+    // Times for which the encoder missed its target by at least 10, 20 and 40 percent
+    uint32_t above_target_ms[KO_VIDEO_CODECS][3] = {};
+    uint32_t below_target_ms[KO_VIDEO_CODECS][3] = {};
+    /// From the stream's start until the target first reached 250, 500, 750, 1000, 1500 and 2000 kbit/s; 0: not yet.
+    int32_t reached_ms[6] = {};
+};
+vrc_stats vrc_get_stats(const ko_vid_rate_control* rate_control);
+/// The times by which the encoder missed its target begin anew.
+void vrc_reset_stats(ko_vid_rate_control* rate_control);
 
 void vrc_feed_rtt(ko_vid_rate_control* rate_control, uint32_t rtt_ms);
 /// The greatest share of the own voice that a peer misses.
