@@ -24,13 +24,6 @@ void fill_sfu_link_bwe_field_stats(const call_report&) {}
 void fill_bwa_disabling_field_stats(const call_report&, const ko_call_participant&) {}
 void fill_sfu_bandwidth_field_stats(const call_report&) {}
 void fill_sfu_hq_target_bitrate_field_stats(const call_report&) {}
-void fill_auto_pause_field_stats(const call_report&) {}
-void fill_camera_field_stats(const call_report&) {}
-void fill_video_state_field_stats(const call_report&) {}
-void get_self_field_stats(const call_report&) {}
-void fill_hq_stream_field_stats(const call_report&) {}
-void fill_probe_field_stats(const call_report&) {}
-void fill_traffic_shaper_field_stats(const call_report&) {}
 
 // Shared screens
 pj_status_t start_peer_screen_share_and_notify(ko_call_ctx*, ko_call_participant*, int32_t, int32_t) { return PJ_SUCCESS; }

@@ -125,13 +125,13 @@ TEST(FieldStats, StreamsThatLiveOnAreCountedOnce)
 {
     for (const bool has_same_streams : {false, true}) {
         field_stats_record accumulated, current, previous;
-        for (const fs_column column : {fs_column::video_tx_packets, fs_column::jb_gets}) {
+        for (const fs_column column : {fs_column::video_retx_rtcp_nack, fs_column::jb_gets}) {
             fs_add_field_stat(accumulated, column, 10);
             fs_add_field_stat(previous, column, 10);
             fs_add_field_stat(current, column, 14);
         }
         field_stats_merge_segment(accumulated, current, previous, has_same_streams);
-        expect_value(accumulated, fs_column::video_tx_packets, has_same_streams ? 14 : 24);
+        expect_value(accumulated, fs_column::video_retx_rtcp_nack, has_same_streams ? 14 : 24);
         expect_value(accumulated, fs_column::jb_gets, 24);  // begins anew with each report
     }
 }

@@ -100,6 +100,7 @@ void parse_rtcp_afb_remb(pjmedia_rtcp_session* session, std::span<const uint8_t>
     for (size_t i = 0; i < count; i++) {
         if (read_be32(&packet[REMB_SSRCS_AT + 4 * i]) != session->sender->ssrc)
             continue;
+        rtcp_count_received(&session->stat.rtcp.remb);
         const uint8_t* field = &packet[REMB_BITRATE_AT];
         const uint8_t first = session->standard_mode ? field[0] : std::rotl(field[0], REMB_OWN_ROTATION);
         uint32_t bitrate = 0;

@@ -119,7 +119,8 @@ struct pjmedia_vid_enc_stat {
     uint32_t vid_pause_count = 0;  ///< pauses because of poor quality
     uint32_t codec_switches = 0;
     uint32_t codec_switch_ms = 0;  ///< without a picture, until the key frame of the next codec
-    uint32_t codec_ms[KO_VIDEO_CODECS] = {};  ///< for which each was used; see vid_codec_fourcc_to_index()
+    /// For which each was used, in the stream's whole life; see vid_codec_fourcc_to_index().
+    uint32_t codec_ms[KO_VIDEO_CODECS] = {};
 };
 
 /// What the receiving stream knows of switches between the peer's two streams.

@@ -86,12 +86,13 @@ void add_target_time(pjmedia_vid_target_stat* stat, const video_target& target, 
         *effort += static_cast<uint32_t>(msec);
 }
 
-pjmedia_vid_enc_stat sender_stat(video_sender* sender, const pjmedia_vid_stream_info& info)
+pjmedia_vid_enc_stat sender_stat(const pjmedia_vid_stream* stream)
 {
+    video_sender* const sender = stream->sender;
     const pj_mutex_guard lock(sender->mutex);
     video_note_codec(sender, sender->codec_fmt_id);
     pjmedia_vid_enc_stat stat = sender->stat;
-    stat.fatal_errors += info.carried.enc_fatal_errors;
+    stat.fatal_errors += stream->info.carried.enc_fatal_errors;
     stat.nacks = sender->nacks;
     stat.resent = sender->resent;
     stat.not_resent = sender->not_resent;
@@ -301,7 +302,7 @@ pj_status_t pjmedia_vid_stream_get_stream_stat(pjmedia_vid_stream* stream, pjmed
         active_ms = static_cast<uint32_t>(channel->active_ms.current.sum);
     }
     if (video_sender* sender = stream->sender) {
-        out->enc = sender_stat(sender, stream->info);
+        out->enc = sender_stat(stream);
         out->enc.active_ms = active_ms;
         out->enc.is_paused = !stream->is_running();
         const pj_mutex_guard lock(sender->packet_mutex);
@@ -389,11 +390,12 @@ pj_status_t vid_stream_reset_stat(pjmedia_vid_stream* stream)
     {
         const pj_mutex_guard lock(stream->sender ? stream->sender->mutex : stream->receiver->mutex);
         if (video_sender* sender = stream->sender) {
-            const uint32_t frames = sender->stat.sent.count;  // references are counted by it
-            const float weight = sender->stat.encode_ms.weight;
+            video_note_codec(sender, sender->codec_fmt_id);
+            const pjmedia_vid_enc_stat before = sender->stat;
             sender->stat = {};
-            sender->stat.encode_ms.weight = weight;
-            sender->stat.sent.count = frames;
+            sender->stat.encode_ms.weight = before.encode_ms.weight;
+            sender->stat.sent.count = before.sent.count;  // references are counted by it
+            std::ranges::copy(before.codec_ms, sender->stat.codec_ms);
             for (std::atomic<uint32_t>* each : {&sender->nacks, &sender->resent, &sender->not_resent,
                                                 &sender->nack_fallbacks, &sender->key_frame_requests})
                 *each = 0;
