@@ -197,8 +197,8 @@ struct video_sender : video_channel {
     pj_timestamp rated_since;
     video_target target;  ///< since then
     pjmedia_vid_target_stat target_stat;
-    pj_timestamp restarted_at;      ///< the encoder; 0: never
-    bool awaits_restarted = false;  ///< the key frame after that
+    pj_timestamp restarted_at;       ///< the encoder; 0: never
+    bool awaits_restarted = false;   ///< the key frame after that
     pj_timestamp codec_switched_at;  ///< 0: its first picture was sent
     pj_timestamp all_ltrp_since;
 };
