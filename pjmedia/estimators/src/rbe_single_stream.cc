@@ -124,17 +124,10 @@ void rbe_single_stream::process(int64_t now_ms)
     last_process_ms_ = now_ms;
 }
 
-bwe_estimate rbe_single_stream::latest_estimate(int64_t now_ms)
+std::optional<uint32_t> rbe_single_stream::latest_estimate() const
 {
-    bwe_estimate estimate;
-    if (rate_control_.is_valid() && !streams_.empty()) {
-        for (const auto& [ssrc, each] : streams_)
-            estimate.ssrcs.push_back(ssrc);
-        estimate.bitrate = rate_control_.latest();
-    } else {
-        estimate.bitrate = incoming_.rate(now_ms).value_or(0);
-    }
-    return estimate;
+    const uint32_t latest = rate_control_.is_valid() && !streams_.empty() ? rate_control_.latest() : 0;
+    return latest == 0 ? std::nullopt : std::optional(latest);
 }
 
 void rbe_single_stream::reset()

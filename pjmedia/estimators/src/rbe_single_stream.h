@@ -4,17 +4,12 @@
 /// for all of them. The owner serialises its use.
 
 #include <map>
-#include <vector>
+#include <optional>
 
 #include <pjmedia/bitrate_window.h>
 
 #include "aimd_rate_control.h"
 #include "packet_groups.h"
-
-struct bwe_estimate {
-    std::vector<uint32_t> ssrcs;
-    uint32_t bitrate = 0;  ///< bits per second
-};
 
 struct rbe_options {
     bool reset_forgets_rate = false;     ///< also when no stream is left
@@ -38,8 +33,8 @@ public:
     void process(int64_t now_ms);
     int64_t time_until_next_process(int64_t now_ms) const;
 
-    /// What comes, until there is an estimate. The bitrate stays 0 while nothing does.
-    bwe_estimate latest_estimate(int64_t now_ms);
+    /// In bits per second.
+    std::optional<uint32_t> latest_estimate() const;
     void set_estimate(uint32_t bitrate, int64_t now_ms) { rate_control_.set_estimate(bitrate, now_ms); }
     bool set_min_max(uint32_t min, uint32_t max) { return rate_control_.set_min_max(min, max); }
     void set_rtt(int64_t rtt_ms) { rate_control_.set_rtt(rtt_ms); }

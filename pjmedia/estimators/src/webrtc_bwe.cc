@@ -56,7 +56,7 @@ public:
     virtual ~estimator() = default;
     virtual void add_packet(const webrtc_stream& stream, const rbwe_packet_info& packet, int64_t now) = 0;
     virtual void process(int64_t) {}
-    virtual std::optional<uint32_t> estimate(int64_t now) = 0;
+    virtual std::optional<uint32_t> estimate() = 0;
     virtual void set_estimate(uint32_t bitrate, int64_t now) = 0;
     virtual bool set_bounds(uint32_t min, uint32_t max) = 0;
     virtual void set_rtt(uint32_t rtt_ms) = 0;
@@ -87,11 +87,7 @@ public:
                             stream.is_audio && !is_aligned_, packet.arrival_time_ms, now);
     }
     void process(int64_t now) override { streams_.process(now); }
-    std::optional<uint32_t> estimate(int64_t now) override
-    {
-        const bwe_estimate latest = streams_.latest_estimate(now);
-        return latest.ssrcs.empty() || latest.bitrate == 0 ? std::nullopt : std::optional(latest.bitrate);
-    }
+    std::optional<uint32_t> estimate() override { return streams_.latest_estimate(); }
     void set_estimate(uint32_t bitrate, int64_t now) override { streams_.set_estimate(bitrate, now); }
     bool set_bounds(uint32_t min, uint32_t max) override { return streams_.set_min_max(min, max); }
     void set_rtt(uint32_t rtt_ms) override { streams_.set_rtt(rtt_ms); }
@@ -131,7 +127,7 @@ public:
     {
         path_->add_packet(packet.send_time_ms, packet.arrival_time_ms, packet.size, now);
     }
-    std::optional<uint32_t> estimate(int64_t) override { return path_->latest_estimate(); }
+    std::optional<uint32_t> estimate() override { return path_->latest_estimate(); }
     void set_estimate(uint32_t bitrate, int64_t now) override { path_->set_estimate(bitrate, now); }
     bool set_bounds(uint32_t min, uint32_t) override
     {
@@ -221,7 +217,7 @@ void webrtc_stream_set_bitrate(rbwe_stream* base, uint32_t bitrate)
 {
     with_estimator(base->owner, [&](webrtc_bwe&, estimator& impl) {
         const int64_t now = now_ms();
-        if (impl.estimate(now).value_or(0) >= bitrate)
+        if (impl.estimate().value_or(0) >= bitrate)
             return;
         PJ_LOG(3, SENDER, "Setting WebRTC bwe to %dkbps", bitrate / 1000);
         impl.set_estimate(bitrate, now);
@@ -279,7 +275,7 @@ uint32_t webrtc_bwe_get_estimate(rbwe* base)
 {
     uint32_t result = static_cast<webrtc_bwe*>(base)->no_estimate;
     with_estimator(base, [&](webrtc_bwe& bwe, estimator& impl) {
-        if (const std::optional<uint32_t> estimate = impl.estimate(now_ms()))
+        if (const std::optional<uint32_t> estimate = impl.estimate())
             result = std::max(*estimate, bwe.min);
     });
     return result;

@@ -108,8 +108,7 @@ TEST(delay_estimation, an_estimate_follows_the_path)
         check(combines ? "combined streams" : "streams", [&](double sent_ms, int64_t arrival_ms) {
             estimator.add_packet(1, static_cast<uint32_t>(sent_ms * 16), PACKET, false, arrival_ms, arrival_ms);
             estimator.process(arrival_ms);
-            const bwe_estimate estimate = estimator.latest_estimate(arrival_ms);
-            return estimate.ssrcs.empty() ? 0 : estimate.bitrate;
+            return estimator.latest_estimate().value_or(0);
         });
     }
     for (const bool uses_trendline : {true, false}) {

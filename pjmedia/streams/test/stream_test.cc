@@ -62,6 +62,7 @@ TEST(AudioStream, TakesNoMemoryPerFrame)
 {
     test_talk talk;
     talk.alice.voice = spoken_words(16000);
+    talk.estimate_bandwidth();
     talk.begin();
     talk.run(1'000);
     talk.on_port_call = [](bool begins) { counts_allocations = begins; };
