@@ -20,9 +20,6 @@ void configure_outgoing_rtcp(ko_call_ctx*) {}
 void update_video_rate(ko_call_ctx*, int32_t, sender_bwe_update_source) {}
 
 // Reports
-void fill_sfu_link_bwe_field_stats(const call_report&) {}
-void fill_bwa_disabling_field_stats(const call_report&, const ko_call_participant&) {}
-void fill_sfu_bandwidth_field_stats(const call_report&) {}
 void fill_sfu_hq_target_bitrate_field_stats(const call_report&) {}
 
 // Shared screens

@@ -57,13 +57,6 @@ void fill_one_side_bwe_field_stats(const call_report& report, const ko_one_side_
     add_if_measured(report, oibwe_ul_probing_time, stats.uplink_ms);
 }
 
-/// The estimator counts in steps of 8,192 bits per second.
-void add_deviation(const call_report& report, fs_column column, const running_stat& steps)
-{
-    if (steps.count > 1)
-        report.add(column, 8192 * deviation(steps));
-}
-
 /// How often the own side wanted how much, and how often the peers.
 struct estimate_average {
     double mean = 0;
@@ -88,6 +81,13 @@ void fill_rx_bwe_field_stats(const call_report& report, const estimate_average& 
 }
 
 }  // namespace
+
+void add_estimate_deviation(const call_report& report, fs_column column, const running_stat& steps)
+{
+    constexpr double STEP = 8192;
+    if (steps.count > 1)
+        report.add(column, STEP * deviation(steps));
+}
 
 void fill_initial_bwe_field_stats(const call_report& report)
 {
@@ -185,8 +185,8 @@ void fill_video_sender_bwe_field_stats(const call_report& report, sender_bwe* es
         report.add(conservative_ramp_up_exploring_t, stats.conservative.exploring_ms);
     }
     report.add(video_avg_sender_bwe, stats.estimate.mean);
-    add_deviation(report, video_sender_bwe_stddev, stats.actions.estimate);
-    add_deviation(report, video_sender_bwe_diff_stddev, stats.actions.change);
+    add_estimate_deviation(report, video_sender_bwe_stddev, stats.actions.estimate);
+    add_estimate_deviation(report, video_sender_bwe_diff_stddev, stats.actions.change);
     report.add(video_rx_bwe_hit_tx_bwe, sender_bwe_get_inflection_reached(estimator));
 }
 

@@ -162,11 +162,8 @@ void fill_self(call_report& report)
     if (!report.is_connected)
         return;
     if (ctx.voip_params.media.sfu.enable_trov_sfu) {
-        if (ctx.media.transport && ko_transport_get_trov_mcs(ctx.media.transport)) {
-            fill_sfu_link_bwe_field_stats(report);
-            fill_sfu_uplink_field_stats(report);
-        }
-        fill_bwa_disabling_field_stats(report, *report.self);
+        fill_sfu_link_bwe_field_stats(report);
+        fill_sfu_uplink_field_stats(report);
     }
     report.add(switch_to_sfu, ctx.sfu_switches.to_sfu);
     report.add(switch_to_non_sfu, ctx.sfu_switches.from_sfu);
@@ -226,8 +223,6 @@ void fill_peer(const call_report& report)
     const ko_call_ctx& ctx = *report.ctx;
     if (report.outcome.result != kCallResultConnected || ctx.state != kCallStateCallActive)
         return;
-    if (ctx.voip_params.media.sfu.enable_trov_sfu && report.row->num_connected_participants > 2)
-        fill_bwa_disabling_field_stats(report, *report.peer);
     fill_peer_identity(report);
     fs_set_field_stat_value(report.row->call_t, report.active_ms, "call_t");
     fill_media_peer_field_stats(report);

@@ -108,13 +108,14 @@ void fill_sbwe_field_stats(const call_report& report, sender_bwe* estimator);
 void fill_bwe_peer_field_stats(const call_report& report, const pjmedia_rtcp_stat& audio, pjmedia_vid_stream* video);
 /// Of the own video.
 void fill_video_sender_bwe_field_stats(const call_report& report, sender_bwe* estimator);
+/// Of what sender_bwe_action_stats tells of estimates.
+void add_estimate_deviation(const call_report& report, fs_column column, const running_stat& steps);
 /// Only logs.
 void log_hbwe_stats(const call_report& report);
 
 // sfu_columns.cc; only in calls through the server of a group call
 
 void fill_sfu_link_bwe_field_stats(const call_report& report);
-void fill_bwa_disabling_field_stats(const call_report& report, const ko_call_participant& participant);
 /// What the sharing of the bandwidth came to, and the estimators of both ways.
 void fill_sfu_bandwidth_field_stats(const call_report& report);
 void fill_sfu_hq_target_bitrate_field_stats(const call_report& report);

@@ -1,0 +1,199 @@
+/// Columns about calls through the server of a group call: the ways between it and this client, and how their bandwidth
+/// was shared out.
+
+#include <pjmedia/ko_trov_mcs.h>
+#include <pjmedia/transport_p2p.h>
+
+#include "reports/call_report.h"
+
+using enum fs_column;
+
+namespace {
+
+ko_trov_mcs* session_of(const call_report& report)
+{
+    transport_p2p* const transport = report.ctx->media.transport;
+    return transport ? ko_transport_get_trov_mcs(transport) : nullptr;
+}
+
+// ---- the links ----
+
+/// The same figure of the way up, and of that down.
+struct link_columns {
+    fs_column sender, remote, combined, initial;
+    fs_column ceilings, congestions, signals[5];  ///< the last by bit of bwe_signal
+    fs_column ramp_ups, ramp_downs, holds, uptrend, downtrend, deviation, change_deviation;
+};
+constexpr link_columns UPLINK = {
+    .sender = sfu_uplink_avg_sender_bwe,
+    .remote = sfu_uplink_avg_remote_bwe,
+    .combined = sfu_uplink_avg_combined_bwe,
+    .initial = sfu_uplink_init_combined_bwe_3s,
+    .ceilings = sfu_uplink_sbwe_ceiling_count,
+    .congestions = sfu_uplink_sbwe_ceiling_congestion_count,
+    .signals = {sfu_uplink_sbwe_ceiling_rtt_congestion_count, sfu_uplink_sbwe_ceiling_zero_rtt_congestion_count,
+                sfu_uplink_sbwe_ceiling_missing_rtcp_congestion_count,
+                sfu_uplink_sbwe_ceiling_no_new_data_received_congestion_count, sfu_uplink_sbwe_ceiling_pkt_loss_count},
+    .ramp_ups = sfu_uplink_sbwe_ramp_up_count,
+    .ramp_downs = sfu_uplink_sbwe_ramp_down_count,
+    .holds = sfu_uplink_sbwe_hold_count,
+    .uptrend = sfu_uplink_sbwe_avg_uptrend,
+    .downtrend = sfu_uplink_sbwe_avg_downtrend,
+    .deviation = sfu_uplink_sender_bwe_stddev,
+    .change_deviation = sfu_uplink_sender_bwe_diff_stddev,
+};
+constexpr link_columns DOWNLINK = {
+    .sender = sfu_downlink_avg_sender_bwe,
+    .remote = sfu_downlink_avg_remote_bwe,
+    .combined = sfu_downlink_avg_combined_bwe,
+    .initial = sfu_downlink_init_combined_bwe_3s,
+    .ceilings = sfu_downlink_sbwe_ceiling_count,
+    .congestions = sfu_downlink_sbwe_ceiling_congestion_count,
+    .signals = {sfu_downlink_sbwe_ceiling_rtt_congestion_count, sfu_downlink_sbwe_ceiling_zero_rtt_congestion_count,
+                sfu_downlink_sbwe_ceiling_missing_rtcp_congestion_count,
+                sfu_downlink_sbwe_ceiling_no_new_data_received_congestion_count,
+                sfu_downlink_sbwe_ceiling_pkt_loss_count},
+    .ramp_ups = sfu_downlink_sbwe_ramp_up_count,
+    .ramp_downs = sfu_downlink_sbwe_ramp_down_count,
+    .holds = sfu_downlink_sbwe_hold_count,
+    .uptrend = sfu_downlink_sbwe_avg_uptrend,
+    .downtrend = sfu_downlink_sbwe_avg_downtrend,
+    .deviation = sfu_downlink_sender_bwe_stddev,
+    .change_deviation = sfu_downlink_sender_bwe_diff_stddev,
+};
+
+void fill_link(const call_report& report, const trov_link_stats& link, const link_columns& columns)
+{
+    report.add(columns.sender, link.sender.mean);
+    report.add(columns.remote, link.remote.mean);
+    report.add(columns.combined, link.combined.mean);
+    if (link.initial_combined.count > 0)
+        report.add(columns.initial, link.initial_combined.mean);
+}
+
+void fill_estimator(const call_report& report, const sender_bwe_stats& stats, const link_columns& columns)
+{
+    const sender_bwe_action_stats& actions = stats.actions;
+    report.add(columns.ceilings, stats.ceilings_seen);
+    report.add(columns.congestions, stats.congestion_ceiling.count);
+    for (size_t i = 0; i < std::size(columns.signals); i++)
+        report.add(columns.signals[i], stats.signals.counts[i]);
+    report.add(columns.ramp_ups, actions.ramp_ups);
+    report.add(columns.ramp_downs, actions.ramp_downs);
+    report.add(columns.holds, actions.holds);
+    if (actions.ramp_up_kbps.count > 0)
+        report.add(columns.uptrend, 1000.0 * actions.ramp_up_kbps.mean);
+    if (actions.ramp_down_kbps.count > 0)
+        report.add(columns.downtrend, 1000.0 * actions.ramp_down_kbps.mean);
+    add_estimate_deviation(report, columns.deviation, actions.estimate);
+    add_estimate_deviation(report, columns.change_deviation, actions.change);
+}
+
+/// In the columns that calls without the server have, too.
+void fill_both_estimators(const call_report& report, const sender_bwe_stats& up, const sender_bwe_stats& down)
+{
+    const auto add = [&](fs_column column, auto figure_of) {
+        report.add(column, double{1} * figure_of(up) + figure_of(down));
+    };
+    constexpr fs_column SIGNALS[] = {sbwe_ceiling_rtt_congestion_count, sbwe_ceiling_zero_rtt_congestion_count,
+                                     sbwe_ceiling_missing_rtcp_congestion_count,
+                                     sbwe_ceiling_no_new_data_received_congestion_count, sbwe_ceiling_pkt_loss_count};
+    add(sbwe_ceiling_count, [](const sender_bwe_stats& stats) { return stats.ceilings_seen; });
+    add(sbwe_ceiling_congestion_count, [](const sender_bwe_stats& stats) { return stats.congestion_ceiling.count; });
+    for (size_t i = 0; i < std::size(SIGNALS); i++)
+        add(SIGNALS[i], [i](const sender_bwe_stats& stats) { return stats.signals.counts[i]; });
+    add(sbwe_highest_rtt_congestion_count, [](const sender_bwe_stats& stats) { return stats.rtt.highest; });
+    add(sbwe_global_min_rtt_congestion_count, [](const sender_bwe_stats& stats) { return stats.rtt.above_min; });
+    add(sbwe_min_rtt_ema_congestion_count, [](const sender_bwe_stats& stats) { return stats.rtt.above_min_average; });
+    add(sbwe_min_rtt_slide_window_count, [](const sender_bwe_stats& stats) { return stats.rtt.above_window_min; });
+    add(sbwe_ramp_up_count, [](const sender_bwe_stats& stats) { return stats.actions.ramp_ups; });
+    add(sbwe_ramp_down_count, [](const sender_bwe_stats& stats) { return stats.actions.ramp_downs; });
+    add(sbwe_hold_count, [](const sender_bwe_stats& stats) { return stats.actions.holds; });
+    add(sbwe_ramp_up_pause_count, [](const sender_bwe_stats& stats) { return stats.actions.pauses; });
+}
+
+// ---- on which side losses and delays arise ----
+
+struct imbalance_columns {
+    fs_column self_count, peer_count;
+    fs_column self_at_self, peer_at_self, self_at_peer, peer_at_peer, self_at_balance, peer_at_balance;
+};
+
+void fill_imbalance(const call_report& report, const trov_imbalance_stats& stats, const imbalance_columns& columns,
+                    double unit)
+{
+    report.add(columns.self_count, stats.mostly_self.count);
+    report.add(columns.peer_count, stats.mostly_peer.count);
+    const auto add = [&](fs_column column, const running_stat& stat) {
+        if (stat.count > 0)
+            report.add(column, stat.mean / unit);
+    };
+    add(columns.self_at_self, stats.mostly_self.self);
+    add(columns.peer_at_self, stats.mostly_self.peer);
+    add(columns.self_at_peer, stats.mostly_peer.self);
+    add(columns.peer_at_peer, stats.mostly_peer.peer);
+    add(columns.self_at_balance, stats.balanced.self);
+    add(columns.peer_at_balance, stats.balanced.peer);
+}
+
+void fill_imbalances(const call_report& report, ko_trov_mcs* session)
+{
+    constexpr double PER_MILLION = 1'000'000;
+    ko_trov_mcs_stats stats;
+    ko_trov_mcs_get_stats(session, &stats);
+    if (!stats.has_imbalance)
+        return;
+    fill_imbalance(report, stats.loss_imbalance,
+                   {.self_count = sfu_high_ul_pkt_loss_at_congestion,
+                    .peer_count = sfu_high_dl_pkt_loss_at_congestion,
+                    .self_at_self = sfu_avg_ul_plr_at_high_ul_congestion,
+                    .peer_at_self = sfu_avg_dl_plr_at_high_ul_congestion,
+                    .self_at_peer = sfu_avg_ul_plr_at_high_dl_congestion,
+                    .peer_at_peer = sfu_avg_dl_plr_at_high_dl_congestion,
+                    .self_at_balance = sfu_avg_ul_plr_at_balanced_congestion,
+                    .peer_at_balance = sfu_avg_dl_plr_at_balanced_congestion},
+                   PER_MILLION);
+    fill_imbalance(report, stats.rtt_imbalance,
+                   {.self_count = sfu_high_ul_rtt_at_congestion,
+                    .peer_count = sfu_high_dl_rtt_at_congestion,
+                    .self_at_self = sfu_avg_self_rtt_at_high_self_congestion,
+                    .peer_at_self = sfu_avg_peer_rtt_at_high_self_congestion,
+                    .self_at_peer = sfu_avg_self_rtt_at_high_peer_congestion,
+                    .peer_at_peer = sfu_avg_peer_rtt_at_high_peer_congestion,
+                    .self_at_balance = sfu_avg_self_rtt_at_balanced_congestion,
+                    .peer_at_balance = sfu_avg_peer_rtt_at_balanced_congestion},
+                   1);
+}
+
+void fill_sfu_sbwe_field_stats(const call_report& report, ko_trov_mcs* session)
+{
+    const ko_trov_estimators estimators = ko_trov_mcs_get_estimators(session);
+    if (!estimators.uplink || !estimators.downlink)
+        return;
+    sender_bwe_stats up, down;
+    ko_trov_mcs_get_sender_bwe_stats(session, true, &up);
+    ko_trov_mcs_get_sender_bwe_stats(session, false, &down);
+    fill_estimator(report, up, UPLINK);
+    fill_estimator(report, down, DOWNLINK);
+    fill_both_estimators(report, up, down);
+    fill_imbalances(report, session);
+}
+
+}  // namespace
+
+void fill_sfu_link_bwe_field_stats(const call_report& report)
+{
+    ko_trov_mcs* const session = session_of(report);
+    if (!session)
+        return;
+    ko_trov_mcs_stats stats;
+    ko_trov_mcs_get_stats(session, &stats);
+    fill_link(report, stats.uplink, UPLINK);
+    fill_link(report, stats.downlink, DOWNLINK);
+}
+
+void fill_sfu_bandwidth_field_stats(const call_report& report)
+{
+    if (ko_trov_mcs* const session = session_of(report))
+        fill_sfu_sbwe_field_stats(report, session);
+}
