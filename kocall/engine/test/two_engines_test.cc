@@ -9,6 +9,7 @@
 #include <pjmedia/stream.h>
 #include <zlib.h>
 
+#include "state/call_times.h"
 #include "state/group_call.h"
 #include "two_engines.h"
 
@@ -123,6 +124,25 @@ TEST_F(TwoEngines, PackTheSamplesOfTheirCall)
     EXPECT_EQ(gzclose(archive), Z_OK);
     EXPECT_THAT(members, testing::ElementsAre(0, 1, 2, 3, 4, 5));
     std::filesystem::remove_all(directory);
+}
+
+TEST_F(TwoEngines, StartADeviceAnewThatStops)
+{
+    ASSERT_TRUE(begin_call());
+    if (is_caller()) {
+        headset().tick();
+        let_time_pass(std::chrono::seconds(6));
+        EXPECT_TRUE(carry_until([] {
+            const ko_stream_mutex_guard lock;
+            return ko_stopwatch_is_running(ctx()->times.audio_restarted);
+        }));
+        EXPECT_EQ(count_events(KO_EVENT_AUDIO_DRIVER_RESTART), 1);
+        headset().take_played();
+        headset().tick();
+        EXPECT_GT(headset().take_played().size(), 0);
+        EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
+    }
+    EXPECT_TRUE(carry_until(kCallStateNone));
 }
 
 TEST_F(TwoEngines, OneTurnsTheOtherDown)
