@@ -11,6 +11,7 @@
 #include <pj/status.h>
 #include <pjmedia/bwe.h>
 #include <pjmedia/call_media_state.h>
+#include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/receive_estimators.h>
@@ -54,7 +55,7 @@ void log_estimates(ko_system_context* context, sender_bwe* estimator, int32_t st
         tfrc_sender_bwe_set_ts_logger(estimator, media->ts_logger, stream_id);
 }
 
-void create_video_bwe(ko_system_context* context, const participant_media& self, int32_t stream_id)
+pj_status_t create_video_bwe(ko_system_context* context, const participant_media& self, int32_t stream_id)
 {
     call_media_state* media = ko_system_context_get_transport_ctx(context);
     const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
@@ -70,6 +71,7 @@ void create_video_bwe(ko_system_context* context, const participant_media& self,
         sender_bwe_set_fast_ramp_controller(estimator, media->fast_ramp);
     }
     set_transport_bwe(*media, estimator);
+    return status;
 }
 
 void create_audio_bwe(ko_system_context* context)
@@ -87,6 +89,11 @@ void create_audio_bwe(ko_system_context* context)
 }
 
 }  // namespace
+
+pj_status_t create_video_sender_bwe(ko_system_context* context, int32_t stream_id)
+{
+    return create_video_bwe(context, *group_call_self_media(ko_system_context_get_group_call(context)), stream_id);
+}
 
 void create_sender_bwe(ko_system_context* context, const ko_participant_snapshot& self)
 {

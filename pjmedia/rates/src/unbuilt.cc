@@ -10,19 +10,20 @@
 
 // clang-format off
 
-// What is created here is only there.
-struct ko_vid_rate_control {};
-struct ko_vid_quality_manager {};
+struct ko_vid_quality_manager { ko_vid_rate_control* rate_controls[KO_VIDEO_STREAMS] = {}; };
 
 // rate_control.h
 void aud_rc_copy_config(call_media_state&, const ko_rc_params&) {}
 void aud_rc_reset_rule_states(call_media_state&, pj_pool_t*, uint32_t) {}
-void vrc_copy_config(ko_vid_rate_control*, const ko_vid_rc_params&) {}
-void vrc_apply_params(ko_vid_rate_control*, pj_pool_t*, const ko_media_params&) {}
 void vqm_apply_params(ko_vid_quality_manager*, const ko_media_params&) {}
-pj_status_t ko_vid_rate_control_create(pj_pool_t* pool, int32_t, ko_vid_rate_control** out) { *out = pj_pool_new<ko_vid_rate_control>(pool); return *out ? PJ_SUCCESS : PJ_ENOMEM; }
-pj_status_t ko_vid_quality_manager_create(pj_pool_t* pool, const ko_media_params&, ko_vid_quality_manager** out) { *out = pj_pool_new<ko_vid_quality_manager>(pool); return *out ? PJ_SUCCESS : PJ_ENOMEM; }
-ko_vid_rate_control* ko_vid_quality_manager_get_rate_control(ko_vid_quality_manager*, int32_t) { static ko_vid_rate_control both; return &both; }
+pj_status_t ko_vid_quality_manager_create(pj_pool_t* pool, const ko_media_params&, ko_vid_quality_manager** out)
+{
+    *out = pj_pool_new<ko_vid_quality_manager>(pool);
+    for (int32_t i = 0; *out && i < KO_VIDEO_STREAMS; i++)
+        ko_vid_rate_control_create(pool, i, &(*out)->rate_controls[i]);
+    return *out ? PJ_SUCCESS : PJ_ENOMEM;
+}
+ko_vid_rate_control* ko_vid_quality_manager_get_rate_control(ko_vid_quality_manager* manager, int32_t stream_id) { return manager->rate_controls[stream_id]; }
 void vqm_pause_video_dl(ko_vid_quality_manager*) {}
 void vqm_pause_video_ul(ko_vid_quality_manager*) {}
 void vqm_clear_streams(ko_vid_quality_manager*) {}
@@ -33,22 +34,6 @@ void process_audio_rtcp_rr(ko_system_context*, uint32_t, bool) {}
 pj_status_t process_rtcp_rr_for_participant(ko_system_context*, int32_t, sender_bwe_update_source) { return PJ_SUCCESS; }
 pj_status_t ko_vid_quality_manager_process_rtcp_remb_for_video(ko_vid_quality_manager*, ko_system_context*, int32_t, sender_bwe_update_source) { return PJ_SUCCESS; }
 
-// vid_rate_control.h
-int32_t ko_vid_rate_control_update(ko_vid_rate_control*, pjmedia_vid_stream*, pjmedia_stream*, ko_system_context*, const rc_rtcp_report*, const rc_call_state&, vrc_step_result*) { return -1; }
-pj_status_t ensure_video_sender_bwe(ko_system_context*, int32_t) { return PJ_SUCCESS; }
-pj_status_t ko_vid_rate_control_set_ts_logger(ko_vid_rate_control*, ko_ts_logger*, int32_t) { return PJ_SUCCESS; }
-const ko_vid_rc_params& vrc_get_config(const ko_vid_rate_control*) { static const ko_vid_rc_params defaults; return defaults; }
-uint32_t vrc_get_last_target(const ko_vid_rate_control*) { return 0; }
-uint32_t vrc_get_ceiling(const ko_vid_rate_control*) { return 0; }
-bool vrc_is_fast_remb_enabled(const ko_vid_rate_control*) { return false; }
-uint32_t vrc_get_encoder_output_bitrate(const ko_vid_rate_control*) { return 0; }
-ko_pkt_loss_recovery_helper* vrc_get_loss_recovery_helper(ko_vid_rate_control*) { return nullptr; }
-vrc_stats vrc_get_stats(const ko_vid_rate_control*) { return {}; }
-void vrc_reset_stats(ko_vid_rate_control*) {}
-void vrc_feed_rtt(ko_vid_rate_control*, uint32_t) {}
-void vrc_detect_audio_issue(ko_vid_rate_control*, uint32_t) {}
-void vrc_set_vqm_low_quality(ko_vid_rate_control*, bool) {}
-void vrc_set_value(ko_vid_rate_control*, bool) {}
 
 // audio_rate_control.h
 uint32_t combine_rtcp_rc_stats(ko_system_context*, int32_t, bool, bool, rc_combined_stats*) { return 0; }

@@ -292,7 +292,7 @@ void update_call_media(ko_call_ctx* ctx, ko_call_participant* self)
         pjmedia_conf_set_mix_limits(ctx->media.conf_bridge, fill_conf_bridge_params(params));
     for (participant_vid_stream_slot& slot : self->media->vid_stream_slot) {
         if (slot.rate_control)
-            vrc_apply_params(slot.rate_control, ctx->pool, params);
+            vrc_apply_params(slot.rate_control, params);
     }
     if (ctx->media.vqm)
         vqm_apply_params(ctx->media.vqm, params);

@@ -16,6 +16,7 @@
 #include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/transport_srtp.h>
+#include <pjmedia/vid_rate_control.h>
 
 #include "records/message_records.h"
 #include "records/participant_devices.h"
@@ -117,6 +118,12 @@ bool set_devices(ko_group_call* group, ko_call_participant* participant, const k
     return true;
 }
 
+void use_rate_control(participant_vid_stream_slot* slot, ko_vid_rate_control* rate_control)
+{
+    slot->rate_control = rate_control;
+    slot->rc_params = &vrc_get_config(rate_control);
+}
+
 bool create_rate_controls(ko_call_ctx* ctx, ko_call_participant* self)
 {
     auto& slots = self->media->vid_stream_slot;
@@ -129,16 +136,18 @@ bool create_rate_controls(ko_call_ctx* ctx, ko_call_participant* self)
             return false;
         }
         for (int32_t i = 0; i < KO_VIDEO_STREAMS; i++)
-            slots[i].rate_control = ko_vid_quality_manager_get_rate_control(ctx->media.vqm, i);
+            use_rate_control(&slots[i], ko_vid_quality_manager_get_rate_control(ctx->media.vqm, i));
         return true;
     }
     for (int32_t i = 0; i < KO_VIDEO_STREAMS; i++) {
-        const pj_status_t status = ko_vid_rate_control_create(ctx->group_call->pool, i, &slots[i].rate_control);
+        ko_vid_rate_control* rate_control = nullptr;
+        const pj_status_t status = ko_vid_rate_control_create(ctx->group_call->pool, i, &rate_control);
         if (status != PJ_SUCCESS) {
             pj_invalid_arg();
             PJ_LOG(1, SENDER, "ko_vid_rate_control_create error: %d", status);
             return false;
         }
+        use_rate_control(&slots[i], rate_control);
     }
     return true;
 }

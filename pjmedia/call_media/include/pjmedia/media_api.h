@@ -51,6 +51,8 @@ pj_status_t disconnect_and_destroy_audio_stream(ko_system_context* context);
 pj_status_t disconnect_and_destroy_video_stream(ko_system_context* context, bool end_of_video);
 /// The peer can't decode the codecs in use.
 pj_status_t restart_vid_stream_with_vpx(ko_system_context* context);
+/// The estimator of an own video stream is made anew, in the call's pool.
+pj_status_t create_video_sender_bwe(ko_system_context* context, int32_t stream_id);
 /// The streams of all participants, their rate controls and estimators log there from now on.
 void set_ts_logger_of_media(ko_system_context* context, ko_ts_logger* logger);
 

@@ -13,6 +13,7 @@ struct ko_vid_quality_manager;
 struct ko_vid_rate_control;
 struct ko_vid_rc_params;
 struct pjmedia_stream;
+struct pjmedia_vid_codec_param;
 
 // ---- audio; what it keeps is part of the call's media state ----
 
@@ -35,9 +36,8 @@ ko_vid_rate_control* ko_vid_quality_manager_get_rate_control(ko_vid_quality_mana
 
 /// Copies the configuration that the rules start from.
 void vrc_copy_config(ko_vid_rate_control* rate_control, const ko_vid_rc_params& config);
-/// Makes room for the states of the rules, in the call's pool, and clears them; hands the rest to the detectors of loss
-/// and of audio in trouble.
-void vrc_apply_params(ko_vid_rate_control* rate_control, pj_pool_t* pool, const ko_media_params& params);
+/// The rules begin anew. The detectors of loss and of audio in trouble get their settings.
+void vrc_apply_params(ko_vid_rate_control* rate_control, const ko_media_params& params);
 void vqm_apply_params(ko_vid_quality_manager* manager, const ko_media_params& params);
 /// Somebody joined: what comes in may have to pause. Without a manager nothing happens, here and in the next two.
 void vqm_pause_video_dl(ko_vid_quality_manager* manager);
@@ -47,6 +47,10 @@ void vqm_pause_video_ul(ko_vid_quality_manager* manager);
 void vqm_clear_streams(ko_vid_quality_manager* manager);
 /// The user turned the camera on or off.
 void vqm_set_user_enabled(ko_vid_quality_manager* manager, bool enabled);
+
+/// Chooses codec, size, rate and settings with which an own video stream begins. `param` has the codec's defaults.
+void rc_init_video_encoder_settings(ko_system_context* context, int32_t stream_id, uint32_t bitrate,
+                                    pjmedia_vid_codec_param* param);
 
 // ---- steps of the controls, under the stream mutex ----
 

@@ -8,6 +8,7 @@
 #include <ko/media_terms.h>
 #include <pjmedia/rate_control.h>
 
+struct ko_congestion_thresholds;
 struct ko_pkt_loss_recovery_helper;
 struct pjmedia_vid_stream;
 struct rc_call_state;
@@ -29,11 +30,14 @@ pj_status_t ensure_video_sender_bwe(ko_system_context* context, int32_t stream_i
 pj_status_t ko_vid_rate_control_set_ts_logger(ko_vid_rate_control* rate_control, ko_ts_logger* logger,
                                               int32_t stream_id);
 
-/// The parameters after their rules.
+/// The parameters after their rules. They stay where they are for the life of the rate control.
 const ko_vid_rc_params& vrc_get_config(const ko_vid_rate_control* rate_control);
+/// What the last step gave.
 uint32_t vrc_get_last_target(const ko_vid_rate_control* rate_control);
+/// No part of the engine finds one: always 0.
 uint32_t vrc_get_ceiling(const ko_vid_rate_control* rate_control);
 bool vrc_is_fast_remb_enabled(const ko_vid_rate_control* rate_control);
+/// As measured, during the last second or longer.
 uint32_t vrc_get_encoder_output_bitrate(const ko_vid_rate_control* rate_control);
 ko_pkt_loss_recovery_helper* vrc_get_loss_recovery_helper(ko_vid_rate_control* rate_control);
 
@@ -56,3 +60,9 @@ void vrc_detect_audio_issue(ko_vid_rate_control* rate_control, uint32_t loss_per
 /// Pictures may be poor: as the quality manager wants it, and as the sharing of a group's bandwidth does.
 void vrc_set_vqm_low_quality(ko_vid_rate_control* rate_control, bool is_low);
 void vrc_set_value(ko_vid_rate_control* rate_control, bool is_low);
+
+/// Any of the signals (rc_congestion_signal) tells of congestion. The report may be none, and with an `rtt_ms` of 0 its
+/// round-trip time counts.
+bool vrc_check_congestion_signal(const ko_vid_rate_control* rate_control, const rc_rtcp_report* report,
+                                 const pjmedia_vid_stream* stream, uint32_t rtt_ms, uint32_t signals,
+                                 const ko_congestion_thresholds& thresholds);

@@ -110,7 +110,8 @@ pjmedia_peer_times pjmedia_vid_stream_get_peer_times(const pjmedia_vid_stream* s
 
 /// In force from the next picture. `bandwidth`, in bits per second, is what it was chosen for.
 pj_status_t pjmedia_vid_stream_set_enc_format(pjmedia_vid_stream* stream, const pjmedia_format& format,
-                                              const ko_vid_rc_params::encoder_params& encoder_param, int32_t bandwidth);
+                                              const ko_vid_rc_params::encoder_params& encoder_param, int32_t bandwidth,
+                                              bool shows_screen = false);
 /// Adds codecs (bits of ko_video_codec) to those that the stream sends or receives. None is taken away.
 void pjmedia_vid_stream_update_codec_masks(pjmedia_vid_stream* stream, uint32_t enc_mask, uint32_t dec_mask);
 /// Copies the settings of encoder and decoder that no rule changes. With `apply` the codec gets them at once.

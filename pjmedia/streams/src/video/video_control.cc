@@ -240,7 +240,8 @@ pj_status_t pjmedia_vid_stream_get_channel_port(pjmedia_vid_stream* stream, pjme
 // ---- the codec ----
 
 pj_status_t pjmedia_vid_stream_set_enc_format(pjmedia_vid_stream* stream, const pjmedia_format& format,
-                                              const ko_vid_rc_params::encoder_params& encoder_param, int32_t bandwidth)
+                                              const ko_vid_rc_params::encoder_params& encoder_param, int32_t bandwidth,
+                                              bool shows_screen)
 {
     video_sender* sender = stream ? stream->sender : nullptr;
     if (!sender)
@@ -250,6 +251,7 @@ pj_status_t pjmedia_vid_stream_set_enc_format(pjmedia_vid_stream* stream, const 
     sender->orders.format = format;
     sender->orders.encoder_param = encoder_param;
     sender->orders.bandwidth = bandwidth;
+    sender->orders.shows_screen = shows_screen;
     set_resolution(stream, format.vid);
     return PJ_SUCCESS;
 }

@@ -158,6 +158,7 @@ pj_status_t change_encode_format_internal(pjmedia_vid_stream* stream, const vide
     pjmedia_vid_codec_param param = old;
     param.enc_fmt = orders.format;
     param.encoder_param = orders.encoder_param;
+    param.encoder_input_content = orders.shows_screen;
     param.enc_mtu = sender->encode_mtu;
     const pj_status_t status = stream->codec->op->modify(stream->codec, &param);
     if (status == PJ_SUCCESS) {

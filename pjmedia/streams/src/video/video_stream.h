@@ -101,6 +101,7 @@ struct video_orders {
     pjmedia_format format;
     int32_t bandwidth = 0;  ///< for which the rate control chose it; bps
     ko_vid_rc_params::encoder_params encoder_param;
+    bool shows_screen = false;
     bool has_protection = false;
     bool restarts_fec = false;
     pjmedia_rtp_fec_setting fec;
