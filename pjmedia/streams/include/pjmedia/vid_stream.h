@@ -20,6 +20,7 @@ struct pjmedia_vid_codec_param;
 struct pjmedia_vid_stream;
 struct pjmedia_vid_stream_info;
 struct plrh_stats;
+struct rc_encoder_report;
 struct vid_stream_carried_stat;
 
 // ---- making and destroying; see vid_stream_info.h ----
@@ -194,6 +195,8 @@ pj_status_t pjmedia_vid_stream_get_stream_stat(pjmedia_vid_stream* stream, pjmed
 pj_status_t pjmedia_vid_stream_snapshot_codec_stats(pjmedia_vid_stream* stream, uint32_t fmt_id,
                                                     pjmedia_vid_codec_stats* out);
 pj_status_t pjmedia_vid_stream_get_rc_stat(pjmedia_vid_stream* stream, pjmedia_vid_rc_stat* out);
+/// What the encoder of the own stream did since the stream was made.
+pj_status_t pjmedia_vid_stream_get_encoder_report(const pjmedia_vid_stream* stream, rc_encoder_report* out);
 /// Of two streams that send the same: paused only when both are.
 void pjmedia_vid_rc_stat_merge(const pjmedia_vid_rc_stat& other, pjmedia_vid_rc_stat* stat);
 void pjmedia_vid_stream_reset_rc_counters(pjmedia_vid_stream* stream);

@@ -483,7 +483,7 @@ bool shows_screen(const pjmedia_vid_stream* stream)
     return stream->info.codec_param.encoder_input_content == 1;
 }
 
-void note_picture(pjmedia_vid_stream* stream, const coded_picture& picture)
+void note_picture(pjmedia_vid_stream* stream, const coded_picture& picture, double scaling_psnr)
 {
     video_sender* sender = stream->sender;
     pjmedia_vid_enc_stat& stat = sender->stat;
@@ -517,6 +517,13 @@ void note_picture(pjmedia_vid_stream* stream, const coded_picture& picture)
     const pj_mutex_guard lock(sender->state_mutex);
     running_stat_add(&sender->packets_per_frame, static_cast<int32_t>(picture.packets));
     sender->sent_rate = stat.sent.rate;
+    sender->meter.add(stream->info.codec_param, stream->info.tuning.strm_param,
+                      {.msec = stat.encode_ms.last,
+                       .bytes = picture.bytes,
+                       .key_packets = picture.is_key() ? picture.packets : 0,
+                       .input_fps = stat.input.rate,
+                       .encoding_psnr = picture.payload.enc_psnr,
+                       .scaling_psnr = scaling_psnr});
 }
 
 /// Returns false when no more payloads come.
@@ -594,7 +601,7 @@ void encode_and_send(pjmedia_vid_stream* stream, pjmedia_frame source)
     }
     sender->stat.ltrp_failures += source.is_ltrp && !picture.payload.is_ltrp;
     note_quality(sender, picture.payload, source);
-    note_picture(stream, picture);
+    note_picture(stream, picture, source.enc_psnr);
 }
 
 // ---- the port ----

@@ -343,6 +343,15 @@ pj_status_t pjmedia_vid_stream_get_rc_stat(pjmedia_vid_stream* stream, pjmedia_v
     return PJ_SUCCESS;
 }
 
+pj_status_t pjmedia_vid_stream_get_encoder_report(const pjmedia_vid_stream* stream, rc_encoder_report* out)
+{
+    if (!stream || !stream->sender || !out)
+        return pj_invalid_arg();
+    const pj_mutex_guard lock(stream->sender->state_mutex);
+    *out = stream->sender->meter.report();
+    return PJ_SUCCESS;
+}
+
 void pjmedia_vid_rc_stat_merge(const pjmedia_vid_rc_stat& other, pjmedia_vid_rc_stat* stat)
 {
     stat->is_paused &= other.is_paused;

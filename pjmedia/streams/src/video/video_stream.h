@@ -29,6 +29,7 @@
 #include <pjmedia/vid_stream_stat.h>
 
 #include "stream_cache.h"
+#include "video/encoder_meter.h"
 #include "video/frame_dropper.h"
 #include "video/rtcp_pkt_retxr.h"
 #include "video/rx_packet_cache.h"
@@ -192,6 +193,7 @@ struct video_sender : video_channel {
     pj_timestamp frame_times[32];  ///< a ring
     uint32_t frame_time_count = 0;
     running_stat packets_per_frame;
+    encoder_meter meter;
     float sent_rate = 0;      ///< pictures a second
     uint64_t bitrate_ms = 0;  ///< sum of target bit rate times milliseconds
     uint64_t rated_ms = 0;
