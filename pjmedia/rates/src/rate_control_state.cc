@@ -18,7 +18,6 @@
 #include <pjmedia/participant_media.h>
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/transport_p2p.h>
-#include <pjmedia/vid_codec_ids.h>
 #include <pjmedia/vid_rate_control.h>
 #include <pjmedia/vid_stream.h>
 
@@ -44,7 +43,7 @@ uint32_t rate_now(sliding_window_meter& meter)
 /// What the encoder of one of the own streams did.
 struct own_stream_stats {
     pjmedia_vid_rc_stat control;
-    pjmedia_vid_enc_stat encoder;
+    rc_encoder_report encoder;
 };
 
 pj_status_t read_own_stream(const ko_participant_snapshot& self, int32_t stream_id, own_stream_stats* out)
@@ -54,12 +53,10 @@ pj_status_t read_own_stream(const ko_participant_snapshot& self, int32_t stream_
         PJ_LOG(4, SENDER, "process_video_rtcp_rr: failed to get self stream stats for '%s'", self.log_text);
         return status;
     }
-    pjmedia_vid_stream_stat all;
-    if (const pj_status_t status = pjmedia_vid_stream_get_stream_stat(stream, &all)) {
+    if (const pj_status_t status = pjmedia_vid_stream_get_encoder_report(stream, &out->encoder)) {
         PJ_LOG(4, SENDER, "process_video_rtcp_rr: failed to get self stream codec rc stats for '%s'", self.log_text);
         return status;
     }
-    out->encoder = all.enc;
     return PJ_SUCCESS;
 }
 
@@ -77,21 +74,7 @@ void fill_own_stream(const own_stream_stats& own, rc_rtcp_report* out)
     out->is_paused = own.control.is_paused;
     out->pause_type = own.control.pause_types;
     out->packets_per_frame = static_cast<uint32_t>(std::max(own.control.packets_per_frame.mean, 0));
-
-    rc_encoder_report& encoder = out->encoder;
-    encoder.bytes = own.encoder.bytes;
-    encoder.msec = own.control.active_ms;
-    encoder.packets_per_key_frame = static_cast<uint32_t>(std::max(own.encoder.key_frames.packets.mean, 0));
-    encoder.capture_fps = own.control.fps;
-    encoder.preset_count = std::min<uint32_t>(own.encoder.time_count, std::size(encoder.presets));
-    std::transform(own.encoder.times, own.encoder.times + encoder.preset_count, encoder.presets,
-                   [](const pjmedia_vid_enc_time& time) -> rc_encoder_preset {
-                       return {.codec = vid_codec_fourcc_to_bit(time.fmt_id),
-                               .impl = static_cast<int32_t>(time.impl),
-                               .width = static_cast<int16_t>(time.width),
-                               .latency_ms = time.msec.value,
-                               .frames = time.msec.count};
-                   });
+    out->encoder = own.encoder;
 }
 
 // ---- what a peer told ----

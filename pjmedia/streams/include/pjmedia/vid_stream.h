@@ -196,7 +196,7 @@ pj_status_t pjmedia_vid_stream_snapshot_codec_stats(pjmedia_vid_stream* stream, 
                                                     pjmedia_vid_codec_stats* out);
 pj_status_t pjmedia_vid_stream_get_rc_stat(pjmedia_vid_stream* stream, pjmedia_vid_rc_stat* out);
 /// What the encoder of the own stream did since the stream was made.
-pj_status_t pjmedia_vid_stream_get_encoder_report(const pjmedia_vid_stream* stream, rc_encoder_report* out);
+pj_status_t pjmedia_vid_stream_get_encoder_report(pjmedia_vid_stream* stream, rc_encoder_report* out);
 /// Of two streams that send the same: paused only when both are.
 void pjmedia_vid_rc_stat_merge(const pjmedia_vid_rc_stat& other, pjmedia_vid_rc_stat* stat);
 void pjmedia_vid_stream_reset_rc_counters(pjmedia_vid_stream* stream);

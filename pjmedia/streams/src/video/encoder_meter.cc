@@ -41,9 +41,6 @@ void encoder_meter::add(const pjmedia_vid_codec_param& codec, const ko_vid_rc_pa
     const pjmedia_video_format_detail& video = codec.enc_fmt.vid;
     if (const settings now{codec.enc_fmt.id, video.codec_impl, video.width, effort_of(codec)}; now != now_)
         begin(now);
-    pj_timestamp time;
-    pj_get_timestamp(&time);
-    report_.msec = static_cast<uint32_t>(pj_elapsed_msec64(&since_, &time));
     report_.bytes += picture.bytes;
     report_.capture_fps = picture.input_fps;
     if (picture.key_packets) {
@@ -58,8 +55,7 @@ void encoder_meter::add(const pjmedia_vid_codec_param& codec, const ko_vid_rc_pa
 
 void encoder_meter::begin(const settings& now)
 {
-    if (since_.u64 == 0)
-        pj_get_timestamp(&since_);
+    pj_get_timestamp(&since_);
     if (now.width != now_.width || now.fmt_id != now_.fmt_id)
         report_.scaling_psnr = report_.encoding_psnr = report_.combined_psnr = {};
     now_ = now;
@@ -95,8 +91,10 @@ void encoder_meter::note_preset(const pjmedia_vid_codec_param& codec, float weig
 
     const ko_vid_rc_params::encoder_params& encoder = codec.encoder_param;
     const pjmedia_fraction& fps = codec.enc_fmt.vid.fps;
+    pj_timestamp now;
+    pj_get_timestamp(&now);
     if (encoder.update_fps_enc_preset_interval <= 0 || fps.den <= 0 ||
-        report_.msec < static_cast<uint32_t>(encoder.update_fps_enc_preset_interval))
+        pj_elapsed_msec(&since_, &now) < static_cast<uint32_t>(encoder.update_fps_enc_preset_interval))
         return;
     preset.is_set_by_hand = true;
     preset.is_slow = picture.input_fps * 100 * static_cast<float>(fps.den) <

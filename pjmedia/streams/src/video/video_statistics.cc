@@ -343,12 +343,15 @@ pj_status_t pjmedia_vid_stream_get_rc_stat(pjmedia_vid_stream* stream, pjmedia_v
     return PJ_SUCCESS;
 }
 
-pj_status_t pjmedia_vid_stream_get_encoder_report(const pjmedia_vid_stream* stream, rc_encoder_report* out)
+pj_status_t pjmedia_vid_stream_get_encoder_report(pjmedia_vid_stream* stream, rc_encoder_report* out)
 {
     if (!stream || !stream->sender || !out)
         return pj_invalid_arg();
-    const pj_mutex_guard lock(stream->sender->state_mutex);
-    *out = stream->sender->meter.report();
+    {
+        const pj_mutex_guard lock(stream->sender->state_mutex);
+        *out = stream->sender->meter.report();
+    }
+    out->msec = pjmedia_vid_stream_get_total_active_time(stream);
     return PJ_SUCCESS;
 }
 
