@@ -21,6 +21,14 @@ pj_status_t rtcp_ema_filter_update2(ema_filter* filter, float sample, float weig
     return PJ_SUCCESS;
 }
 
+pj_status_t rtcp_ema_filter_set_size(ema_filter* filter, int32_t samples)
+{
+    if (!filter || samples < 1)
+        return pj_invalid_arg();
+    *filter = {.weight = 2 / (static_cast<float>(samples) + 1)};
+    return PJ_SUCCESS;
+}
+
 void rtcp_ema_u32(uint32_t* value, uint32_t sample, float weight)
 {
     if (weight > 0)

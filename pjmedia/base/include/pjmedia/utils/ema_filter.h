@@ -22,6 +22,10 @@ inline bool rtcp_ema_filter_is_valid(const ema_filter& filter)
     return filter.weight >= 2 / (static_cast<float>(filter.count) + 1);
 }
 
+/// Forgets all samples; new ones weigh so much that about `samples` of them count. PJ_EINVAL for less than 1: nothing
+/// changes then.
+pj_status_t rtcp_ema_filter_set_size(ema_filter* filter, int32_t samples);
+
 /// Without a weight the value rises fast and falls slowly.
 void rtcp_ema_u32(uint32_t* value, uint32_t sample, float weight);
 void rtcp_ema_float(float* value, float sample, float weight);
