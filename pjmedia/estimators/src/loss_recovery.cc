@@ -121,19 +121,19 @@ void note_packet(ko_pkt_loss_recovery_helper* helper, const plrh_packet& packet,
     if (!state)
         return;
     switch (*state) {
-    case PACKET_MISSING:
-        *state = is_answer ? PACKET_CAME_AGAIN : packet.is_recovered ? PACKET_RECOVERED : PACKET_CAME;
-        return;
-    case PACKET_CAME:
-    case PACKET_CAME_AGAIN:
-        // Nobody but a sender who was asked sends a packet twice.
-        *is_late |= !packet.is_recovered;
-        helper->stats.wasted += !packet.is_recovered;
-        break;
-    case PACKET_RECOVERED:
-        helper->stats.wasted += !is_answer;
-        *state = is_answer ? PACKET_RECOVERED : PACKET_CAME;
-        break;
+        case PACKET_MISSING:
+            *state = is_answer ? PACKET_CAME_AGAIN : packet.is_recovered ? PACKET_RECOVERED : PACKET_CAME;
+            return;
+        case PACKET_CAME:
+        case PACKET_CAME_AGAIN:
+            // Nobody but a sender who was asked sends a packet twice.
+            *is_late |= !packet.is_recovered;
+            helper->stats.wasted += !packet.is_recovered;
+            break;
+        case PACKET_RECOVERED:
+            helper->stats.wasted += !is_answer;
+            *state = is_answer ? PACKET_RECOVERED : PACKET_CAME;
+            break;
     }
     if (helper->config.pl_det_config.enable_logs)
         PJ_LOG(3, SENDER, "NACK_eff: Seq_num %d re-received. Curr state: %d, fec_rec: %d, num_wasted: %d", packet.seq,

@@ -18,11 +18,8 @@ protected:
     }
     plrh_loss_class take(uint16_t seq, plrh_packet_kind kind = PLRH_UNKNOWN, bool is_recovered = false)
     {
-        return plrh_take_packet(helper, {.seq = seq,
-                                         .is_recovered = is_recovered,
-                                         .kind = kind,
-                                         .rtt_ms = 100,
-                                         .arrival = current_time()});
+        return plrh_take_packet(
+            helper, {.seq = seq, .is_recovered = is_recovered, .kind = kind, .rtt_ms = 100, .arrival = current_time()});
     }
     plrh_stats stats() { return plrh_get_stats(helper, current_time()); }
 
@@ -53,9 +50,9 @@ TEST_F(LossRecovery, TellsAnswersFromLatePacketsByTheTime)
     take(40'001);  // it was only late
     let_time_pass(100ms);
     take(40'002);
-    take(40'002);                             // without need
-    take(40'003, PLRH_UNKNOWN, true);         // the answer is too late for this one
-    take(40'004, PLRH_ORIGINAL);              // where the stream knows better
+    take(40'002);                      // without need
+    take(40'003, PLRH_UNKNOWN, true);  // the answer is too late for this one
+    take(40'004, PLRH_ORIGINAL);       // where the stream knows better
     take(40'001, PLRH_SENT_AGAIN);
     const plrh_stats found = stats();
     EXPECT_EQ(found.resent, 4u);
