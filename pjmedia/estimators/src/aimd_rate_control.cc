@@ -31,16 +31,16 @@ void aimd_rate_control::update(const aimd_input& input, int64_t now_ms)
 
 uint32_t aimd_rate_control::update_estimate(int64_t now_ms)
 {
-    return current_ = std::min(change(input_.incoming_bitrate.value_or(current_), now_ms), max_);
+    return current_ = std::min(change(current_, input_.incoming_bitrate.value_or(current_), now_ms), max_);
 }
 
 void aimd_rate_control::set_estimate(uint32_t bitrate, int64_t now_ms)
 {
     is_updated_ = is_initialised_ = true;
-    current_ = std::min(change(bitrate, now_ms), max_);
+    current_ = std::min(change(bitrate, bitrate, now_ms), max_);
 }
 
-uint32_t aimd_rate_control::change(uint32_t incoming, int64_t now_ms)
+uint32_t aimd_rate_control::change(uint32_t from, uint32_t incoming, int64_t now_ms)
 {
     if (!is_updated_ || (!is_initialised_ && input_.usage != kBweOverusing))
         return current_;
@@ -54,11 +54,11 @@ uint32_t aimd_rate_control::change(uint32_t incoming, int64_t now_ms)
         step_ = step::INCREASE;
     }
 
-    double bitrate = current_;
+    double bitrate = from;
     if (step_ == step::INCREASE)
-        bitrate = increase(now_ms, incoming / 1000.0);
+        bitrate = increase(from, now_ms, incoming / 1000.0);
     if (step_ == step::DECREASE) {
-        bitrate = decrease(incoming);
+        bitrate = decrease(from, incoming);
         step_ = step::HOLD;
     }
     if (input_.usage != kBweUnderusing)
@@ -76,7 +76,7 @@ double aimd_rate_control::deviation() const
     return std::sqrt(max_variance_ * average_max_kbps_);
 }
 
-double aimd_rate_control::increase(int64_t now_ms, double incoming_kbps)
+double aimd_rate_control::increase(uint32_t from, int64_t now_ms, double incoming_kbps)
 {
     if (average_max_kbps_ >= 0 && incoming_kbps > average_max_kbps_ + 3 * deviation()) {
         is_near_max_ = false;
@@ -84,22 +84,22 @@ double aimd_rate_control::increase(int64_t now_ms, double incoming_kbps)
     }
     const int64_t passed_ms = last_change_ms_ < 0 ? 1000 : now_ms - last_change_ms_;
     if (is_near_max_)
-        return current_ + near_max_rate() * static_cast<double>(passed_ms) / 1000;
+        return from + near_max_rate() * static_cast<double>(passed_ms) / 1000;
     const double factor = std::pow(1.08, static_cast<double>(std::min<int64_t>(passed_ms, 1000)) / 1000);
-    return current_ + std::max((factor - 1) * current_, 1000.0);
+    return from + std::max((factor - 1) * from, 1000.0);
 }
 
-double aimd_rate_control::decrease(uint32_t incoming)
+double aimd_rate_control::decrease(uint32_t from, uint32_t incoming)
 {
     is_initialised_ = true;
     const double incoming_kbps = incoming / 1000.0;
     double bitrate = min_;
     if (incoming >= min_) {
         bitrate = BETA * incoming + 0.5;
-        if (bitrate > current_) {
+        if (bitrate > from) {
             if (is_near_max_)
                 bitrate = BETA * average_max_kbps_ * 1000 + 0.5;
-            bitrate = std::min<double>(bitrate, current_);
+            bitrate = std::min<double>(bitrate, from);
         }
     }
     is_near_max_ = true;

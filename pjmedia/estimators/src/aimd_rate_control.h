@@ -36,9 +36,10 @@ public:
 
 private:
     enum class step { HOLD, INCREASE, DECREASE };
-    uint32_t change(uint32_t incoming, int64_t now_ms);
-    double increase(int64_t now_ms, double incoming_kbps);
-    double decrease(uint32_t incoming);
+    /// The estimate `from` which it goes on, after a step.
+    uint32_t change(uint32_t from, uint32_t incoming, int64_t now_ms);
+    double increase(uint32_t from, int64_t now_ms, double incoming_kbps);
+    double decrease(uint32_t from, uint32_t incoming);
     double near_max_rate() const;
     double deviation() const;
     void update_max(double incoming_kbps);

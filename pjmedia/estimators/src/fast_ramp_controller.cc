@@ -493,6 +493,7 @@ pj_status_t ko_fast_ramp_controller_hbwe_restart(ko_fast_ramp_controller* contro
     if (restarts) {
         reset(controller);
         controller->stopped = 0;
+        controller->last_ext = current_time();  // the peer, too, has to begin once more
     }
     PJ_LOG(4, SENDER, "%s: fast ramp-up controller %s. init_threshold: %u, hbwe_bitrate: %u, sender_bwe: %u",
            "ko_fast_ramp_controller_hbwe_restart", restarts ? "restarted" : "restart failed",

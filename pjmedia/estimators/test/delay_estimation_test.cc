@@ -68,6 +68,10 @@ TEST(delay_estimation, the_rate_control_keeps_its_limits)
     control.reset();
     EXPECT_EQ(control.latest(), 6400);
     EXPECT_FALSE(control.is_valid());
+
+    aimd_rate_control started;
+    started.set_estimate(500'000, 0);
+    EXPECT_EQ(started.latest(), 501'000);
 }
 
 /// A sender who follows the estimate, over a path with a queue. `add` tells the estimator of a packet, with the times

@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 #include <pj/big_endian.h>
+#include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/bwe.h>
 #include <pjmedia/event.h>
@@ -151,6 +152,22 @@ TEST_F(FastRamp, LossesEndTheRampOfWhoeverSendsThem)
     EXPECT_TRUE(fast_ramp_controller_is_stopped(b.controller, FAST_RAMP_INCOMING));
     EXPECT_FALSE(fast_ramp_controller_is_stopped(b.controller, FAST_RAMP_OUTGOING));
     EXPECT_GT(b.steps, a.steps);
+}
+
+TEST_F(FastRamp, BeginsOnceMoreWhenEarlierCallsSentMore)
+{
+    side a(pool_, params_), b(pool_, params_);
+    fast_ramp_controller_stop(a.controller, FAST_RAMP_INCOMING | FAST_RAMP_OUTGOING);
+    fast_ramp_controller_stop(b.controller, FAST_RAMP_INCOMING | FAST_RAMP_OUTGOING);
+    run(a, b, 5s, 30);
+    EXPECT_EQ(a.steps, 0);
+    EXPECT_EQ(ko_fast_ramp_controller_hbwe_restart(a.controller, 1'000'000, 1'200'000), PJ_EIGNORED);
+    EXPECT_EQ(ko_fast_ramp_controller_hbwe_restart(a.controller, 1'000'000, 300'000), PJ_SUCCESS);
+    run(a, b, 1s, 30);  // the peer comes to that a little later
+    EXPECT_EQ(ko_fast_ramp_controller_hbwe_restart(b.controller, 1'000'000, 300'000), PJ_SUCCESS);
+    run(a, b, 2s, 30);
+    EXPECT_GE(a.steps, 3);
+    EXPECT_GE(b.steps, 3);
 }
 
 }  // namespace

@@ -46,7 +46,7 @@ TEST(ReceiveEstimators, StreamsShareTheEstimateAndItsFloor)
         const uint32_t estimate = bwe_get_estimate(bwe);
         EXPECT_GT(estimate, 300'000);
         bwe_stream_set_bitrate(audio, 2'000'000);
-        EXPECT_GT(bwe_get_estimate(bwe), estimate);
+        EXPECT_NEAR(bwe_get_estimate(bwe), 2'000'000, 50'000);
 
         bwe_on_rx_rtp_marker(bwe);
         bwe_detach_stream(audio);
