@@ -8,9 +8,9 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
-#include <pjmedia/link_quality.h>
 #include <pjmedia/loss_recovery.h>
 #include <pjmedia/probing_controller.h>
+#include <pjmedia/quality_manager.h>
 #include <pjmedia/rtcp.h>
 #include <pjmedia/traffic_shaper.h>
 #include <pjmedia/vid_port.h>

@@ -19,6 +19,7 @@
 #include <pjmedia/endpoint.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/quality_manager.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/stream.h>
@@ -294,8 +295,9 @@ void update_call_media(ko_call_ctx* ctx, ko_call_participant* self)
         if (slot.rate_control)
             vrc_apply_params(slot.rate_control, params);
     }
-    if (ctx->media.vqm)
-        vqm_apply_params(ctx->media.vqm, params);
+    if (params.enable_ul_vid_pause_standalone && !ctx->media.vqm)
+        ko_vid_quality_manager_create(ctx->pool, params, self->media, &ctx->media.vqm);
+    vqm_apply_params(ctx->media.vqm, params);
 }
 
 void configure_video_ports(const ko_voip_params& params, ko_call_participant* self)

@@ -12,7 +12,7 @@
 #include <pjmedia/media_context.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/rate_control.h>
+#include <pjmedia/quality_manager.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/vid_port.h>
 

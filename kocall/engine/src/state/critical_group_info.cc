@@ -10,7 +10,7 @@
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/rate_control.h>
+#include <pjmedia/quality_manager.h>
 #include <pjmedia/vid_port.h>
 
 #include "records/video_codecs.h"
@@ -91,14 +91,14 @@ void greet_new_peer(ko_call_ctx* ctx)
         }
     }
     broadcast_call_status(ctx);
-    vqm_pause_video_dl(ctx->media.vqm);
+    vid_disable_resume(ctx->media.vqm, VQM_PEER_JOINED);
 }
 
 void go_on_without_peer(ko_call_ctx* ctx)
 {
     if (call_has_two_connected(ctx)) {
         refresh_self_video_orientation(ctx);
-        vqm_pause_video_ul(ctx->media.vqm);
+        vid_disable_resume(ctx->media.vqm, VQM_PEER_LEFT);
     } else if (call_count_connected_peers(ctx) == 0 && app_settings_group_lonely_wait_enabled(ctx->app_settings)) {
         destroy_streams(ctx);
     }
@@ -143,7 +143,7 @@ pj_status_t restart_media(ko_call_ctx* ctx, const critical_group_changes& change
     else if (changes.peer_left)
         go_on_without_peer(ctx);
     if (changes.peer_left && ctx->group.is_group_call && ctx->voip_params.reset_vid_dis_part_left)
-        vqm_clear_streams(ctx->media.vqm);
+        vqm_reset_monitors(ctx->media.vqm);
     return status;
 }
 

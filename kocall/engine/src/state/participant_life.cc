@@ -14,6 +14,7 @@
 #include <pjlib-util/wipe.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/quality_manager.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/transport_srtp.h>
 #include <pjmedia/vid_rate_control.h>
@@ -118,38 +119,21 @@ bool set_devices(ko_group_call* group, ko_call_participant* participant, const k
     return true;
 }
 
-void use_rate_control(participant_vid_stream_slot* slot, ko_vid_rate_control* rate_control)
-{
-    slot->rate_control = rate_control;
-    slot->rc_params = &vrc_get_config(rate_control);
-}
-
 bool create_rate_controls(ko_call_ctx* ctx, ko_call_participant* self)
 {
     auto& slots = self->media->vid_stream_slot;
-    if (ctx->app_settings.enable_vqm) {
-        const pj_status_t status =
-            ko_vid_quality_manager_create(ctx->group_call->pool, ctx->voip_params.media, &ctx->media.vqm);
-        if (status != PJ_SUCCESS) {
-            pj_invalid_arg();
-            PJ_LOG(1, SENDER, "ko_vid_quality_manager_create error: %d", status);
-            return false;
-        }
-        for (int32_t i = 0; i < KO_VIDEO_STREAMS; i++)
-            use_rate_control(&slots[i], ko_vid_quality_manager_get_rate_control(ctx->media.vqm, i));
-        return true;
-    }
     for (int32_t i = 0; i < KO_VIDEO_STREAMS; i++) {
-        ko_vid_rate_control* rate_control = nullptr;
-        const pj_status_t status = ko_vid_rate_control_create(ctx->group_call->pool, i, &rate_control);
+        const pj_status_t status = ko_vid_rate_control_create(ctx->group_call->pool, i, &slots[i].rate_control);
         if (status != PJ_SUCCESS) {
             pj_invalid_arg();
             PJ_LOG(1, SENDER, "ko_vid_rate_control_create error: %d", status);
             return false;
         }
-        use_rate_control(&slots[i], rate_control);
+        slots[i].rc_params = &vrc_get_config(slots[i].rate_control);
     }
-    return true;
+    return !ctx->app_settings.enable_vqm ||
+           ko_vid_quality_manager_create(ctx->group_call->pool, ctx->voip_params.media, self->media, &ctx->media.vqm) ==
+               PJ_SUCCESS;
 }
 
 bool set_up_self(ko_call_ctx* ctx, ko_call_participant* self)

@@ -9,7 +9,6 @@ struct ko_media_params;
 struct ko_rc_params;
 struct ko_system_context;
 struct ko_ts_logger;
-struct ko_vid_quality_manager;
 struct ko_vid_rate_control;
 struct ko_vid_rc_params;
 struct pjmedia_stream;
@@ -30,23 +29,11 @@ void aud_rc_reset_rule_states(call_media_state& media, pj_pool_t* pool, uint32_t
 
 /// For one of the own two video streams.
 pj_status_t ko_vid_rate_control_create(pj_pool_t* pool, int32_t stream_id, ko_vid_rate_control** out);
-/// The quality manager pauses the own video when the network can't carry it. It makes both rate controls.
-pj_status_t ko_vid_quality_manager_create(pj_pool_t* pool, const ko_media_params& params, ko_vid_quality_manager** out);
-ko_vid_rate_control* ko_vid_quality_manager_get_rate_control(ko_vid_quality_manager* manager, int32_t stream_id);
 
 /// Copies the configuration that the rules start from.
 void vrc_copy_config(ko_vid_rate_control* rate_control, const ko_vid_rc_params& config);
 /// The rules begin anew. The detectors of loss and of audio in trouble get their settings.
 void vrc_apply_params(ko_vid_rate_control* rate_control, const ko_media_params& params);
-void vqm_apply_params(ko_vid_quality_manager* manager, const ko_media_params& params);
-/// Somebody joined: what comes in may have to pause. Without a manager nothing happens, here and in the next two.
-void vqm_pause_video_dl(ko_vid_quality_manager* manager);
-/// Only one peer is left: what goes out may have to pause.
-void vqm_pause_video_ul(ko_vid_quality_manager* manager);
-/// Forgets what it found out about the streams so far.
-void vqm_clear_streams(ko_vid_quality_manager* manager);
-/// The user turned the camera on or off.
-void vqm_set_user_enabled(ko_vid_quality_manager* manager, bool enabled);
 
 /// Chooses codec, size, rate and settings with which an own video stream begins. `param` has the codec's defaults.
 void rc_init_video_encoder_settings(ko_system_context* context, int32_t stream_id, uint32_t bitrate,
@@ -56,10 +43,9 @@ void rc_init_video_encoder_settings(ko_system_context* context, int32_t stream_i
 
 /// The own voice follows the peer's report, or the time alone.
 void process_audio_rtcp_rr(ko_system_context* context, uint32_t ssrc, bool is_periodic);
-/// The same for one of the own two video streams. Nothing happens in group calls, nor without the stream.
+/// The same for one of the own two video streams. Nothing happens where the server shares the bandwidth out, nor
+/// without the stream. In calls with a quality manager of the application's, quality_manager.h has the two of them.
 pj_status_t process_rtcp_rr_for_participant(ko_system_context* context, int32_t stream_id,
                                             sender_bwe_update_source source);
-/// What calls with a quality manager do in place of the last.
-pj_status_t ko_vid_quality_manager_process_rtcp_remb_for_video(ko_vid_quality_manager* manager,
-                                                               ko_system_context* context, int32_t stream_id,
-                                                               sender_bwe_update_source source);
+/// The same after a peer told its own estimate, or the most that it wants: the link is not looked at.
+pj_status_t process_rtcp_remb_for_participant(ko_system_context* context, int32_t stream_id);

@@ -154,6 +154,8 @@ pj_status_t ko_transport_p2p_handle_server_elected_relay(transport_p2p* transpor
 /// The service, not the two sides, elects the relay.
 bool ko_transport_has_server_relay_election(transport_p2p* transport);
 bool ko_transport_uses_xpop_relay(transport_p2p* transport);
+/// To the peer of a call between two and back, through the relays of both sides, in ms; 0: not known.
+int32_t ko_transport_get_relay_rtt(transport_p2p* transport);
 
 /// Messages about relays that should not have come; any combination.
 enum ko_transport_anomaly : uint32_t {

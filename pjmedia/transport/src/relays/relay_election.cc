@@ -294,6 +294,12 @@ bool ko_transport_uses_xpop_relay(transport_p2p* transport)
     return transport->uses_xpop;
 }
 
+int32_t ko_transport_get_relay_rtt(transport_p2p* transport)
+{
+    const ko_mutex_guard lock(transport->relay_api_mutex);
+    return transport->peer_count > 0 && !transport_is_group_call(transport) ? transport->peers[0].absolute_rtt_ms : 0;
+}
+
 // ---- who counts ----
 
 void ko_transport_set_connected_peers(transport_p2p* transport, const char* const* jid_texts, size_t count, bool force)
