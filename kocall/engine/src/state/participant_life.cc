@@ -131,9 +131,8 @@ bool create_rate_controls(ko_call_ctx* ctx, ko_call_participant* self)
         }
         slots[i].rc_params = &vrc_get_config(slots[i].rate_control);
     }
-    return !ctx->app_settings.enable_vqm ||
-           ko_vid_quality_manager_create(ctx->group_call->pool, ctx->voip_params.media, self->media, &ctx->media.vqm) ==
-               PJ_SUCCESS;
+    return !ctx->app_settings.enable_vqm || ko_vid_quality_manager_create(ctx->group_call->pool, ctx->voip_params.media,
+                                                                          self->media, &ctx->media.vqm) == PJ_SUCCESS;
 }
 
 bool set_up_self(ko_call_ctx* ctx, ko_call_participant* self)
