@@ -135,8 +135,10 @@ pj_status_t pull_pictures(pjmedia_vid_port* port, const vid_port_formats& format
         if (const pj_status_t status = pjmedia_vid_dev_stream_get_frame(port->device, &frame))
             return status;
         port->incoming.frame = frame;
-        if (frame.size > 0)
+        if (frame.size > 0) {
+            count(port, &pjmedia_vid_port_stat::device_callbacks);
             keep_picture(port, frame);
+        }
         port->pull_credit_usec += device_usec;
     }
     port->pull_credit_usec -= client_usec;

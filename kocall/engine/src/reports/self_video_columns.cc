@@ -57,8 +57,8 @@ pj_status_t read_video(const call_report& report, int32_t stream_id, own_video* 
         pjmedia_vid_port_get_stat(out->slot->capture_port, &out->camera);
     pjmedia_vid_stream_get_codec_param(stream, &out->param);
     out->active_ms = pjmedia_vid_stream_get_total_active_time(stream);
-    out->has_rtcp = pjmedia_vid_stream_get_rtcp_stat(stream, &out->rtcp) == PJ_SUCCESS;
     const pj_status_t status = pjmedia_vid_stream_get_stream_stat(stream, &out->stat);
+    out->has_rtcp = pjmedia_vid_stream_get_rtcp_stat(stream, &out->rtcp) == PJ_SUCCESS;
     if (status == PJ_SUCCESS)
         PJ_LOG(3, SENDER,
                "get_self_field_stats: video-call call_t %f, enc_active_time %d, enc_active_time_for_segment %d, name "

@@ -242,6 +242,8 @@ pj_status_t video_sender_create(pjmedia_vid_stream* stream)
     vid_stream_change_encode_mtu(stream);
     sender->dropper.set_rates(info.codec_param.enc_fmt.vid.avg_bps, 15);
     video_set_target(sender, info.codec_param);
+    sender->first_width = info.codec_param.enc_fmt.vid.width;
+    sender->resolution.changed_at = sender->start;
     sender->stat.encode_ms.weight = info.tuning.strm_param.enc_latency_ema_alpha;
 
     pjmedia_format format = info.codec_param.enc_fmt;

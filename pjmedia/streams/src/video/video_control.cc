@@ -185,8 +185,8 @@ void video_note_resolution(video_sender* sender)
     pj_timestamp now;
     pj_get_timestamp(&now);
     pjmedia_vid_resolution_stat& stat = sender->resolution;
-    if (sender->resolution_width)
-        stat.msec[width_bucket(sender->resolution_width)] += pj_elapsed_msec(&stat.changed_at, &now);
+    const uint32_t width = sender->resolution_width ? sender->resolution_width : sender->first_width;
+    stat.msec[width_bucket(width)] += pj_elapsed_msec(&stat.changed_at, &now);
     stat.changed_at = now;
 }
 
