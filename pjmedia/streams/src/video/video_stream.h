@@ -188,7 +188,7 @@ struct video_sender : video_channel {
     std::atomic<uint32_t> nack_fallbacks{0};
     std::atomic<uint32_t> key_frame_requests{0};
     pjmedia_vid_resolution_stat resolution;
-    uint32_t first_width = 0;       ///< until the next one is set
+    uint32_t first_width = 0;  ///< until the next one is set
     uint32_t resolution_width = 0;
     uint32_t resolution_height = 0;
     pj_timestamp frame_times[32];  ///< a ring
