@@ -182,6 +182,11 @@ void fill_recent_frame_rates(const call_report& report, uint32_t frame_size)
 
 void fill_device_rates(const call_report& report)
 {
+    if (report.audio_active_ms != 0) {
+        report.add(call_audio_restart_count, report.ctx->audio.restarts);
+        report.add(call_audio_restart_reason, report.ctx->audio.restart_reasons);
+        report.add(call_ended_interrupted, report.self->info.is_interrupted);
+    }
     const uint32_t frame_size = samples_per_frame(report);
     if (frame_size == 0)
         return;
@@ -192,9 +197,6 @@ void fill_device_rates(const call_report& report)
     const double frames_ps = 1000.0 / frame_size / report.audio_active_ms;
     report.add(call_record_frames_ps, counters.rec_sample_count * frames_ps);
     report.add(call_playback_frames_ps, counters.play_sample_count * frames_ps);
-    report.add(call_audio_restart_count, report.ctx->audio.restarts);
-    report.add(call_audio_restart_reason, report.ctx->audio.restart_reasons);
-    report.add(call_ended_interrupted, report.self->info.is_interrupted);
     fill_recent_frame_rates(report, frame_size);
 }
 

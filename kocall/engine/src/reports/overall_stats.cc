@@ -135,7 +135,7 @@ void describe_links(const ko_call_ctx* ctx, const video_figures& video, std::str
         char id[5];
         jid_user_tail4(participant->info.device_raw_jid, id);
         constexpr double uplink_loss = 0;  // only the server knows it
-        append(text, "peer%s: UL bw/plr/rtt: %4d kbps/ %4f/%4u ms\npeer%s: DL bw/plr/rtt: %4d kbps/ %4f/%4u ms\n", id,
+        append(text, "peer%s: UL bw/plr/rtt: %4d kbps/ %4f/%4u ms\npeer%s: DL bw/plr/rtt: %4d kpbs/ %4f/%4u ms\n", id,
                peer.uplink.last / 1000, uplink_loss, peer.rtt.average, id, peer.downlink.last / 1000,
                peer.downlink_loss, peer.rtt.average);
     }

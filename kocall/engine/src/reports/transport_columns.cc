@@ -48,6 +48,15 @@ void fill_overshoot(const call_report& report)
     PJ_LOG(3, SENDER,
            "Transport layer stats: overshoot(10%%, 20%%, 40%%):  %d, %d, %d, undershoot(10%%, 20%%, 40%%): %d, %d, %d",
            stats.over[0], stats.over[1], stats.over[2], stats.under[0], stats.under[1], stats.under[2]);
+    const auto& within = stats.over_within;
+    PJ_LOG(3, SENDER,
+           "Transport layer stats: overshoot count since last(1s, 5s, 10s, 15s, 30s):  %d, %d, %d, %d, %d", within[0],
+           within[1], within[2], within[3], within[4]);
+    const double streak_s = stats.streak_count > 0 ? stats.streak_total_ms / 1000.0 / stats.streak_count : -1;
+    const double gap_s = stats.streak_count > 1 ? stats.gap_total_ms / 1000.0 / (stats.streak_count - 1) : -1;
+    PJ_LOG(3, SENDER,
+           "Transport layer stats: overshoot (longest streak, avg streak, avg between streak):  %ds, %.3fs, %.3fs",
+           stats.longest_streak_ms / 1000, streak_s, gap_s);
     report.add(transport_overshoot_10_perc_count, stats.over[0]);
     report.add(transport_overshoot_20_perc_count, stats.over[1]);
     report.add(transport_overshoot_40_perc_count, stats.over[2]);
@@ -57,8 +66,8 @@ void fill_overshoot(const call_report& report)
     report.add(transport_overshoot_since_last_5s_count, stats.over_within[1]);
     report.add(transport_overshoot_since_last_10s_count, stats.over_within[2]);
     report.add(transport_overshoot_longest_streak_s, stats.longest_streak_ms / 1000);
-    if (stats.streak_count > 1)
-        report.add(transport_overshoot_time_between_avg_s, stats.gap_total_ms / 1000.0 / (stats.streak_count - 1));
+    if (gap_s >= 0)
+        report.add(transport_overshoot_time_between_avg_s, gap_s);
 }
 
 // ---- relays and paths ----
