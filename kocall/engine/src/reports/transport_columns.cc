@@ -49,9 +49,8 @@ void fill_overshoot(const call_report& report)
            "Transport layer stats: overshoot(10%%, 20%%, 40%%):  %d, %d, %d, undershoot(10%%, 20%%, 40%%): %d, %d, %d",
            stats.over[0], stats.over[1], stats.over[2], stats.under[0], stats.under[1], stats.under[2]);
     const auto& within = stats.over_within;
-    PJ_LOG(3, SENDER,
-           "Transport layer stats: overshoot count since last(1s, 5s, 10s, 15s, 30s):  %d, %d, %d, %d, %d", within[0],
-           within[1], within[2], within[3], within[4]);
+    PJ_LOG(3, SENDER, "Transport layer stats: overshoot count since last(1s, 5s, 10s, 15s, 30s):  %d, %d, %d, %d, %d",
+           within[0], within[1], within[2], within[3], within[4]);
     const double streak_s = stats.streak_count > 0 ? stats.streak_total_ms / 1000.0 / stats.streak_count : -1;
     const double gap_s = stats.streak_count > 1 ? stats.gap_total_ms / 1000.0 / (stats.streak_count - 1) : -1;
     PJ_LOG(3, SENDER,
