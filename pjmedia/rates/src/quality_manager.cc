@@ -14,7 +14,7 @@
 #include <pjmedia/vid_stream.h>
 
 #include "link_quality.h"
-#include "video_step.h"
+#include "video_rtcp_handlers.h"
 
 namespace {
 

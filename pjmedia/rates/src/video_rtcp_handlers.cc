@@ -1,6 +1,6 @@
 /// Steps of a video rate control: what is reported about an own stream changes what it sends.
 
-#include "video_step.h"
+#include "video_rtcp_handlers.h"
 
 #include <algorithm>
 
