@@ -18,8 +18,6 @@
 
 #include "engine_fixture.h"
 
-inline constexpr char CALL_ID[] = "A";
-
 /// Makes the second process, before the engine starts in either, and the relay between them.
 struct two_processes {
     two_processes()
@@ -82,7 +80,7 @@ protected:
     testing::AssertionResult begin_call()
     {
         if (is_caller()) {
-            EXPECT_EQ(start_call(CALL_ID), PJ_SUCCESS);
+            EXPECT_EQ(start_call(call_id.c_str()), PJ_SUCCESS);
         } else {
             EXPECT_TRUE(carry_until(kCallStateReceivedCall));
             EXPECT_EQ(ko_call_accept(), PJ_SUCCESS);
@@ -116,6 +114,7 @@ protected:
     }
 
     bool stays_on_relay = false;
+    std::string call_id = "A";  ///< the callee learns it from the offer
 
 private:
     static constexpr char KEY[] = "30313233343536373839616263646566";
@@ -151,10 +150,10 @@ private:
     /// What the service adds for a device, whose token tells the relay who it is.
     std::string equipment(const char* device) const
     {
-        const std::string token = relay_client_token(CALL_ID, with_user_domain(device), 0, KEY, "-", 0, report_key());
+        const std::string token = relay_client_token(call_id, with_user_domain(device), 0, KEY, "-", 0, report_key());
         const char address[] = {127, 0, 0, 1, static_cast<char>(relay_port >> 8), static_cast<char>(relay_port)};
-        return "<relay call-id='A' transaction-id='0' self_pid='1' uuid='log'><token>" + hexadecimal(token) +
-               "</token><key>" + KEY + "</key><te2 relay_id='0' token_id='0'>" +
+        return "<relay call-id='" + call_id + "' transaction-id='0' self_pid='1' uuid='log'><token>" +
+               hexadecimal(token) + "</token><key>" + KEY + "</key><te2 relay_id='0' token_id='0'>" +
                hexadecimal({address, sizeof address}) + "</te2><hbh_key>" + hexadecimal(REPORT_SECRET_IN_BASE64) +
                "</hbh_key></relay>" + settings_stanza();
     }
@@ -177,7 +176,9 @@ private:
     void acknowledge(const std::string& tag)
     {
         const std::string relays = equipment(is_caller() ? SELF : PEER);
-        const std::string ack = tag == "offer" ? relays : tag == "accept" ? "<accept call-id='A'/>" + relays : "";
+        const std::string ack = tag == "offer"    ? relays
+                                : tag == "accept" ? "<accept call-id='" + call_id + "'/>" + relays
+                                                  : "";
         if (!ack.empty()) {
             EXPECT_EQ(receive_ack(tag, "<ack>" + ack + "</ack>", 0, peer()), PJ_SUCCESS);
         }
@@ -185,6 +186,10 @@ private:
     void deliver(std::string_view text)
     {
         SCOPED_TRACE(text);
+        constexpr std::string_view ID = "call-id='";
+        if (text.starts_with("<offer"))
+            call_id = text.substr(text.find(ID) + ID.size(),
+                                  text.find('\'', text.find(ID) + ID.size()) - text.find(ID) - ID.size());
         EXPECT_EQ(text.starts_with("<offer") ? receive_offer(text, peer()) : receive_message(text, peer()), PJ_SUCCESS);
     }
     const char* peer() const { return is_caller() ? PEER : SELF; }

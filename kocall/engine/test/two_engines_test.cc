@@ -145,10 +145,36 @@ TEST_F(TwoEngines, StartADeviceAnewThatStops)
     EXPECT_TRUE(carry_until(kCallStateNone));
 }
 
+/// Whoever tries CALLS=200 under the sanitizers tries threads that come and go.
+TEST_F(TwoEngines, EndCallsWithSoundAtAnyStage)
+{
+    constexpr ko_call_state STAGES[] = {kCallStateCalling, kCallStatePreacceptReceived, kCallStateAcceptReceived,
+                                        kCallStateCallActive};
+    const char* wanted = std::getenv("CALLS");
+    const int calls = wanted ? std::atoi(wanted) : 8;
+    headset().has_a_clock = true;
+    headset().microphone = simulated_tone(440, 8000);
+    if (!is_caller()) {
+        while (carry_until(kCallStateReceivedCall))
+            ko_call_accept();  // it may be over meanwhile
+        return;
+    }
+    for (int i = 0; i < calls; i++) {
+        SCOPED_TRACE(i);
+        call_id = "A" + std::to_string(i);
+        ASSERT_EQ(start_call(call_id.c_str()), PJ_SUCCESS);
+        ASSERT_TRUE(carry_until([&] { return ko_call_get_call_state() >= STAGES[i % std::size(STAGES)]; }));
+        const auto talk_ends = std::chrono::steady_clock::now() + std::chrono::milliseconds(i % 8 == 7 ? 300 : 0);
+        ASSERT_TRUE(carry_until([&] { return std::chrono::steady_clock::now() >= talk_ends; }));
+        ASSERT_EQ(ko_call_end(1), PJ_SUCCESS);
+        ASSERT_TRUE(carry_until(kCallStateNone));
+    }
+}
+
 TEST_F(TwoEngines, OneTurnsTheOtherDown)
 {
     if (is_caller()) {
-        ASSERT_EQ(start_call(CALL_ID), PJ_SUCCESS);
+        ASSERT_EQ(start_call(call_id.c_str()), PJ_SUCCESS);
         ASSERT_TRUE(carry_until([] { return count_events(KO_EVENT_CALL_REJECT_RECEIVED) == 1; }));
         EXPECT_EQ(ctx()->outcome.result, kCallResultPeerBusy);
     } else {
