@@ -179,7 +179,7 @@ void note_time_to_reach(ko_vid_rate_control* control, int32_t target)
 
 void log_status(const vrc_step& step, const pjmedia_format& before, int32_t encoder_target)
 {
-    constexpr uint32_t INTERVAL_MS = 1000;
+    constexpr uint32_t INTERVAL_MS = 1000, NO_CPU_FLAGS = 0;  // nobody tells them
     ko_vid_rate_control& control = *step.rate_control;
     if (ko_stopwatch_is_running(control.status_logged) && ko_stopwatch_elapsed_ms(control.status_logged) < INTERVAL_MS)
         return;
@@ -190,29 +190,29 @@ void log_status(const vrc_step& step, const pjmedia_format& before, int32_t enco
     const pjmedia_video_format_detail &old = before.vid, &now = step.format.vid;
     const uint32_t estimate = sender_bwe_get_sender_bitrate(step.estimator);
     const auto percent = [](float share) { return static_cast<int32_t>(share * 100); };
-    PJ_LOG(3, SENDER,
-           "Video encode: rc_%d tgt br: %dk, enc codec: %s -> %s, enc br: %uk -> %dk, enc res %ux%u -> %ux%u, enc fps "
-           "%d -> %d, net: %s, v rx br: %uk, v tx br: %uk, a rx br: %uk, a tx br: %uk, key_fr_interv %d -> %d, FEC "
-           "rate: %3f, snd bwe: %uk (pre-adj: %uk), rcv bwe: %uk, key fr pkts: %u, avg fr pkts: %u, rcv_est_hit_snd: "
-           "%d, plr: recent %d%%/ema %d%%/slide %d%%, fr_dropper: %d -> %d, peer flow ctrl: (br: %ubps, max_w: %d, "
-           "fps: %d), br range: (%dk - %dk), low_br: %s, max_fps %d, in fps %2.1f, psnr ctrl: %s (scal:%.2f, "
-           "enc:%.2f, comb:%.2f), enc codec_impl: %u -> %u,audio_reserve(bps): %d",
-           control.stream_id, control.last_target / 1000, pjmedia_fourcc_text(before.id).text,
-           pjmedia_fourcc_text(step.format.id).text, old.avg_bps / 1000, encoder_target / 1000, old.width, old.height,
-           now.width, now.height, old.fps.den ? old.fps.num / old.fps.den : 0,
-           now.fps.den ? now.fps.num / now.fps.den : 0, network_medium_name(step.state->network_medium),
-           report.local_video_rx_rate / 1000, report.video_tx_rate / 1000, report.local_audio_rx_rate / 1000,
-           report.audio_tx_rate / 1000, old.key_frame_interval, now.key_frame_interval,
-           static_cast<double>(control.fec.ratio), estimate / 1000, step.estimate_before / 1000,
-           report.remote_estimate / 1000, encoder.packets_per_key_frame, report.packets_per_frame,
-           sender_bwe_get_inflection_reached(step.estimator), percent(report.loss), percent(report.loss_average),
-           percent(sender_bwe_get_loss_ratio(step.estimator)), old.enable_frame_dropper, now.enable_frame_dropper,
-           report.peer_flow_control.bitrate, report.peer_flow_control.max_width, report.peer_flow_control.frame_rate,
-           control.config.min_target_bitrate / 1000, control.config.max_target_bitrate / 1000,
-           vrc_get_low_data_bitrate(step) ? "ON" : "OFF", control.config.max_fps,
-           static_cast<double>(encoder.capture_fps), control.psnr_decides ? "ON" : "OFF",
-           static_cast<double>(encoder.scaling_psnr.value), static_cast<double>(encoder.encoding_psnr.value),
-           static_cast<double>(encoder.combined_psnr.value), old.codec_impl, now.codec_impl, step.audio_reserve);
+    PJ_LOG(
+        3, SENDER,
+        "Video encode: rc_%d tgt br: %dk, enc codec: %s -> %s, enc br: %uk -> %dk, enc res %ux%u -> %ux%u, enc fps "
+        "%d -> %d, net: %s, v rx br: %uk, v tx br: %uk, a rx br: %uk, a tx br: %uk, key_fr_interv %d -> %d, FEC "
+        "rate: %3f, snd bwe: %uk (pre-adj: %uk), rcv bwe: %uk, key fr pkts: %u, avg fr pkts: %u, rcv_est_hit_snd: "
+        "%d, plr: recent %d%%/ema %d%%/slide %d%%, fr_dropper: %d -> %d, peer flow ctrl: (br: %ubps, max_w: %d, "
+        "fps: %d), br range: (%dk - %dk), low_br: %s, max_fps %d, in fps %2.1f, enc latency ema: %dms, cpu_flags: "
+        "0x%X, psnr ctrl: %s (scal:%.2f, enc:%.2f, comb:%.2f), enc codec_impl: %u -> %u,audio_reserve(bps): %d",
+        control.stream_id, control.last_target / 1000, pjmedia_fourcc_text(before.id).text,
+        pjmedia_fourcc_text(step.format.id).text, old.avg_bps / 1000, encoder_target / 1000, old.width, old.height,
+        now.width, now.height, old.fps.den ? old.fps.num / old.fps.den : 0, now.fps.den ? now.fps.num / now.fps.den : 0,
+        network_medium_name(step.state->network_medium), report.local_video_rx_rate / 1000, report.video_tx_rate / 1000,
+        report.local_audio_rx_rate / 1000, report.audio_tx_rate / 1000, old.key_frame_interval, now.key_frame_interval,
+        static_cast<double>(control.fec.ratio), estimate / 1000, step.estimate_before / 1000,
+        report.remote_estimate / 1000, encoder.packets_per_key_frame, report.packets_per_frame,
+        sender_bwe_get_inflection_reached(step.estimator), percent(report.loss), percent(report.loss_average),
+        percent(sender_bwe_get_loss_ratio(step.estimator)), old.enable_frame_dropper, now.enable_frame_dropper,
+        report.peer_flow_control.bitrate, report.peer_flow_control.max_width, report.peer_flow_control.frame_rate,
+        control.config.min_target_bitrate / 1000, control.config.max_target_bitrate / 1000,
+        vrc_get_low_data_bitrate(step) ? "ON" : "OFF", control.config.max_fps, static_cast<double>(encoder.capture_fps),
+        static_cast<int32_t>(encoder.encode_ms), NO_CPU_FLAGS, control.psnr_decides ? "ON" : "OFF",
+        static_cast<double>(encoder.scaling_psnr.value), static_cast<double>(encoder.encoding_psnr.value),
+        static_cast<double>(encoder.combined_psnr.value), old.codec_impl, now.codec_impl, step.audio_reserve);
 }
 
 vrc_step begin_step(ko_vid_rate_control* control, ko_system_context* context, const rc_call_state& state)

@@ -22,7 +22,11 @@ TEST(EncoderMeter, SortsWhatItSeesIntoClasses)
     encoder_meter meter;
     const auto add = [&](float msec, uint32_t bytes) {
         meter.add(codec, params,
-                  {.msec = msec, .bytes = bytes, .key_packets = 0, .encoding_psnr = 30, .scaling_psnr = 30});
+                  {.msec = {.value = msec, .last = msec},
+                   .bytes = bytes,
+                   .key_packets = 0,
+                   .encoding_psnr = 30,
+                   .scaling_psnr = 30});
     };
     add(10, 1000);
     add(20, 1500);

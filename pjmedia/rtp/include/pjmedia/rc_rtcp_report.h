@@ -49,6 +49,7 @@ struct rc_encoder_report {
     uint32_t msec = 0;   ///< when they were counted
     uint32_t packets_per_key_frame = 0;
     float capture_fps = 0;
+    float encode_ms = 0;  ///< for a picture, on average
     rc_encoder_preset presets[32];
     uint32_t preset_count = 0;
 

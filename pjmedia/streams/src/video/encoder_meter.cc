@@ -43,12 +43,13 @@ void encoder_meter::add(const pjmedia_vid_codec_param& codec, const ko_vid_rc_pa
         begin(now);
     report_.bytes += picture.bytes;
     report_.capture_fps = picture.input_fps;
+    report_.encode_ms = picture.msec.value;
     if (picture.key_packets) {
         key_packets_ += picture.key_packets;
         report_.packets_per_key_frame = key_packets_ / ++key_frames_;
     }
     note_preset(codec, params.enc_latency_ema_alpha, picture);
-    note_latency(codec, params, picture.msec);
+    note_latency(codec, params, picture.msec.last);
     note_overshoot(codec, params, picture.bytes);
     note_psnr(params.comb_psnr_ema_sample_size, picture);
 }
@@ -85,7 +86,7 @@ void encoder_meter::note_preset(const pjmedia_vid_codec_param& codec, float weig
     }
     rc_encoder_preset& preset = *found;
     ema_filter latency{.value = preset.latency_ms, .weight = weight, .count = preset.frames};
-    rtcp_ema_filter_update(&latency, picture.msec);
+    rtcp_ema_filter_update(&latency, picture.msec.last);
     preset.latency_ms = latency.value;
     preset.frames = latency.count;
 

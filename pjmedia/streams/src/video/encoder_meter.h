@@ -8,7 +8,7 @@
 
 /// A picture that was coded.
 struct metered_picture {
-    float msec = 0;  ///< that the encoder took
+    ema_filter msec;  ///< that the encoder took: the last one counts for this picture
     uint32_t bytes = 0;
     uint32_t key_packets = 0;  ///< 0 for one that is no key frame
     float input_fps = 0;       ///< as the camera gives pictures now

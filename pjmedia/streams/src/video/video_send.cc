@@ -518,7 +518,7 @@ void note_picture(pjmedia_vid_stream* stream, const coded_picture& picture, doub
     running_stat_add(&sender->packets_per_frame, static_cast<int32_t>(picture.packets));
     sender->sent_rate = stat.sent.rate;
     sender->meter.add(stream->info.codec_param, stream->info.tuning.strm_param,
-                      {.msec = stat.encode_ms.last,
+                      {.msec = stat.encode_ms,
                        .bytes = picture.bytes,
                        .key_packets = picture.is_key() ? picture.packets : 0,
                        .input_fps = stat.input.rate,
