@@ -174,7 +174,6 @@ pj_status_t ko_call_particpant_set_num_of_peers_video_disabled(ko_system_context
 
 pj_status_t update_streams_on_peer_network_change(ko_system_context* context, uint32_t peer_ssrc, int32_t medium)
 {
-    constexpr int32_t NOT_THROUGH_THE_RELAY = 1;
     if (!ko_system_context_get_call_ctx(context))
         return PJ_EINVAL;
     const ko_stream_mutex_guard lock;
@@ -185,6 +184,6 @@ pj_status_t update_streams_on_peer_network_change(ko_system_context* context, ui
     if (!media->audio_stream)
         return PJ_SUCCESS;
     pjmedia_stream_info info;
-    info.hbh_nack = medium != NOT_THROUGH_THE_RELAY && uses_hbh_nack(context, *media);
+    info.hbh_nack = uses_hbh_nack(context, *media);
     return pjmedia_stream_update_info(media->audio_stream, info, PJMEDIA_STREAM_UPDATE_HBH_NACK);
 }

@@ -236,9 +236,10 @@ uint32_t get_call_rtp_ext_mask(const ko_media_params& params, bool has_remapped_
 
 bool uses_hbh_nack(ko_system_context* context, const participant_media& media)
 {
+    constexpr int32_t NOT_THROUGH_THE_RELAY = 1;
     const call_media_state* state = ko_system_context_get_transport_ctx(context);
     return ko_system_context_get_voip_params(context)->media.enable_hbh_nack_audio && media.hbh_nack_capable &&
-           state->hbh_nack_audio && state->hbh_nack_video;
+           media.peer_network_medium != NOT_THROUGH_THE_RELAY && state->hbh_nack_audio && state->hbh_nack_video;
 }
 
 const ko_rc_params& get_effective_rc_params(ko_system_context* context)

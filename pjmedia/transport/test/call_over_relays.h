@@ -65,7 +65,7 @@ public:
             entry.relay_id = entry.token_index = index;
             entry.endpoints[0] = {.ipv4 = pj_htonl(0x7F000001), .ipv4_port = pj_htons(relay->udp_port)};
             entry.endpoints[1] = {.ipv4 = pj_htonl(0x7F000001), .ipv4_port = pj_htons(relay->tcp_port)};
-            const std::string text = relay_client_token("call", jid_text_, pid, KEY_TEXT);
+            const std::string text = relay_client_token("call", jid_text_, pid, KEY_TEXT, "-", 0, std::string(60, 'a'));
             relay_token& token = access.tokens[access.token_count++];
             token.length = static_cast<uint32_t>(text.copy(reinterpret_cast<char*>(token.data), sizeof token.data));
         }
@@ -129,7 +129,7 @@ private:
 
     const char* jid_text_;
     transport_end* peer_ = nullptr;
-    std::atomic<int> events_[27] = {};
+    std::atomic<int> events_[KO_TRANSPORT_EVENT_KINDS] = {};
 };
 
 class call_over_relays {

@@ -106,6 +106,7 @@ TEST(RelayCall, AnotherRelayTakesOverFromASilentOne)
         end->options.tp.relay_unresponsive_timeout = 600;
         end->options.tp.relay_unresponsive_reset_timeout = 300;
         end->options.tp.relay_ping_interval = 100;
+        end->options.sfu.enable_hbh_srtp = true;
     }
     ends.meet({&near, &far});
     ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
@@ -115,11 +116,39 @@ TEST(RelayCall, AnotherRelayTakesOverFromASilentOne)
     near.tell("mood silent");
     ASSERT_TRUE(happens([&] { return ends.a.relay_in_use() == 1 && ends.b.relay_in_use() == 1; }));
     EXPECT_TRUE(ends.packets_arrive()) << counts_of(far);
+    far.tell("report a@@ 80c9000100000001");
+    EXPECT_TRUE(happens([&] { return ends.a.count(kRelayKeysOutdated) == 1; }))
+        << "the old keys were for the other relay";
 
     const ko_transport_stats stats = ko_transport_get_stats(ends.a.transport);
     EXPECT_TRUE(stats.relays.is_bound && stats.relays.bound_ms && stats.relays.first_elected_ms);
     EXPECT_GT(stats.relays.failovers, 0);
     EXPECT_EQ(pj_sockaddr_get_port(&stats.relays.elected), far.udp_port);
+}
+
+TEST(RelayCall, TellsWhenAPeerComesThroughAnotherRelay)
+{
+    relay_process near, far;
+    far.tell("in delay=40");
+    two_ends ends;
+    ends.meet({&near, &far});
+    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
+    ends.a.start_media();
+    ends.b.start_media();
+    ASSERT_TRUE(ends.packets_arrive());
+    ASSERT_TRUE(happens([&] { return ends.a.transport->relays[1].peer_latencies[0][0].is_valid(); }));
+    EXPECT_EQ(ends.b.count(kPeerPathChanged), 0);
+    int changes = 0;
+    for (const relay_process* relay : {&far, &near}) {
+        transport_update_route(ends.a.transport, [&](transport_route& route) {
+            pj_sockaddr_set_port(&route.relay_address, relay->udp_port);
+        });
+        EXPECT_TRUE(happens([&] {
+            ends.a.send(1);
+            return ends.b.count(kPeerPathChanged) == changes + 1;
+        }));
+        changes++;
+    }
 }
 
 TEST(RelayCall, GoesOverTcpWhereUdpIsBlocked)

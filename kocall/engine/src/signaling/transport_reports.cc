@@ -9,6 +9,7 @@
 #include <pj/time.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/event.h>
+#include <pjmedia/media_api.h>
 #include <pjmedia/rtcp_kinds.h>
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/stream.h>
@@ -150,6 +151,13 @@ void tell_relay_latency(ko_call_ctx* ctx, const transport_relay_latency_info& in
     PJ_LOG(4, SENDER, "transport_p2p_cb: to send RelayLatencyInfo");
     send_flow_control_msg(ctx);
     make_and_send_relay_latency_msg(ctx, info.transaction_id, &info.relay, 1, kRelayLatencyNone);
+}
+
+pj_status_t tell_streams_about_path(ko_call_ctx* ctx, const transport_peer_path& path)
+{
+    constexpr int32_t not_through_relay = 1;
+    ko_system_context context{ctx};
+    return update_streams_on_peer_network_change(&context, path.ssrc, path.is_through_relay ? 0 : not_through_relay);
 }
 
 // ---- packets from the peers ----
@@ -394,6 +402,12 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
         case kTransportProtocolChanged:
             make_and_send_transport_protocol_msg(ctx);
             break;
+        case kRelayKeysOutdated: {
+            ko_system_context context{ctx};
+            return recreate_and_setup_hbh_srtp(&context);
+        }
+        case kPeerPathChanged:
+            return tell_streams_about_path(ctx, read<transport_peer_path>(data));
         default:
             PJ_LOG(2, SENDER, "transport_p2p_cb: Unknown code %d", event);
             return -1;

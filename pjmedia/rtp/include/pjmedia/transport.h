@@ -37,6 +37,9 @@ struct pjmedia_transport_user {
     void (*rtp_cb)(void* user_data, uint8_t* packet, size_t size, uint8_t payload_type, uint32_t ssrc) = nullptr;
     /// Returns the size of the packet without its protection, 0 for one that was refused.
     size_t (*rtcp_cb)(void* user_data, uint8_t* packet, size_t size, bool is_video, uint32_t ssrc) = nullptr;
+    /// Comes before an RTP packet of which the relay tells how often its stream was numbered anew. For the SRTP
+    /// transport.
+    void (*rollover_cb)(void* user_data, uint32_t ssrc, uint32_t rollover_counter) = nullptr;
     /// Completes each packet that goes out through the splitter: its header extensions tell when it left. Runs on the
     /// thread that sends.
     void (*tx_cb)(void* user_data, uint8_t* packet, size_t size, uint8_t payload_type) = nullptr;

@@ -217,6 +217,14 @@ void srtp_rtp_cb(void* user_data, uint8_t* data, size_t size, uint8_t payload_ty
                                          static_cast<int32_t>(duplicates), false);
 }
 
+void srtp_rollover_cb(void* user_data, uint32_t ssrc, uint32_t rollover_counter)
+{
+    auto* srtp = static_cast<transport_srtp*>(user_data);
+    const running_callback running(srtp);
+    if (const pj_status_t status = pjmedia_transport_srtp_update_trov_roc(srtp, ssrc, rollover_counter))
+        PJ_LOG(3, SENDER, "Failed to update srtp roc for ssrc 0x%08X. Error status %d", ssrc, status);
+}
+
 size_t srtp_rtcp_cb(void* user_data, uint8_t* data, size_t size, bool is_video, uint32_t ssrc)
 {
     auto* srtp = static_cast<transport_srtp*>(user_data);

@@ -54,10 +54,18 @@ enum transport_p2p_event : int32_t {
     kSendSignalingProbe = 24,
     kNetworkHealthChanged = 25,
     kTransportProtocolChanged = 26,
+    kRelayKeysOutdated = 27,  ///< another relay, or this client has another address there: RTCP with it needs new keys
+    kPeerPathChanged = 28,    ///< transport_peer_path
 };
+constexpr size_t KO_TRANSPORT_EVENT_KINDS = 29;
 struct ko_rtcp_received {
     uint32_t flags = 0;  ///< what it holds, by pjmedia_get_rtcp_flags()
     uint32_t ssrc = 0;   ///< of its sender
+};
+/// A peer's packets now come through the relay in use, or through it no longer.
+struct transport_peer_path {
+    uint32_t ssrc = 0;
+    bool is_through_relay = false;
 };
 using transport_p2p_callback = int (*)(transport_p2p_event event, const void* data, void* user_data);
 
@@ -75,9 +83,6 @@ struct transport_p2p_setting {
     void* callback_user_data = nullptr;  ///< the call context, also for the two below
     void (*initial_bwe_callback)(pj_initial_bwe* bwe, int32_t bitrate, void* user_data) = nullptr;
     void (*one_side_bwe_callback)(ko_one_side_bwe* bwe, int32_t estimate, void* user_data) = nullptr;
-    /// Other addresses came into use: RTCP between this client and its relay needs new keys. With the transport's
-    /// locks.
-    void (*renew_hbh_keys)(void* user_data) = nullptr;
     ko_system_context* system_context = nullptr;  ///< lives as long as the transport
     uint32_t payload_types = 0;                   ///< see ko_transport_set_payload_types()
     bool is_caller = false;

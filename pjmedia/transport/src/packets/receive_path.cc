@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstring>
 #include <optional>
+#include <utility>
 
 #include <ko/callbacks.h>
 #include <ko/net.h>
@@ -84,14 +85,19 @@ void wait_for_streams(transport_p2p* transport)
         PJ_LOG(3, SENDER, "media pipeline setup timeout");
 }
 
-void hand_over_rtp(const pjmedia_transport_user& user, uint8_t* packet, size_t size)
+void hand_over_rtp(const pjmedia_transport_user& user, uint8_t* packet, size_t size,
+                   std::optional<uint32_t> rollover_counter)
 {
     if (size < PJMEDIA_RTP_HEADER_SIZE)
         PJ_LOG(3, SENDER, "handle_incoming_traffic skip unknown packet of length %zu", size);
     else if (!user.rtp_cb)
         PJ_LOG(3, SENDER, "handle_incoming_traffic skip pt %d because stream_rtp_cb is not set up", packet[1] & 0x7F);
-    else
-        user.rtp_cb(user.user_data, packet, size, packet[1] & 0x7F, read_be32(&packet[8]));
+    else {
+        const uint32_t ssrc = read_be32(&packet[8]);
+        if (rollover_counter && user.rollover_cb)
+            user.rollover_cb(user.user_data, ssrc, *rollover_counter);
+        user.rtp_cb(user.user_data, packet, size, packet[1] & 0x7F, ssrc);
+    }
 }
 
 void hand_over_rtcp(transport_p2p* transport, const pjmedia_transport_user& user, uint8_t* packet, size_t size,
@@ -136,7 +142,8 @@ private:
 
 }  // namespace
 
-void handle_incoming_traffic(transport_p2p* transport, uint8_t* packet, size_t size)
+void handle_incoming_traffic(transport_p2p* transport, uint8_t* packet, size_t size,
+                             std::optional<uint32_t> rollover_counter)
 {
     const bool is_rtcp = ko_transport_is_rtcp(packet, size);
     const bool is_video = ko_transport_is_video_packet(transport, packet, size);
@@ -146,7 +153,7 @@ void handle_incoming_traffic(transport_p2p* transport, uint8_t* packet, size_t s
     if (is_rtcp)
         hand_over_rtcp(transport, delivery.user, packet, size, is_video);
     else
-        hand_over_rtp(delivery.user, packet, size);
+        hand_over_rtp(delivery.user, packet, size, rollover_counter);
 }
 
 // ---- media from relays ----
@@ -306,6 +313,16 @@ bool take_packet_info(transport_p2p* transport, const trov_envelope& envelope, c
 
 // ---- which way packets come ----
 
+/// Only the relay in use sends lost packets again.
+void tell_peer_path(transport_p2p* transport, transport_peer* peer, uint32_t ssrc, bool is_through_relay)
+{
+    if (peer->is_elsewhere == !is_through_relay)
+        return;
+    peer->is_elsewhere = !is_through_relay;
+    const transport_peer_path path = {ssrc, is_through_relay};
+    ko_transport_post_event(transport, kPeerPathChanged, &path, sizeof path);
+}
+
 void count_by_relay(transport_p2p* transport, uint32_t ssrc, const incoming& datagram)
 {
     const ko_mutex_guard lock(transport->relay_api_mutex);
@@ -318,9 +335,12 @@ void count_by_relay(transport_p2p* transport, uint32_t ssrc, const incoming& dat
         if (peer)
             peer->*of_peer += datagram.size;
     };
+    const bool is_current = pj_sockaddr_cmp(&current, &datagram.source) == 0;
+    if (peer && current.family != PJ_AF_UNSPEC)
+        tell_peer_path(transport, peer, ssrc, is_current);
     if (current.family == PJ_AF_UNSPEC)
         count(traffic.rx_without_relay, &transport_peer::rx_without_relay);
-    else if (pj_sockaddr_cmp(&current, &datagram.source) == 0)
+    else if (is_current)
         count(traffic.rx_from_current_relay, &transport_peer::rx_from_current_relay);
     else
         count(traffic.rx_from_other_relay, &transport_peer::rx_from_other_relay);
@@ -372,10 +392,8 @@ bool may_pass_hbh_rtcp(transport_p2p* transport, const pj_sockaddr& source)
         return true;
     const ko_mutex_guard lock(transport->relay_api_mutex);
     transport_hbh_channel& channel = transport->hbh_channel;
-    if (channel.needs_keys && transport->setting.renew_hbh_keys) {
-        transport->setting.renew_hbh_keys(transport->setting.callback_user_data);
-        channel.needs_keys = false;
-    }
+    if (std::exchange(channel.needs_keys, false))
+        ko_transport_post_event(transport, kRelayKeysOutdated);
     if (pj_sockaddr_cmp(&channel.relay, &source) == 0)
         return true;
     PJ_LOG(2, SENDER, "discarding HBH RTCP packets from old relay:%s, new relay is:%s", address_text(source).text,
@@ -385,8 +403,10 @@ bool may_pass_hbh_rtcp(transport_p2p* transport, const pj_sockaddr& source)
 }
 
 /// `rx_mutex` is held, and given up for the delivery.
-void take_relay_media(transport_p2p* transport, const relay_datagram& datagram, uint8_t* packet, size_t size)
+void take_relay_media(transport_p2p* transport, const relay_datagram& datagram, const trov_envelope& envelope)
 {
+    uint8_t* packet = envelope.packet;
+    const size_t size = envelope.size;
     if (size < RTCP_HEADER_SIZE)
         return;
     const bool is_rtcp = ko_transport_is_rtcp(packet, size);
@@ -405,8 +425,11 @@ void take_relay_media(transport_p2p* transport, const relay_datagram& datagram, 
         std::memcpy(aligned, packet, size);
         packet = aligned;
     }
+    std::optional<uint32_t> rollover_counter;
+    if (envelope.msg.flags & TROV_ROLLOVER_COUNTER && transport->options.sfu.enable_trov_roc_attr)
+        rollover_counter = envelope.msg.rollover_counter;
     ko_mutex_unlock(transport->rx_mutex);
-    handle_incoming_traffic(transport, packet, size);
+    handle_incoming_traffic(transport, packet, size, rollover_counter);
     ko_mutex_lock(transport->rx_mutex);
 }
 
@@ -472,7 +495,7 @@ void ko_transport_on_rx_relay(transport_p2p* transport, const relay_datagram& da
         if (!take_packet_info(transport, envelope, datagram.source))
             return;
     }
-    take_relay_media(transport, datagram, envelope.packet, envelope.size);
+    take_relay_media(transport, datagram, envelope);
 }
 
 // ---- what peers send ----
@@ -503,7 +526,7 @@ void ko_transport_on_p2p_media(transport_p2p* transport, const incoming& datagra
         transport_on_packet_received(transport, {datagram.data, datagram.size, datagram.source, is_rtcp, false});
     }
     if (datagram.size >= RTCP_HEADER_SIZE)
-        handle_incoming_traffic(transport, datagram.data, datagram.size);
+        handle_incoming_traffic(transport, datagram.data, datagram.size, std::nullopt);
 }
 
 /// The caller is a stranger: until the user has taken the call, only relays are heard.

@@ -292,6 +292,7 @@ void take_peers(transport_p2p* transport, const transport_relay_info& info, cons
             peer.latency_family = old->latency_family;
             peer.network_medium = old->network_medium;
             peer.is_connected = old->is_connected;
+            peer.is_elsewhere = old->is_elsewhere;
         }
         pj_strncpy_status(peer.jid_text, sizeof peer.jid_text, from.jid_text);
         peer.pid = from.pid;

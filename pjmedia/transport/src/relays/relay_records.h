@@ -131,6 +131,7 @@ struct transport_peer {
     uint16_t latency_family = 0;  ///< of the last latency that the peer told
     int32_t latency_round = -1;   ///< the last one seen; -1: none
     int32_t absolute_rtt_ms = 0;  ///< through the relays of both sides; 0: not known
+    bool is_elsewhere = false;    ///< his packets don't come through the relay in use
 
     // Bytes received from the peer, under `rx_mutex`.
 
