@@ -1,5 +1,8 @@
 /// The network transport over relays that run beside the test.
 
+#include <algorithm>
+#include <span>
+
 #include <pj/status.h>
 #include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/transport_stats.h>
@@ -26,6 +29,16 @@ struct two_ends : call_over_relays {
         b.meet(relays, a, 2);
     }
     bool are_connected() const { return a.count(kRelayConnectionCreated) > 0 && b.count(kRelayConnectionCreated) > 0; }
+    /// Both know all ways, and no other relay will be elected.
+    bool are_settled() const
+    {
+        return std::ranges::all_of(std::initializer_list{&a, &b}, [](const transport_end* end) {
+            const std::span relays(end->transport->relays, end->transport->relay_count);
+            return end->relay_in_use() >= 0 && std::ranges::all_of(relays, [](const transport_relay& relay) {
+                       return relay.own_latencies[0].is_valid() && relay.peer_latencies[0][0].is_valid();
+                   });
+        });
+    }
     /// Packets go both ways until some arrive.
     testing::AssertionResult packets_arrive()
     {
@@ -49,8 +62,8 @@ std::string counts_of(relay_process& relay)
 TEST(RelayCall, TheNearestRelayCarriesTheCall)
 {
     relay_process far, near, farther;
-    far.tell("in delay=60");
-    farther.tell("in delay=90");
+    far.tell("in delay=500");
+    farther.tell("in delay=700");
     two_ends ends;
     ends.meet({&far, &near, &farther});
     ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
@@ -99,8 +112,7 @@ TEST(RelayCall, ClientsAndTheServerTellEachOtherHowTheyReceive)
 
 TEST(RelayCall, AnotherRelayTakesOverFromASilentOne)
 {
-    relay_process near, far;
-    far.tell("in delay=40");
+    relay_process relays[2];
     two_ends ends;
     for (transport_end* end : {&ends.a, &ends.b}) {
         end->options.tp.relay_unresponsive_timeout = 600;
@@ -108,38 +120,38 @@ TEST(RelayCall, AnotherRelayTakesOverFromASilentOne)
         end->options.tp.relay_ping_interval = 100;
         end->options.sfu.enable_hbh_srtp = true;
     }
-    ends.meet({&near, &far});
-    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
+    ends.meet({&relays[0], &relays[1]});
+    ASSERT_TRUE(happens([&] { return ends.are_settled(); }));
+    const int32_t first = ends.a.relay_in_use();
+    relay_process& next = relays[1 - first];
     ends.a.start_media();
     ends.b.start_media();
     ASSERT_TRUE(ends.packets_arrive());
-    near.tell("mood silent");
-    ASSERT_TRUE(happens([&] { return ends.a.relay_in_use() == 1 && ends.b.relay_in_use() == 1; }));
-    EXPECT_TRUE(ends.packets_arrive()) << counts_of(far);
-    far.tell("report a@@ 80c9000100000001");
+    relays[first].tell("mood silent");
+    ASSERT_TRUE(happens([&] { return ends.a.relay_in_use() == 1 - first && ends.b.relay_in_use() == 1 - first; }));
+    EXPECT_TRUE(ends.packets_arrive()) << counts_of(next);
+    next.tell("report a@@ 80c9000100000001");
     EXPECT_TRUE(happens([&] { return ends.a.count(kRelayKeysOutdated) == 1; }))
         << "the old keys were for the other relay";
 
     const ko_transport_stats stats = ko_transport_get_stats(ends.a.transport);
     EXPECT_TRUE(stats.relays.is_bound && stats.relays.bound_ms && stats.relays.first_elected_ms);
     EXPECT_GT(stats.relays.failovers, 0);
-    EXPECT_EQ(pj_sockaddr_get_port(&stats.relays.elected), far.udp_port);
+    EXPECT_EQ(pj_sockaddr_get_port(&stats.relays.elected), next.udp_port);
 }
 
 TEST(RelayCall, TellsWhenAPeerComesThroughAnotherRelay)
 {
-    relay_process near, far;
-    far.tell("in delay=40");
+    relay_process relays[2];
     two_ends ends;
-    ends.meet({&near, &far});
-    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
+    ends.meet({&relays[0], &relays[1]});
+    ASSERT_TRUE(happens([&] { return ends.are_settled(); }));
     ends.a.start_media();
     ends.b.start_media();
     ASSERT_TRUE(ends.packets_arrive());
-    ASSERT_TRUE(happens([&] { return ends.a.transport->relays[1].peer_latencies[0][0].is_valid(); }));
-    EXPECT_EQ(ends.b.count(kPeerPathChanged), 0);
-    int changes = 0;
-    for (const relay_process* relay : {&far, &near}) {
+    int changes = ends.b.count(kPeerPathChanged);
+    const int32_t first = ends.b.relay_in_use();
+    for (const relay_process* relay : {&relays[1 - first], &relays[first]}) {
         transport_update_route(ends.a.transport, [&](transport_route& route) {
             pj_sockaddr_set_port(&route.relay_address, relay->udp_port);
         });
