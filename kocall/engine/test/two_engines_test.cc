@@ -9,6 +9,7 @@
 #include <pjmedia/stream.h>
 #include <zlib.h>
 
+#include "signaling/transport_events.h"
 #include "state/call_times.h"
 #include "state/group_call.h"
 #include "two_engines.h"
@@ -51,7 +52,18 @@ TEST_F(TwoEngines, AgreeOnVideo)
     EXPECT_TRUE(carry_until(kCallStateNone));
 }
 
-/// The relay itself asks for what was lost on the way to it.
+/// Without a network there are none.
+void can_make_sockets(ko_call_ctx* ctx, bool can)
+{
+    constexpr uint32_t over_udp = 1, over_tcp = 2;
+    const ko_stream_mutex_guard lock;
+    ko_transport_params& tp = ctx->voip_params.media.tp;
+    tp.transport_protocol_policy = can ? over_udp : over_tcp;
+    tp.ko_asock_cfg.num_tcp_tunnel_buffer_slots = can ? 200 : 0;
+    apply_transport_options(ctx);
+}
+
+/// The relay itself asks for what was lost on the way to it, also when the network was gone for a while.
 TEST_F(TwoEngines, SendAgainWhatTheRelayMisses)
 {
     stays_on_relay = true;
@@ -59,10 +71,20 @@ TEST_F(TwoEngines, SendAgainWhatTheRelayMisses)
     if (is_caller()) {
         relay->tell("in loss=0.3");
         const pjmedia_stream* stream = call_get_self(ctx())->media->audio_stream;
-        EXPECT_TRUE(carry_until([&] {
-            headset().tick();
-            return pjmedia_stream_get_counters(stream).tx.retransmits_sent > 3;
-        })) << relay->tell("counts");
+        const auto resends_more = [&] {
+            const uint32_t before = pjmedia_stream_get_counters(stream).tx.retransmits_sent;
+            return carry_until([&] {
+                headset().tick();
+                return pjmedia_stream_get_counters(stream).tx.retransmits_sent > before + 3;
+            });
+        };
+        EXPECT_TRUE(resends_more()) << relay->tell("counts");
+        can_make_sockets(ctx(), false);
+        ko_call_update_network_medium_2(kNetworkMediumNone, 1480, true);
+        EXPECT_EQ(count_events(KO_EVENT_GATHERING_HOST_CANDIDATES_FAILED), 1);
+        can_make_sockets(ctx(), true);
+        ko_call_update_network_medium_2(kNetworkMediumWifi, 1480, true);
+        EXPECT_TRUE(resends_more()) << relay->tell("counts");
         relay->tell("in");
         EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
     }

@@ -13,7 +13,7 @@
 #include "paths/alt_network.h"
 #include "paths/direct_paths.h"
 #include "paths/local_candidates.h"
-#include "paths/network_state.h"
+#include "paths/network_record.h"
 #include "probing/probing.h"
 #include "relays/relay_state.h"
 #include "shaping/packet_cache.h"
@@ -96,10 +96,19 @@ void set_started(transport_p2p* transport, bool is_started)
     transport_update_route(transport, [&](transport_route& route) { route.is_started = is_started; });
 }
 
+/// Silence before media start, or while there was no network, says nothing about the new way.
+void begin_listening(transport_p2p* transport)
+{
+    const ko_mutex_guard lock(transport->list_mutex);
+    if (transport->network_state->is_receiving && transport->last_rx.is_set())
+        transport->last_rx.mark();
+}
+
 pj_status_t media_start(pjmedia_transport* base)
 {
     transport_p2p* transport = of(base);
     transport->has_waited_for_media = false;
+    begin_listening(transport);
     if (const pj_status_t status = start_worker_thread(transport)) {
         PJ_LOG(1, SENDER, "start_worker_thread error");
         return status;
@@ -161,8 +170,8 @@ void forget_paths(transport_p2p* transport)
     ko_p2p_on_network_change(transport);
     transport->local_candidate_count = 0;
     transport->candidate_generation++;
-    for (moment* time : {&transport->last_rx, &transport->last_pair_rx, &transport->last_selected_pair_rx})
-        time->clear();
+    transport->last_pair_rx.clear();
+    transport->last_selected_pair_rx.clear();
     transport->rx_pair = transport->rx_relay = -1;
 }
 

@@ -115,6 +115,7 @@ public:
     transport_p2p* transport = nullptr;
     transport_p2p_options options;
     std::atomic<int> received{0};
+    std::atomic<bool> hears_through_relay{true};  ///< the one in use
 
 private:
     void on_event(transport_p2p_event event, const void* data)
@@ -123,6 +124,8 @@ private:
             const auto* info = static_cast<const transport_relay_latency_info*>(data);
             set_remote_relay_latencies(peer_->transport, jid_text_, info->transaction_id, &info->relay, 1);
         }
+        if (event == kPeerPathChanged)
+            hears_through_relay = static_cast<const transport_peer_path*>(data)->is_through_relay;
         events_[event]++;
     }
     void on_packet(const uint8_t*, size_t) { received++; }

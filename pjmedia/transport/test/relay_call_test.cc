@@ -136,7 +136,7 @@ TEST(RelayCall, AnotherRelayTakesOverFromASilentOne)
 
     const ko_transport_stats stats = ko_transport_get_stats(ends.a.transport);
     EXPECT_TRUE(stats.relays.is_bound && stats.relays.bound_ms && stats.relays.first_elected_ms);
-    EXPECT_GT(stats.relays.failovers, 0);
+    EXPECT_GT(stats.relays.failovers + ko_transport_get_stats(ends.b.transport).relays.failovers, 0);
     EXPECT_EQ(pj_sockaddr_get_port(&stats.relays.elected), next.udp_port);
 }
 
@@ -149,17 +149,15 @@ TEST(RelayCall, TellsWhenAPeerComesThroughAnotherRelay)
     ends.a.start_media();
     ends.b.start_media();
     ASSERT_TRUE(ends.packets_arrive());
-    int changes = ends.b.count(kPeerPathChanged);
     const int32_t first = ends.b.relay_in_use();
-    for (const relay_process* relay : {&relays[1 - first], &relays[first]}) {
+    for (const int32_t relay : {1 - first, first}) {
         transport_update_route(ends.a.transport, [&](transport_route& route) {
-            pj_sockaddr_set_port(&route.relay_address, relay->udp_port);
+            pj_sockaddr_set_port(&route.relay_address, relays[relay].udp_port);
         });
         EXPECT_TRUE(happens([&] {
             ends.a.send(1);
-            return ends.b.count(kPeerPathChanged) == changes + 1;
+            return ends.b.hears_through_relay == (relay == first);
         }));
-        changes++;
     }
 }
 

@@ -157,15 +157,12 @@ pj_status_t start_call_transport(ko_call_ctx* ctx)
 {
     if (!ctx->media.transport)
         return PJ_EINVALIDOP;
-    const pj_status_t status =
-        pjmedia_transport_call(ko_transport_p2p_base(ctx->media.transport), &pjmedia_transport_op::media_start);
-    ctx->media.is_transport_started = status == PJ_SUCCESS;
-    return status;
+    ctx->media.is_transport_started = true;  // after a failure the next restart tries it again
+    return pjmedia_transport_call(ko_transport_p2p_base(ctx->media.transport), &pjmedia_transport_op::media_start);
 }
 
 void reset_call_transport(ko_call_ctx* ctx)
 {
-    ctx->media.is_transport_started = false;
     wait_for_transport(ctx, [transport = ko_transport_p2p_base(ctx->media.transport)] {
         pjmedia_transport_call(transport, &pjmedia_transport_op::media_stop);
         return pjmedia_transport_call(transport, &pjmedia_transport_op::destroy);

@@ -59,11 +59,13 @@ void resume_media(ko_call_ctx* ctx)
 /// Looks for relays and peers from the sockets that are made now.
 pj_status_t find_new_paths(ko_call_ctx* ctx)
 {
-    if (const pj_status_t status = gather_host_candidates(ctx))
-        return status;
+    const pj_status_t gathered = gather_host_candidates(ctx);
     if (!is_call_ongoing(ctx))
         return KO_ECALL_NOT_ACTIVE;
+    // Without a network, too: the transport's thread tells when the call has been silent for too long.
     ko_transport_p2p_start_relay_binds(ctx->media.transport);
+    if (gathered != PJ_SUCCESS)
+        return gathered;
     if (!ctx->is_caller && !ctx->signaling.is_accept_sent)
         return PJ_SUCCESS;  // the accept will tell them
     if (const pj_status_t status = make_and_send_transport_msg(ctx))

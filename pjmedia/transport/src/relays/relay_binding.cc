@@ -209,6 +209,8 @@ void transport_begin_binding(transport_p2p* transport)
 
 void transport_relay_bind_step(transport_p2p* transport)
 {
+    if (transport->connection_count == 0)
+        return;  // the host has no network now
     ko_relay_state& state = *transport->relay_state;
     if (!state.binds_started.is_set())
         state.binds_started.mark();
