@@ -176,7 +176,9 @@ struct transport_p2p : pjmedia_transport {
     ko_send_slots* send_slots = nullptr;  ///< KO_SEND_SLOTS of them, under `send_mutex`, like the next ones
     size_t last_send_slot = 0;
     uint32_t scrambled_count = 0;
-    std::atomic<uint16_t> trov_seq{0};  ///< of the last packet behind a media-control message
+    std::atomic<uint16_t> trov_seq{0};          ///< of the last packet behind a media-control message
+    std::atomic<uint32_t> rollover_counter{0};  ///< of the last picture's packet that was sent
+    moment rollover_changed;
     moment last_tx_log;
     uint32_t video_ssrcs[KO_MAX_TRANSPORT_PEERS * 2] = {};  ///< of the peers; under `send_mutex`
     size_t video_ssrc_count = 0;

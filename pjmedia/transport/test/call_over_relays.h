@@ -87,18 +87,25 @@ public:
             .user_data = this,
             .rtp_cb = [](void* self, uint8_t* packet, size_t size, uint8_t,
                          uint32_t) { static_cast<transport_end*>(self)->on_packet(packet, size); },
+            .rollover_cb = [](void* self, uint32_t,
+                              uint32_t counter) { static_cast<transport_end*>(self)->heard_rollovers = counter; },
+            .get_rollover_cb =
+                [](void* self, uint32_t, uint32_t* counter) {
+                    *counter = static_cast<transport_end*>(self)->rollovers;
+                    return true;
+                },
         };
         EXPECT_EQ(base->op->attach(base, &user, 0, 0, nullptr), PJ_SUCCESS);
         EXPECT_EQ(base->op->media_start(base), PJ_SUCCESS);
         ko_transport_set_media_pipeline_ready(transport);
     }
 
-    /// An RTP packet of sound.
-    pj_status_t send(uint16_t seq, size_t size = 100)
+    /// An RTP packet, of sound unless told otherwise.
+    pj_status_t send(uint16_t seq, size_t size = 100, uint8_t payload_type = 120)
     {
         std::vector<uint8_t> packet(size, 0x55);
         packet[0] = 0x80;
-        packet[1] = 120;
+        packet[1] = payload_type;
         packet[2] = static_cast<uint8_t>(seq >> 8);
         packet[3] = static_cast<uint8_t>(seq);
         pjmedia_transport* base = ko_transport_p2p_base(transport);
@@ -115,6 +122,8 @@ public:
     transport_p2p* transport = nullptr;
     transport_p2p_options options;
     std::atomic<int> received{0};
+    uint32_t rollovers = 0;  ///< of its packets
+    std::atomic<uint32_t> heard_rollovers{0};
     std::atomic<bool> hears_through_relay{true};  ///< the one in use
 
 private:

@@ -110,6 +110,25 @@ TEST(RelayCall, ClientsAndTheServerTellEachOtherHowTheyReceive)
     EXPECT_EQ(own.rx_errors + own.tx_errors, 0u);
 }
 
+TEST(RelayCall, TellsHowOftenPacketsWereNumberedAnew)
+{
+    relay_process relay;
+    two_ends ends;
+    for (transport_end* end : {&ends.a, &ends.b})
+        end->options.sfu.enable_trov_sfu = end->options.sfu.enable_trov_roc_attr = true;
+    ends.meet({&relay});
+    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
+    ends.a.start_media();
+    ends.b.start_media();
+    ASSERT_TRUE(ends.packets_arrive());
+    EXPECT_EQ(ends.b.heard_rollovers, 0u);
+    ends.a.rollovers = 3;
+    EXPECT_TRUE(happens([&] {
+        ends.a.send(1, 100, 97);
+        return ends.b.heard_rollovers == 3;
+    })) << counts_of(relay);
+}
+
 TEST(RelayCall, AnotherRelayTakesOverFromASilentOne)
 {
     relay_process relays[2];

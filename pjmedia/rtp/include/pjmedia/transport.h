@@ -40,6 +40,8 @@ struct pjmedia_transport_user {
     /// Comes before an RTP packet of which the relay tells how often its stream was numbered anew. For the SRTP
     /// transport.
     void (*rollover_cb)(void* user_data, uint32_t ssrc, uint32_t rollover_counter) = nullptr;
+    /// How often the packets of an own stream were numbered anew. False when it has no such stream.
+    bool (*get_rollover_cb)(void* user_data, uint32_t ssrc, uint32_t* rollover_counter) = nullptr;
     /// Completes each packet that goes out through the splitter: its header extensions tell when it left. Runs on the
     /// thread that sends.
     void (*tx_cb)(void* user_data, uint8_t* packet, size_t size, uint8_t payload_type) = nullptr;

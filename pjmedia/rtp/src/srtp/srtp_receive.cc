@@ -225,6 +225,12 @@ void srtp_rollover_cb(void* user_data, uint32_t ssrc, uint32_t rollover_counter)
         PJ_LOG(3, SENDER, "Failed to update srtp roc for ssrc 0x%08X. Error status %d", ssrc, status);
 }
 
+bool srtp_get_rollover_cb(void* user_data, uint32_t ssrc, uint32_t* rollover_counter)
+{
+    return pjmedia_transport_srtp_get_roc(static_cast<transport_srtp*>(user_data), ssrc, rollover_counter) ==
+           PJ_SUCCESS;
+}
+
 size_t srtp_rtcp_cb(void* user_data, uint8_t* data, size_t size, bool is_video, uint32_t ssrc)
 {
     auto* srtp = static_cast<transport_srtp*>(user_data);

@@ -30,8 +30,11 @@ pj_status_t transport_srtp_attach(pjmedia_transport* transport, const pjmedia_tr
         if (srtp->attach_count++ == 0)
             srtp->user = *user;
     }
-    const pjmedia_transport_user own = {
-        .user_data = srtp, .rtp_cb = srtp_rtp_cb, .rtcp_cb = srtp_rtcp_cb, .rollover_cb = srtp_rollover_cb};
+    const pjmedia_transport_user own = {.user_data = srtp,
+                                        .rtp_cb = srtp_rtp_cb,
+                                        .rtcp_cb = srtp_rtcp_cb,
+                                        .rollover_cb = srtp_rollover_cb,
+                                        .get_rollover_cb = srtp_get_rollover_cb};
     const pj_status_t status =
         pjmedia_transport_call(srtp->member, &pjmedia_transport_op::attach, &own, payload_type, peer_ssrc, token);
     if (status != PJ_SUCCESS) {

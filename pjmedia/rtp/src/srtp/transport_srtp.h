@@ -84,6 +84,7 @@ pj_status_t transport_srtp_save_pkt_tx_cache(pjmedia_transport* transport, const
 
 void srtp_rtp_cb(void* user_data, uint8_t* data, size_t size, uint8_t payload_type, uint32_t ssrc);
 void srtp_rollover_cb(void* user_data, uint32_t ssrc, uint32_t rollover_counter);
+bool srtp_get_rollover_cb(void* user_data, uint32_t ssrc, uint32_t* rollover_counter);
 size_t srtp_rtcp_cb(void* user_data, uint8_t* data, size_t size, bool is_video, uint32_t ssrc);
 
 /// The kind of an RTCP packet from or to the relay, which sends and gets one kind in each.

@@ -9,6 +9,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/ko_trov_mcs.h>
+#include <pjmedia/rtp.h>
 
 #include "../address_text.h"
 #include "../paths/direct_paths.h"
@@ -68,6 +69,30 @@ bool needs_trov_seq(int32_t scheme, const outgoing_packet& packet, const ko_tran
     return scheme == ON_ALL;
 }
 
+/// A peer that misses the packet with which the numbers begin anew could read no more pictures: for a while all tell
+/// it.
+void add_rollover_counter(transport_p2p* transport, const outgoing_packet& packet, trov_msg* msg)
+{
+    constexpr uint8_t video_fec = 103;
+    constexpr uint32_t TELLS_FOR_MS = 4000;
+    if (!packet.is_video || (packet.data[1] & 0x7F) == video_fec || packet.size < PJMEDIA_RTP_HEADER_SIZE)
+        return;
+    pjmedia_transport_user user;
+    {
+        const pj_mutex_guard lock(transport->stats_mutex);
+        user = transport->user;
+    }
+    uint32_t counter = 0;
+    if (!user.get_rollover_cb || !user.get_rollover_cb(user.user_data, read_be32(&packet.data[8]), &counter))
+        return;
+    if (transport->rollover_counter.exchange(counter) != counter)
+        transport->rollover_changed.mark();
+    if (!transport->rollover_changed.is_within_ms(TELLS_FOR_MS))
+        return;
+    msg->flags |= TROV_ROLLOVER_COUNTER;
+    msg->rollover_counter = counter;
+}
+
 trov_msg ko_transport_build_packet_info(transport_p2p* transport, const outgoing_packet& packet,
                                         const transport_send_options& options, const ko_transport_call_state& call)
 {
@@ -78,6 +103,8 @@ trov_msg ko_transport_build_packet_info(transport_p2p* transport, const outgoing
         msg.flags |= TROV_SEQ;
         msg.seq = ++transport->trov_seq;
     }
+    if (options.sends_rollover_counter)
+        add_rollover_counter(transport, packet, &msg);
     ko_trov_mcs* session = transport->trov_mcs;
     if (!session)
         return msg;
