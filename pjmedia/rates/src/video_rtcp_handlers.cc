@@ -128,6 +128,23 @@ pj_status_t run_rate_control(ko_system_context* context, int32_t stream_id, cons
     return PJ_SUCCESS;
 }
 
+/// For a report without a round-trip time yet: what the relays or the fast ramp measured.
+void rc_set_rtt_from_relay(ko_system_context* context, sender_bwe_update_source source, rc_rtcp_report* report)
+{
+    const call_media_state& media = *ko_system_context_get_transport_ctx(context);
+    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    if (params.use_relay_rtt_as_init_rtt && report->rtt.count == 0 && media.transport) {
+        if (const int32_t rtt_ms = ko_transport_get_relay_rtt(media.transport); rtt_ms > 0) {
+            running_stat_add(&report->rtt, rtt_ms * 1000);
+            PJ_LOG(4, SENDER, "Setting RTT %.3fs from relay data", rtt_ms / 1000.0);
+        }
+    }
+    int32_t rtt_ms = 0;
+    if (source == UPDATE_BITRATE_FROM_FAST_RAMP && media.fast_ramp &&
+        fast_ramp_controller_get_rtt(media.fast_ramp, &rtt_ms) == PJ_SUCCESS)
+        running_stat_add(&report->rtt, rtt_ms * 1000);
+}
+
 /// Packets that are sent again come later than their pictures are due, unless the pictures wait a little.
 void rc_set_av_sync_delay(const ko_vid_rc_params& params, const participant_media& peer, const rc_rtcp_report& report)
 {
@@ -154,22 +171,6 @@ bool is_group_mode(ko_system_context* context)
 }
 
 }  // namespace
-
-void rc_set_rtt_from_relay(ko_system_context* context, sender_bwe_update_source source, rc_rtcp_report* report)
-{
-    const call_media_state& media = *ko_system_context_get_transport_ctx(context);
-    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
-    if (params.use_relay_rtt_as_init_rtt && report->rtt.count == 0 && media.transport) {
-        if (const int32_t rtt_ms = ko_transport_get_relay_rtt(media.transport); rtt_ms > 0) {
-            running_stat_add(&report->rtt, rtt_ms * 1000);
-            PJ_LOG(4, SENDER, "Setting RTT %.3fs from relay data", rtt_ms / 1000.0);
-        }
-    }
-    int32_t rtt_ms = 0;
-    if (source == UPDATE_BITRATE_FROM_FAST_RAMP && media.fast_ramp &&
-        fast_ramp_controller_get_rtt(media.fast_ramp, &rtt_ms) == PJ_SUCCESS)
-        running_stat_add(&report->rtt, rtt_ms * 1000);
-}
 
 pj_status_t rc_run_video_step(ko_system_context* context, int32_t stream_id, sender_bwe_update_source source,
                               std::span<rc_peer_rr_summary> summaries)

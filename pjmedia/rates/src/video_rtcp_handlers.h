@@ -13,6 +13,3 @@ pj_status_t rc_run_video_step(ko_system_context* context, int32_t stream_id, sen
                               std::span<rc_peer_rr_summary> summaries);
 /// The same after a peer told its own estimate, or what it wants at most: the link is not looked at.
 pj_status_t rc_run_remb_step(ko_system_context* context, int32_t stream_id);
-
-/// For a report without a round-trip time yet: what the relay or the fast ramp measured.
-void rc_set_rtt_from_relay(ko_system_context* context, sender_bwe_update_source source, rc_rtcp_report* report);
