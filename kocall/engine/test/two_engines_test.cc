@@ -97,6 +97,7 @@ TEST_F(TwoEngines, LeaveTimeSeriesOfTheirCall)
     const std::filesystem::path parent = testing::TempDir() + "time_series_" + std::to_string(getpid());
     std::filesystem::create_directory(parent);
     set_text(settings.ts_log_directory, parent.c_str());
+    stays_on_relay = true;  // so that it has told its clock
     ASSERT_TRUE(begin_call());
     if (is_caller()) {
         EXPECT_EQ(ko_call_mute(true), PJ_SUCCESS);
