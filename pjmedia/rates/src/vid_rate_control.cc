@@ -373,10 +373,12 @@ pj_status_t ko_vid_rate_control_create(pj_pool_t* pool, int32_t stream_id, ko_vi
 
 void vrc_copy_config(ko_vid_rate_control* rate_control, const ko_vid_rc_params& config)
 {
-    if (rate_control)
-        rate_control->config = config;
-    else
+    if (!rate_control) {
         pj_invalid_arg();
+        return;
+    }
+    rate_control->config = config;
+    rate_control->has_told_stream = false;
 }
 
 void vrc_apply_params(ko_vid_rate_control* rate_control, const ko_media_params& params)

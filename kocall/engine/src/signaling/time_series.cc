@@ -5,9 +5,11 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/media_api.h>
+#include <pjmedia/participant_media.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/transport_srtp.h>
 #include <pjmedia/ts_logger.h>
+#include <pjmedia/vid_rate_control.h>
 
 #include "signaling/message_handlers.h"
 #include "state/call_terms.h"
@@ -23,6 +25,10 @@ void hand_out_logger(ko_call_ctx* ctx)
     ko_ts_logger* logger = ctx->media.ts_logger;
     ko_system_context context{ctx};
     set_ts_logger_of_media(&context, logger);
+    if (const participant_media* self = group_call_self_media(ctx->group_call)) {
+        for (int32_t i = 0; i < KO_VIDEO_STREAMS; i++)
+            ko_vid_rate_control_set_ts_logger(self->vid_stream_slot[i].rate_control, logger, i);
+    }
     if (ctx->media.transport)
         ko_transport_set_ts_logger(ctx->media.transport, logger);
     ts_logger_register_call_streams(ctx);
