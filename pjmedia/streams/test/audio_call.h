@@ -168,7 +168,6 @@ public:
     }
     test_talk(const test_talk&) = delete;
     pjmedia_endpt* endpoint() { return endpoint_; }
-    simulated_call& media_call() { return call_; }
 
     /// With the settings in `info`.
     void begin()
