@@ -20,7 +20,7 @@ class Host extends EventEmitter {
     this.process = fork(__filename, [device], {
       env: { ...process.env, ...environment },
       serialization: 'advanced',
-      stdio: ['ignore', 'ignore', 'inherit', 'ipc'],  // the add-on traces on standard output
+      stdio: ['ignore', process.env.TRACE ? 'inherit' : 'ignore', 'inherit', 'ipc'],  // the add-on traces on standard output
     });
     this.process.on('message', ([name, ...details]) => this.emit(name, ...details));
     this.process.on('exit', (code, signal) => this.handleExit(code, signal));

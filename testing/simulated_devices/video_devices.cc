@@ -338,6 +338,18 @@ simulated_video_driver* simulated_video_driver::add(std::vector<simulated_video_
     return status == PJ_SUCCESS ? driver : nullptr;
 }
 
+pjmedia_vid_dev_factory* simulated_video_driver::create_usual(pj_pool_factory*)
+{
+    pjmedia_format format;
+    pjmedia_format_init_video(&format, PJMEDIA_FORMAT_I420, 640, 480, 30, 1);
+    auto* driver = new simulated_video_driver;
+    driver->op = &operations::TABLE;
+    driver->name_ = "simulated";
+    driver->devices_ = {{.name = "camera", .dir = PJMEDIA_DIR_CAPTURE, .hands_over = true, .formats = {format}},
+                        {.name = "screen", .dir = PJMEDIA_DIR_RENDER, .formats = {format}}};
+    return driver;
+}
+
 void simulated_video_driver::change_devices(std::vector<simulated_video_device> devices)
 {
     std::lock_guard lock(mutex_);

@@ -82,6 +82,9 @@ public:
     /// Registers a driver with these devices. None when the registry refuses it.
     static simulated_video_driver* add(std::vector<simulated_video_device> devices, const char* name = "simulated");
 
+    /// A "camera" and a "screen" of 640 x 480, for pjmedia_vid_dev_set_built_in_drivers().
+    static pjmedia_vid_dev_factory* create_usual(pj_pool_factory* pools);
+
     /// The devices change, as when a camera is plugged in: the next refresh lists these.
     void change_devices(std::vector<simulated_video_device> devices);
     /// The stream that was opened last on the device and still is, or none. Other threads may close it meanwhile.

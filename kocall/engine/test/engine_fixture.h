@@ -28,6 +28,7 @@
 #include <pj/timer.h>
 #include <testing/happens.h>
 #include <testing/simulated_devices/audio_devices.h>
+#include <testing/simulated_devices/video_devices.h>
 #include <testing/test_clock.h>
 #include <testing/test_pool.h>
 
@@ -347,6 +348,8 @@ private:
         const foundation_callbacks crypto = {random_bytes, derive_srtp_keys, derive_ssrc, hmac_sha256, derive_sfu_key};
         ko_call_register_crypto_callbacks(&crypto);
         pjmedia_aud_set_built_in_driver([](pj_pool_factory*) -> pjmedia_aud_dev_factory* { return &headset(); });
+        constexpr pjmedia_vid_dev_factory_create_func VIDEO_DRIVERS[] = {simulated_video_driver::create_usual};
+        pjmedia_vid_dev_set_built_in_drivers(VIDEO_DRIVERS);
         return voip_init();
     }
 

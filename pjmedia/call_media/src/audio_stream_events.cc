@@ -15,6 +15,7 @@
 #include <pjmedia/stream_info.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/vid_stream.h>
+#include <pjmedia/vid_stream_info.h>
 
 #include "audio_stream_info.h"
 
@@ -181,9 +182,18 @@ pj_status_t update_streams_on_peer_network_change(ko_system_context* context, ui
     if (!media || media->peer_network_medium == medium)
         return PJ_SUCCESS;
     media->peer_network_medium = medium;
-    if (!media->audio_stream)
-        return PJ_SUCCESS;
-    pjmedia_stream_info info;
-    info.hbh_nack = uses_hbh_nack(context, *media);
-    return pjmedia_stream_update_info(media->audio_stream, info, PJMEDIA_STREAM_UPDATE_HBH_NACK);
+    if (media->audio_stream) {
+        pjmedia_stream_info info;
+        info.hbh_nack = uses_hbh_nack(context, *media, false);
+        pjmedia_stream_update_info(media->audio_stream, info, PJMEDIA_STREAM_UPDATE_HBH_NACK);
+    }
+    for (const participant_vid_stream_slot& slot : media->vid_stream_slot) {
+        if (!slot.vid_stream)
+            continue;
+        pjmedia_vid_stream_info info;
+        pjmedia_vid_stream_copy_info(slot.vid_stream, &info);
+        info.hbh_nack = uses_hbh_nack(context, *media, true);
+        pjmedia_vid_stream_update_info(slot.vid_stream, info, PJMEDIA_VID_STREAM_UPDATE_HBH_NACK);
+    }
+    return PJ_SUCCESS;
 }

@@ -234,11 +234,12 @@ uint32_t get_call_rtp_ext_mask(const ko_media_params& params, bool has_remapped_
     return mask;
 }
 
-bool uses_hbh_nack(ko_system_context* context, const participant_media& media)
+bool uses_hbh_nack(ko_system_context* context, const participant_media& media, bool is_video)
 {
     constexpr int32_t NOT_THROUGH_THE_RELAY = 1;
     const call_media_state* state = ko_system_context_get_transport_ctx(context);
-    return ko_system_context_get_voip_params(context)->media.enable_hbh_nack_audio && media.hbh_nack_capable &&
+    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    return (is_video ? params.enable_hbh_nack_video : params.enable_hbh_nack_audio) && media.hbh_nack_capable &&
            media.peer_network_medium != NOT_THROUGH_THE_RELAY && state->hbh_nack_audio && state->hbh_nack_video;
 }
 
@@ -261,7 +262,7 @@ pj_status_t setup_stream_info(ko_system_context* context, const participant_medi
     out->is_sfu = facts.params.sfu.enable_trov_sfu;
     out->is_group_call = facts.call.is_group_call;
     out->subscribes_to_streams = facts.params.enable_video_rtp_hdr_ext_stream_subscription != 0;
-    out->hbh_nack = uses_hbh_nack(context, media);
+    out->hbh_nack = uses_hbh_nack(context, media, false);
     out->ts_logger = facts.media.ts_logger;
     if (facts.params.encode.mtu_aware) {
         out->mtu = static_cast<uint16_t>(facts.media.mtu);

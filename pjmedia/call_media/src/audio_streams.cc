@@ -36,30 +36,11 @@
 #include "carried_statistics.h"
 #include "participant_bwe.h"
 #include "stream_events.h"
+#include "stream_steps.h"
 
 namespace {
 
 constexpr char SENDER[] = "media_api";
-
-call_media_state& media_of(ko_system_context* context)
-{
-    return *ko_system_context_get_transport_ctx(context);
-}
-
-const ko_media_params& params_of(ko_system_context* context)
-{
-    return ko_system_context_get_voip_params(context)->media;
-}
-
-ko_participant_snapshot self_of(ko_system_context* context)
-{
-    return group_call_snapshot_self(ko_system_context_get_group_call(context));
-}
-
-pjmedia_dir direction_of(const ko_participant_snapshot& participant)
-{
-    return participant.is_self ? PJMEDIA_DIR_ENCODING : PJMEDIA_DIR_DECODING;
-}
 
 // ---- settings ----
 
@@ -89,26 +70,6 @@ pj_status_t make_stream_info(ko_system_context* context, const ko_participant_sn
     return PJ_SUCCESS;
 }
 
-/// What the peer's device is told about the path: by the estimator that needs only the relay, or else by the one that
-/// works with the peer.
-void set_initial_bandwidth(ko_system_context* context, pjmedia_stream_info* info)
-{
-    transport_p2p* transport = media_of(context).transport;
-    if (!transport)
-        return;
-    info->tells_initial_bandwidth = params_of(context).init_bwe.enable_one_side_mode;
-    transport_relay_latency relay;
-    pj_initial_bwe_result probed;
-    if (ko_transport_is_one_side_bwe_enabled(transport) &&
-        ko_one_side_bwe_get_result(ko_transport_get_one_side_bwe(transport), &relay)) {
-        info->initial_uplink = relay.tx_bitrate;
-        info->initial_downlink = relay.rx_bitrate;
-    } else if (pj_initial_bwe_get_result(ko_transport_get_initial_bwe(transport), &probed)) {
-        info->initial_uplink = static_cast<uint32_t>(std::max(probed.rott_tx_bitrate, 0));
-        info->initial_downlink = static_cast<uint32_t>(std::max(probed.e2e_rx_bitrate, 0));
-    }
-}
-
 /// What streams that were there before, and estimators, know.
 void set_knowledge(ko_system_context* context, const participant_media& media, pjmedia_stream_info* info)
 {
@@ -119,7 +80,10 @@ void set_knowledge(ko_system_context* context, const participant_media& media, p
     info->receive_bwe = media.receive_bwe;
     info->fast_ramp = call.fast_ramp;
     std::copy_n(call.sender_bwe, KO_VIDEO_STREAMS, info->video_bwe);
-    set_initial_bandwidth(context, info);
+    const initial_bandwidth bandwidth = find_initial_bandwidth(context);
+    info->tells_initial_bandwidth = bandwidth.is_told;
+    info->initial_uplink = bandwidth.uplink;
+    info->initial_downlink = bandwidth.downlink;
 }
 
 // ---- RTCP: both streams of a peer's session are the own one and his ----
@@ -154,9 +118,8 @@ pj_status_t associate_rtcp_session(ko_system_context* context, const ko_particip
 /// Only where the server of a group call takes part.
 pj_status_t associate_media_control(ko_system_context* context, const ko_participant_snapshot& participant)
 {
-    transport_p2p* transport = media_of(context).transport;
-    ko_trov_mcs* session = transport ? ko_transport_get_trov_mcs(transport) : nullptr;
-    if (!params_of(context).sfu.enable_trov_sfu || !session)
+    ko_trov_mcs* session = find_media_control(context);
+    if (!session)
         return PJ_SUCCESS;
     const pj_status_t status =
         pjmedia_stream_associate_trov_media_control_session(participant.media->audio_stream, session);
@@ -167,31 +130,6 @@ pj_status_t associate_media_control(ko_system_context* context, const ko_partici
 }
 
 // ---- taking a stream apart ----
-
-/// Holds the workers of the endpoint while media are taken apart, when the application wants that.
-class workers_pause {
-public:
-    explicit workers_pause(ko_system_context* context)
-    {
-        ko_call_info_view call;
-        ko_system_context_get_call_info(context, &call);
-        if (!(call.option_bits & KO_APP_PAUSE_MEDIA_WORKERS))
-            return;
-        endpoint_ = ko_global_media_context_get_endpt();
-        const ko_stream_mutex_release released;
-        pjmedia_endpt_pause_threads(endpoint_);
-    }
-    ~workers_pause()
-    {
-        if (endpoint_)
-            pjmedia_endpt_resume_threads(endpoint_);
-    }
-    workers_pause(const workers_pause&) = delete;
-    workers_pause& operator=(const workers_pause&) = delete;
-
-private:
-    pjmedia_endpt* endpoint_ = nullptr;
-};
 
 /// The stream is out of its record, and its port off the bridge. Gives up the stream mutex meanwhile.
 void destroy_stream(ko_system_context* context, const ko_participant_snapshot& participant, pjmedia_stream* stream)
@@ -363,12 +301,9 @@ pj_status_t finish_start(ko_system_context* context, const ko_participant_snapsh
     return ko_system_context_send_mute_v2(context, 1);
 }
 
-/// Tells the application. KO_ECALL_NOT_ACTIVE when it ended the call thereupon, and with it what is set up here.
 pj_status_t report(ko_system_context* context, ko_media_event_code event, pj_status_t status)
 {
-    const ko_call_watch watch(context->call_ctx);
-    ko_system_context_post_media_event(context, event, event == KO_MEDIA_AUDIO_INIT_ERROR ? &status : nullptr);
-    return watch.is_over() ? KO_ECALL_NOT_ACTIVE : status;
+    return report_media_event(context, event, event == KO_MEDIA_AUDIO_INIT_ERROR ? &status : nullptr, status);
 }
 
 /// A half-made stream would be in the way of the next try.
@@ -577,7 +512,7 @@ ko_streams_state call_get_streams_state(ko_group_call* group, bool is_video)
             continue;
         connected++;
         const participant_media& media = *participant.media;
-        running += is_video ? media.vid_stream_slot[0].state != kVidStreamStateNone : media.audio_started;
+        running += is_video ? media.vid_stream_slot[0].vid_stream != nullptr : media.audio_started;
     }
     if (running == connected)
         return kStreamsStateAll;

@@ -9,6 +9,7 @@
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/vid_codecs.h>
+#include <pjmedia/videodev.h>
 
 namespace {
 
@@ -84,7 +85,10 @@ pj_status_t register_video_codecs()
     return PJ_SUCCESS;
 }
 
-bool has_video_codecs = false;  // guarded by the call engine's mutex
+// Guarded by the call engine's mutex.
+
+bool has_video_codecs = false;
+bool has_video_devices = false;
 
 }  // namespace
 
@@ -107,4 +111,16 @@ pj_status_t init_video_codecs()
     has_video_codecs = true;
     PJ_LOG(4, SENDER, "init_video_codecs Exit ");
     return PJ_SUCCESS;
+}
+
+pj_status_t init_video_devices()
+{
+    if (has_video_devices)
+        return PJ_SUCCESS;
+    if (!has_video_codecs)
+        return pj_invalid_arg(PJ_EBUG);
+    const pj_status_t status = pjmedia_vid_dev_subsys_init(ko_global_media_context_get().pool_factory);
+    PJ_LOG(4, SENDER, "pjmedia_vid_dev_subsys_init status %d, dev count: %d", status, pjmedia_vid_dev_count());
+    has_video_devices = status == PJ_SUCCESS;
+    return status;
 }

@@ -7,6 +7,7 @@
 #include <pjmedia/stream.h>
 #include <pjmedia/stream_stat.h>
 #include <pjmedia/vid_stream.h>
+#include <pjmedia/vid_stream_info.h>
 #include <pjmedia/videodev.h>
 
 #include "carried_statistics.h"
@@ -43,6 +44,14 @@ void carry_audio_statistics(pj_pool_t* pool, participant_media* media, const pjm
         media->carried_audio_stat = pj_pool_new<pjmedia_stream_stat>(pool);
     if (media->carried_audio_stat)
         *media->carried_audio_stat = stat;
+}
+
+void carry_video_statistics(pj_pool_t* pool, participant_vid_stream_slot* slot, pjmedia_vid_stream* stream)
+{
+    if (!slot->carried_stat)
+        slot->carried_stat = pj_pool_new<vid_stream_carried_stat>(pool);
+    if (slot->carried_stat)
+        pjmedia_vid_stream_get_stat(stream, slot->carried_stat);
 }
 
 participant_media_summary summarise_participant_media(const participant_media& media)

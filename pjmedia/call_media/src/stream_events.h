@@ -10,6 +10,8 @@ struct pjmedia_event;
 /// For every participant's audio stream. The user data is the call context: it outlives the call, which may be over
 /// when the event's turn comes.
 pj_status_t audio_stream_event_cb(const pjmedia_event* event, void* call_ctx);
+/// The same for video streams.
+pj_status_t video_stream_event_cb(const pjmedia_event* event, void* call_ctx);
 
 // ---- for events of streams of both kinds; under the stream mutex ----
 

@@ -124,7 +124,7 @@ pj_status_t pjmedia_vid_port_create(pj_pool_t* pool, const char* name, ko_system
         return pj_invalid_arg();
     *out = nullptr;
     auto* port = new pjmedia_vid_port;
-    port->context = context;
+    port->context = context ? *context : ko_system_context{};
     take_settings(port, name, *param);
 
     pjmedia_vid_dev_param device = param->device;

@@ -35,7 +35,7 @@ bool may_log_sync(pjmedia_vid_port* port)
 /// Under the stream mutex.
 const pjmedia_port* find_peer_sound(pjmedia_vid_port* port)
 {
-    ko_group_call* group = ko_system_context_get_group_call(port->context);
+    ko_group_call* group = ko_system_context_get_group_call(&port->context);
     for (uint32_t i = 0; i < group_call_slot_count_h(group); ++i) {
         const ko_participant_snapshot participant = group_call_snapshot_by_index(group, i);
         if (participant.valid && participant.sound &&
@@ -50,9 +50,9 @@ const pjmedia_port* find_peer_sound(pjmedia_vid_port* port)
 pjmedia_playout ask_peer_sound(pjmedia_vid_port* port)
 {
     // Whoever holds the mutex may be waiting for this thread. Then this picture doesn't mind the sound.
-    if (!port->context || !ko_system_context_try_lock_stream_mutex())
+    if (!port->context.call_ctx || !ko_system_context_try_lock_stream_mutex())
         return {};
-    const pjmedia_port* peer = ko_system_context_is_call_ending(port->context) ? nullptr : find_peer_sound(port);
+    const pjmedia_port* peer = ko_system_context_is_call_ending(&port->context) ? nullptr : find_peer_sound(port);
     const pjmedia_playout sound = peer && peer->get_playout ? peer->get_playout(peer) : pjmedia_playout{};
     ko_system_context_unlock_stream_mutex();
     return sound;

@@ -14,6 +14,7 @@
 #include <atomic>
 #include <mutex>
 
+#include <ko/system_context.h>
 #include <pjmedia/clock.h>
 #include <pjmedia/converter.h>
 #include <pjmedia/event.h>
@@ -34,7 +35,7 @@ struct pjmedia_vid_port {
     char name[80] = {};   ///< the participant's
     char label[80] = {};  ///< in log lines
     char device_name[64] = {};
-    ko_system_context* context = nullptr;
+    ko_system_context context;  ///< the caller's may be gone
     pj_timestamp created;
     pjmedia_dir dir = PJMEDIA_DIR_NONE;
     int32_t filter_mode = 0;

@@ -281,7 +281,9 @@ pjmedia_vid_stream* find_reporting_stream(const ko_participant_snapshot& peer, b
         return slots[0].vid_stream;
     if (peer.media->rx_stream_index != stream_id)
         return nullptr;
-    return slots[slots[1].state == kVidStreamStateActive && slots[0].state != kVidStreamStateActive].vid_stream;
+    const bool is_second =
+        pjmedia_vid_stream_is_running(slots[1].vid_stream) && !pjmedia_vid_stream_is_running(slots[0].vid_stream);
+    return slots[is_second].vid_stream;
 }
 
 }  // namespace

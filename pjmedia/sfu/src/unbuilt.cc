@@ -22,8 +22,3 @@ uint32_t participant_media_video_tx_bitrate_sum(const participant_media*) { retu
 pj_status_t ko_media_pipeline_init_sfu(ko_system_context*) { return PJ_SUCCESS; }
 void send_stream_subscription_request(ko_system_context*) {}
 pj_status_t schedule_and_send_simulcast_stream_subscription(ko_system_context*) { return PJ_SUCCESS; }
-void set_peer_video_render_paused(const ko_participant_snapshot&, bool) {}
-pj_status_t pause_video_stream(ko_system_context*, uint32_t, bool, ko_video_state) { return PJ_SUCCESS; }
-pj_status_t call_resume_video(ko_system_context*, uint32_t, bool, ko_video_state) { return PJ_SUCCESS; }
-void pause_video_stream_for_participant(ko_group_call*, uint32_t) {}
-void resume_video_stream_for_participant(ko_group_call*, uint32_t) {}

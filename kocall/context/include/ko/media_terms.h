@@ -56,6 +56,10 @@ enum ko_video_codec_scheme : int32_t {
     kVideoCodecSchemeVPXH26X = 3,
 };
 
+enum ko_video_parts : uint32_t {
+    KO_VIDEO_PART_SENDING = 1,
+    KO_VIDEO_PART_RENDERING = 2,
+};
 constexpr int32_t KO_VIDEO_STREAMS = 2;  ///< the layers of a simulcast; other calls use the first
 
 /// How a device is held.

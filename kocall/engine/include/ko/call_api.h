@@ -96,10 +96,6 @@ pj_status_t ko_call_video_upgrade_asymmetric(bool camera_on);
 pj_status_t ko_call_video_turn_camera_off();
 pj_status_t ko_call_video_turn_camera_on();
 
-enum ko_video_parts : uint32_t {
-    KO_VIDEO_PART_SENDING = 1,
-    KO_VIDEO_PART_RENDERING = 2,
-};
 /// `parts` are ko_video_parts. The camera itself can go on while its pictures are not sent.
 pj_status_t ko_call_video_stream_pause(uint32_t parts, bool stops_camera);
 pj_status_t ko_call_video_stream_resume(uint32_t parts, bool starts_camera);

@@ -4,7 +4,7 @@
 
 #include <pj/log.h>
 #include <pj/status.h>
-#include <pjmedia/media_pipeline.h>
+#include <pjmedia/media_pauses.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/vid_port.h>
 

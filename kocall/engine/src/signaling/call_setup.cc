@@ -13,6 +13,7 @@
 #include <pj/time.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/media_pipeline.h>
+#include <pjmedia/rate_control.h>
 #include <pjmedia/rtcp_registrar.h>
 #include <pjmedia/transport_p2p.h>
 
@@ -84,6 +85,7 @@ pj_status_t start_media_support(ko_call_ctx* ctx)
 {
     clear_call_media_health_flags(ctx);
     ctx->media.listener.send_stream_subscription = send_stream_subscription_request;
+    ctx->media.listener.init_video_encoder = rc_init_video_encoder_settings;
     if (const pj_status_t status = pjmedia_rtcp_registrar_init(ctx->pool)) {
         PJ_LOG(1, SENDER, "pjmedia_rtcp_registrar_init error: %d", status);
         return status;

@@ -10,6 +10,7 @@
 #include <pj/time.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
+#include <pjmedia/media_pauses.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/quality_manager.h>

@@ -58,7 +58,7 @@ bool are_all_streams_started(const ko_call_ctx* ctx)
         const participant_media& media = *participant->media;
         if (!media.audio_started)
             return false;
-        if (ctx->video.is_enabled && media.vid_stream_slot[0].state == kVidStreamStateNone)
+        if (ctx->video.is_enabled && !media.vid_stream_slot[0].vid_stream)
             return false;
     }
     return true;

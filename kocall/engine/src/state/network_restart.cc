@@ -5,7 +5,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
-#include <pjmedia/media_pipeline.h>
+#include <pjmedia/media_pauses.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/traffic_shaper.h>
 #include <pjmedia/transport_p2p.h>

@@ -7,7 +7,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/conference.h>
-#include <pjmedia/media_pipeline.h>
+#include <pjmedia/media_pauses.h>
 #include <pjmedia/transport_p2p.h>
 
 #include "records/shown_jid.h"

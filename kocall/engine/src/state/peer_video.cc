@@ -7,7 +7,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/media_api.h>
-#include <pjmedia/media_pipeline.h>
+#include <pjmedia/media_pauses.h>
 
 #include "records/participant_devices.h"
 #include "records/video_codecs.h"
@@ -122,7 +122,7 @@ void turn_picture(ko_call_ctx* ctx, ko_call_participant* peer, ko_device_orienta
     set_render_scale_type_for_participant(&context, participant_snapshot_of(peer),
                                           call_get_self(ctx)->device.video_orientation);
     if (ctx->app_settings.follow_peer_orientation && call_has_two_connected(ctx))
-        update_video_stream_orientation(&context);
+        call_update_video_rate_control_for_group(ctx);
     ko_call_send_event(ctx, KO_EVENT_PEER_DISPLAY_ORIENTATION_CHANGED, peer->user_jid);
 }
 

@@ -28,6 +28,8 @@ struct ko_vid_quality_manager;
 struct pjmedia_conf;
 struct pjmedia_snd_port;
 struct pjmedia_transport;
+struct pjmedia_vid_codec_param;
+struct pjmedia_vid_stream;
 struct rc_dyn_rule_state;
 struct sender_bwe;
 struct simulcast_enc_update_stats;
@@ -70,8 +72,17 @@ struct ko_audio_callback_counters {
 struct ko_media_listener {
     /// A peer's estimate of what it can receive, in bits per second.
     void (*on_remb)(ko_system_context* context, uint32_t bitrate, uint32_t peer_ssrc, bool is_video) = nullptr;
+    /// A peer's report about that own video stream came in a packet's header.
+    void (*on_fast_rr)(ko_system_context* context, int32_t stream_id) = nullptr;
     /// Other peers take the own video than before: the relay is to know.
     void (*send_stream_subscription)(ko_system_context* context) = nullptr;
+    /// Chooses codec, size, rate and settings with which an own video stream begins, for a target in bits per second.
+    void (*init_video_encoder)(ko_system_context* context, int32_t stream_id, uint32_t bitrate,
+                               pjmedia_vid_codec_param* param) = nullptr;
+    /// The call's video begins: rate controls that are wanted and missing are made.
+    pj_status_t (*begin_video_rates)(ko_system_context* context) = nullptr;
+    /// An own video stream is there, or (none) is about to go.
+    void (*on_own_video_stream)(ko_system_context* context, int32_t stream_id, pjmedia_vid_stream* stream) = nullptr;
 };
 
 struct call_media_state {

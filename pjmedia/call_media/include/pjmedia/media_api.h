@@ -44,12 +44,18 @@ pj_status_t create_and_connect_audio_stream(ko_system_context* context);
 /// Works out the settings of a participant's running stream from the parameters in use, and applies the named parts,
 /// which are pjmedia_stream_update_flags.
 pj_status_t update_audio_stream_info(ko_system_context* context, participant_media* media, uint32_t parts);
+/// The same for pictures. A peer is also seen when there is no own camera: that is kept as the call's set-up error.
 pj_status_t create_and_connect_video_stream(ko_system_context* context);
+pj_status_t create_and_connect_video_stream_for_participant(ko_system_context* context,
+                                                            const ko_participant_snapshot& participant);
 /// Gives the stream mutex up while it waits; so does the one for a participant.
 pj_status_t disconnect_and_destroy_audio_stream(ko_system_context* context);
 /// `end_of_video`: the call goes on without it.
 pj_status_t disconnect_and_destroy_video_stream(ko_system_context* context, bool end_of_video);
-/// The peer can't decode the codecs in use.
+/// Streams that no participant needs any more.
+void destroy_all_unused_vid_streams(ko_system_context* context);
+/// H.264 doesn't work, or a peer can't decode it: VP8 takes its place for the rest of the call. PJ_ENOTSUP when that is
+/// not allowed.
 pj_status_t restart_vid_stream_with_vpx(ko_system_context* context);
 /// The estimator of an own video stream is made anew, in the call's pool.
 pj_status_t create_video_sender_bwe(ko_system_context* context, int32_t stream_id);
@@ -60,8 +66,9 @@ void set_ts_logger_of_media(ko_system_context* context, ko_ts_logger* logger);
 
 pj_status_t disconnect_and_destroy_audio_stream_for_participant(ko_system_context* context,
                                                                 const ko_participant_snapshot& participant);
+/// Before the sound. With `destroys_ports` camera and renderer go too; otherwise the next streams get them.
 pj_status_t disconnect_video_streams_for_participant(ko_system_context* context,
-                                                     const ko_participant_snapshot& participant);
+                                                     const ko_participant_snapshot& participant, bool destroys_ports);
 
 /// What a participant's streams did so far, those of earlier periods included.
 struct participant_media_summary {
@@ -91,10 +98,13 @@ pj_status_t update_streams_on_peer_network_change(ko_system_context* context, ui
 
 // ---- pictures ----
 
+/// How a peer's pictures lie in their window; `orientation` is that of this side's device.
 pj_status_t set_render_scale_type_for_participant(ko_system_context* context,
                                                   const ko_participant_snapshot& participant,
                                                   ko_device_orientation orientation);
+/// Whether sound may travel behind pictures, by the rules of the audio rate control. `peers_without_video`: those that
+/// don't take the own video; 0 for a peer's media. PJ_ECANCELLED when it never does.
+pj_status_t update_audio_piggyback_video_state(ko_system_context* context, participant_media* media, bool is_self,
+                                               size_t peers_without_video);
 /// The own video stream learns how large packets may be now.
 void update_video_stream_mtu(ko_system_context* context);
-/// A peer holds its device another way: running video streams follow.
-void update_video_stream_orientation(ko_system_context* context);

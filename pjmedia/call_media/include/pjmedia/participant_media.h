@@ -5,7 +5,6 @@
 
 #include <ko/media_terms.h>
 #include <pjmedia/peer_terms.h>
-#include <pjmedia/vid_pause_type.h>
 
 struct ko_vid_rate_control;
 struct ko_vid_rc_params;
@@ -15,29 +14,18 @@ struct pjmedia_vid_dev_param;
 struct pjmedia_vid_port;
 struct pjmedia_vid_stream;
 struct rbwe;
-struct vid_field_stat_counters;
 struct vid_stream_carried_stat;
-
-enum vid_stream_state : int32_t {
-    kVidStreamStateNone = 0,
-    kVidStreamStateActive = 1,
-    kVidStreamStatePaused = 2,  ///< for at least one vid_pause_type
-};
 
 /// One video stream of a participant.
 struct participant_vid_stream_slot {
     pjmedia_vid_stream* vid_stream = nullptr;
-    vid_stream_state state = kVidStreamStateNone;
     bool is_wanted = false;
     ko_vid_rate_control* rate_control = nullptr;
     const ko_vid_rc_params* rc_params = nullptr;  ///< its copy, after its rules; none: the parameters in use
     pjmedia_vid_port* capture_port = nullptr;     ///< self only
     bool is_screen_content = false;               ///< self only: the screen is shared, not the camera
 
-    // Let the counters of the next stream go on. In the call's pool.
-
-    vid_stream_carried_stat* carried_stat = nullptr;
-    vid_field_stat_counters* carried_field_stat = nullptr;
+    vid_stream_carried_stat* carried_stat = nullptr;  ///< lets the next stream go on; in the call's pool
 };
 
 /// Bounds on the video between this client and a participant.

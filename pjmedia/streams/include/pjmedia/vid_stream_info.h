@@ -132,11 +132,6 @@ struct pjmedia_vid_stream_info {
     ko_ts_logger* ts_logger = nullptr;
     int32_t participant_id = -1;  ///< of whom is seen, in that logger
 
-    /// Told whenever the pauses of the stream change (vid_pause_type). On the thread that changes them, which may hold
-    /// the stream mutex or be that of the camera or of the renderer. May be none.
-    void (*on_pause)(void* user_data, uint32_t pauses) = nullptr;
-    void* user_data = nullptr;
-
     decltype(ko_vid_rc_params::plrh_config) loss_config;  ///< `plrh_config`
     vid_stream_carried_stat carried;
     pjmedia_vid_stream_tuning tuning;

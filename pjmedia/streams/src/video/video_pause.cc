@@ -37,12 +37,6 @@ void on_running(pjmedia_vid_stream* stream, uint32_t paused_ms)
         begin_with_key_frame(stream);
 }
 
-void tell_pauses(const pjmedia_vid_stream* stream, uint32_t pauses)
-{
-    if (stream->info.on_pause)
-        stream->info.on_pause(stream->info.user_data, pauses);
-}
-
 void resume(pjmedia_vid_stream* stream, uint32_t types)
 {
     video_channel* channel = stream->channel();
@@ -62,8 +56,6 @@ void resume(pjmedia_vid_stream* stream, uint32_t types)
     }
     if (old && !left)
         on_running(stream, paused_ms);
-    if (old != left)
-        tell_pauses(stream, left);
     PJ_LOG(4, SENDER, "vid_stream_resume_internal: %s stream paused %u", stream->sender ? "Encoder" : "Decoder", left);
 }
 
@@ -122,8 +114,6 @@ pj_status_t pjmedia_vid_stream_pause_with_type(pjmedia_vid_stream* stream, uint3
     const bool keeps_packets = stream->info.tuning.jb_reset_after_pause_ms > 0 || type == kVidPauseTypeScheduling;
     if (stream->receiver && !old && !keeps_packets)
         video_empty_jitter_buffer(stream);
-    if (old != (old | type))
-        tell_pauses(stream, old | type);
     return PJ_SUCCESS;
 }
 

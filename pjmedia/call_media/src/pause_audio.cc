@@ -3,7 +3,7 @@
 #include <ko/participant_list.h>
 #include <pj/log.h>
 #include <pj/status.h>
-#include <pjmedia/media_pipeline.h>
+#include <pjmedia/media_pauses.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/types.h>

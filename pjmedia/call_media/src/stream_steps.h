@@ -1,0 +1,48 @@
+#pragma once
+
+/// What the making and the taking apart of streams have in common, for sound and for pictures. Under the stream mutex.
+
+#include <ko/participant_snapshot.h>
+#include <ko/system_context.h>
+#include <ko/voip_params.h>
+#include <pjmedia/types.h>
+
+struct call_media_state;
+struct ko_trov_mcs;
+struct pjmedia_endpt;
+
+call_media_state& media_of(ko_system_context* context);
+const ko_media_params& params_of(ko_system_context* context);
+ko_participant_snapshot self_of(ko_system_context* context);
+/// Of the participant's streams: self sends, and peers are received.
+pjmedia_dir direction_of(const ko_participant_snapshot& participant);
+
+/// Tells the application. KO_ECALL_NOT_ACTIVE when it ended the call thereupon, and with it what is set up here; else
+/// `status`.
+pj_status_t report_media_event(ko_system_context* context, ko_media_event_code event, const void* data,
+                               pj_status_t status);
+
+/// What the peer's device is told about the path, in bits per second: by the estimator that needs only the relay, or
+/// else by the one that works with the peer.
+struct initial_bandwidth {
+    bool is_told = false;
+    uint32_t uplink = 0;
+    uint32_t downlink = 0;
+};
+initial_bandwidth find_initial_bandwidth(ko_system_context* context);
+
+/// The session with the server of a group call. None where that takes no part.
+ko_trov_mcs* find_media_control(ko_system_context* context);
+
+/// Holds the workers of the endpoint while media are taken apart, when the application wants that. Gives the stream
+/// mutex up while it waits for them.
+class workers_pause {
+public:
+    explicit workers_pause(ko_system_context* context);
+    ~workers_pause();
+    workers_pause(const workers_pause&) = delete;
+    workers_pause& operator=(const workers_pause&) = delete;
+
+private:
+    pjmedia_endpt* endpoint_ = nullptr;
+};
