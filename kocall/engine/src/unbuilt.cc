@@ -11,7 +11,6 @@
 // clang-format off
 
 // Media of the call
-pj_status_t call_update_video_rate_control_for_group(ko_call_ctx*) { return PJ_SUCCESS; }
 void apply_flow_control_to_video_streams(ko_call_ctx*) {}
 
 // RTCP

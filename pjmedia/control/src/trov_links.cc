@@ -32,6 +32,13 @@ uint32_t last_kbps(const running_stat& stat)
     return static_cast<uint32_t>(std::max(stat.last, 0)) / 1000;
 }
 
+/// Also when a new interval of statistics has just begun.
+uint32_t get_own_kbps(const ko_trov_mcs& session, const trov_link_stats& link, bool is_uplink)
+{
+    sender_bwe* bwe = estimator_of(&session, is_uplink);
+    return bwe && link.combined.count == 0 ? sender_bwe_get_last_target(bwe) / 1000 : last_kbps(link.combined);
+}
+
 // ---- losses on the way here ----
 
 struct packet_counts {
@@ -284,6 +291,14 @@ void ko_trov_mcs_clamp_uplink(ko_trov_mcs* session, uint32_t min, uint32_t max)
     sender_bwe_clamp_bitrate(session->estimators.uplink, min, max);
 }
 
+int32_t ko_trov_mcs_get_ceiling(ko_trov_mcs* session, bool is_uplink)
+{
+    int32_t ceiling = 0;
+    const pj_mutex_guard lock(session->mutex);
+    sender_bwe_get_estimate_info(estimator_of(session, is_uplink), &ceiling, nullptr);
+    return ceiling;
+}
+
 // ---- what it knows ----
 
 void ko_trov_mcs_get_link_stats_for_bwa(ko_trov_mcs* session, trov_participant_links* out)
@@ -292,8 +307,8 @@ void ko_trov_mcs_get_link_stats_for_bwa(ko_trov_mcs* session, trov_participant_l
     const ko_trov_mcs_stats& self = session->stats;
     out->links[0] = {
         .pid = session->self_pid,
-        .uplink_kbps = last_kbps(self.uplink.combined),
-        .downlink_kbps = last_kbps(self.downlink.combined),
+        .uplink_kbps = get_own_kbps(*session, self.uplink, true),
+        .downlink_kbps = get_own_kbps(*session, self.downlink, false),
         .uplink_loss = self.uplink.loss,
         .downlink_loss = self.downlink.loss,
     };

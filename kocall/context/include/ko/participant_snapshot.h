@@ -115,6 +115,7 @@ pjmedia_vid_port* participant_snapshot_get_self_vid_port(const ko_participant_sn
 
 int32_t participant_snapshot_get_rx_simulcast_index(const ko_participant_snapshot& peer);
 int32_t participant_snapshot_get_prev_rx_simulcast_index(const ko_participant_snapshot& peer);
+/// Since the last reset.
 bool participant_snapshot_rx_simulcast_index_changed(const ko_participant_snapshot& peer);
 void participant_snapshot_set_rx_simulcast_index(const ko_participant_snapshot& peer, int32_t index);
 /// Sets both.

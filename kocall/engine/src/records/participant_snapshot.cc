@@ -297,10 +297,8 @@ bool participant_snapshot_rx_simulcast_index_changed(const ko_participant_snapsh
 
 void participant_snapshot_set_rx_simulcast_index(const ko_participant_snapshot& peer, int32_t index)
 {
-    if (participant_media* media = peer_media_of(peer)) {
-        media->prev_rx_stream_index = media->rx_stream_index;
+    if (participant_media* media = peer_media_of(peer))
         media->rx_stream_index = index;
-    }
 }
 
 void participant_snapshot_reset_rx_simulcast_index(const ko_participant_snapshot& peer, int32_t index)

@@ -18,7 +18,9 @@
 #include <pjmedia/conference.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/media_context.h>
+#include <pjmedia/media_pipeline.h>
 #include <pjmedia/rtcp_registrar.h>
+#include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/snd_port.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/transport_feedback_util.h>
@@ -222,8 +224,9 @@ void destroy_transport(ko_call_ctx* ctx)
             PJ_LOG(1, SENDER, "end_call_no_msg_internal failed to stop transport media: %d", status);
         PJ_LOG(4, SENDER, "Destroying P2P transport");
         transport_p2p* transport = std::exchange(media.transport, nullptr);
-        // It waits for its own thread, whose events want the engine's mutexes.
+        // Both wait for threads whose events want the engine's mutexes.
         const ko_engine_mutexes_release released;
+        ko_media_pipeline_end_sfu(media.sfu_controller);
         ko_transport_p2p_destroy(transport);
     }
     destroy_traffic_shaper(ctx);
@@ -308,6 +311,8 @@ pj_status_t end_current_call(ko_call_ctx* ctx)
             ko_transport_flush_ts_logger(ctx->media.transport);
         if (ctx->media.transport_srtp)
             pjmedia_transport_srtp_flush_ts_logger(ctx->media.transport_srtp);
+        if (ctx->media.sfu_controller)
+            ko_trov_sfu_bitrate_controller_deregister_ts_logger_events(ctx->media.sfu_controller);
     }
     const bool is_before_calling = ctx->state == kCallStateLink || ctx->state == kCallStatePreCalling;
     end_call_no_msg(ctx, is_before_calling ? kEndBeforeCalling : kEndCall);

@@ -12,6 +12,7 @@
 #include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/sender_bwe.h>
+#include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/snd_port.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/stream_info.h>
@@ -252,6 +253,19 @@ void update_stream_info_after_network_change(ko_call_ctx* ctx)
     info.mtu = static_cast<uint16_t>(ctx->media.mtu);
     info.address_family = ctx->media.relay_address_family;
     pjmedia_stream_update_info(stream, info, PJMEDIA_STREAM_UPDATE_MTU);
+}
+
+pj_status_t call_update_video_rate_control_for_group(ko_call_ctx* ctx)
+{
+    ko_system_context context{ctx};
+    if (ctx->voip_params.media.sfu.enable_trov_sfu)
+        return ko_trov_sfu_compute_bwa(&context, false);
+    for (int32_t stream = 0; stream < KO_VIDEO_STREAMS; stream++) {
+        if (const pj_status_t status =
+                process_rtcp_rr_for_participant(&context, stream, UPDATE_BITRATE_FROM_PERIODIC_EVENT))
+            return status;
+    }
+    return PJ_SUCCESS;
 }
 
 void tell_transport_about_call(const ko_call_ctx* ctx)

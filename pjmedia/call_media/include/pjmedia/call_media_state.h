@@ -9,6 +9,7 @@
 
 #include <ko/media_terms.h>
 #include <ko/stopwatch.h>
+#include <pj/running_stat.h>
 #include <pj/sockaddr.h>
 #include <pjmedia/format.h>
 #include <pjmedia/hbh_srtp_relay.h>
@@ -32,7 +33,6 @@ struct pjmedia_vid_codec_param;
 struct pjmedia_vid_stream;
 struct rc_dyn_rule_state;
 struct sender_bwe;
-struct simulcast_enc_update_stats;
 struct tfb_receive_state;
 struct tfb_send_buffer;
 struct transport_p2p;
@@ -83,6 +83,15 @@ struct ko_media_listener {
     pj_status_t (*begin_video_rates)(ko_system_context* context) = nullptr;
     /// An own video stream is there, or (none) is about to go.
     void (*on_own_video_stream)(ko_system_context* context, int32_t stream_id, pjmedia_vid_stream* stream) = nullptr;
+};
+
+/// How results of sharing the bandwidth of a group call out came into effect.
+struct simulcast_enc_update_stats {
+    uint32_t successes = 0;
+    uint32_t failures = 0;
+    uint32_t failure_bits = 0;  ///< what went wrong
+    pj_timestamp last_update;
+    running_stat interval_ms;  ///< from one to the next
 };
 
 struct call_media_state {
@@ -158,13 +167,10 @@ struct call_media_state {
 
     // ---- group calls ----
 
-    bool sfu_mode = false;  ///< peers' video comes in two streams, through the server
-    bool is_sfu_initialised = false;
+    bool sfu_mode = false;  ///< each sender may have two video streams; every peer gets one of them
     ko_trov_sfu_bitrate_controller* sfu_controller = nullptr;
-    bool is_simulcast_scheduled = false;
-    bool is_bwa_direct = false;
-    ko_bwa_result* last_bwa_result = nullptr;  ///< none before the first
-    simulcast_enc_update_stats* simulcast_stats = nullptr;
+    ko_bwa_result* last_bwa_result = nullptr;  ///< the one in effect; none before the first
+    simulcast_enc_update_stats simulcast_stats;
     ko_ts_logger* ts_logger = nullptr;
     int32_t ts_register_ids[KO_VIDEO_STREAMS] = {-1, -1};
 

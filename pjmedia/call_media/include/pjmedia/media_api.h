@@ -54,6 +54,8 @@ pj_status_t disconnect_and_destroy_audio_stream(ko_system_context* context);
 pj_status_t disconnect_and_destroy_video_stream(ko_system_context* context, bool end_of_video);
 /// Streams that no participant needs any more.
 void destroy_all_unused_vid_streams(ko_system_context* context);
+/// Peers who get another one of the own streams than before: their reports are about that one from now on.
+pj_status_t remap_video_rtcp_sessions(ko_system_context* context);
 /// H.264 doesn't work, or a peer can't decode it: VP8 takes its place for the rest of the call. PJ_ENOTSUP when that is
 /// not allowed.
 pj_status_t restart_vid_stream_with_vpx(ko_system_context* context);

@@ -4,6 +4,7 @@
 /// changes only under the stream mutex.
 
 #include <ko/media_terms.h>
+#include <ko/stopwatch.h>
 #include <pjmedia/peer_terms.h>
 
 struct ko_vid_rate_control;
@@ -41,6 +42,12 @@ struct participant_flow_control {
     pj_timestamp last_sent;             ///< self only
 };
 
+/// For how long a link has been too weak for the pictures of a group call.
+struct participant_weak_link {
+    ko_stopwatch since;
+    int32_t total_ms = 0;  ///< of the times before
+};
+
 struct participant_media {
     // Sound
 
@@ -61,8 +68,11 @@ struct participant_media {
     // Peers of group calls: 0 and 1 are the own two video streams, -1 is none.
 
     int32_t rx_stream_index = 0;  ///< the one that the peer gets: its reports and requests are about that
-    int32_t prev_rx_stream_index = 0;
+    int32_t prev_rx_stream_index = 0;  ///< the one that its RTCP session still belongs to
     int32_t scheduled_stream_id = 0;  ///< the one that it is to get
+
+    participant_weak_link weak_uplink;  ///< between the participant and the server
+    participant_weak_link weak_downlink;
 
     participant_flow_control flow_control;
     int32_t rtt_usec = 0;             ///< to the peer, last value

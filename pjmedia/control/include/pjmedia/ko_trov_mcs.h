@@ -121,6 +121,8 @@ void ko_trov_mcs_update_self_network_info(ko_trov_mcs* session, const ko_partici
 pj_status_t ko_trov_mcs_take_uplink_bandwidth(ko_trov_mcs* session);
 /// Brings the uplink's estimate within bounds, in bps; 0 is none.
 void ko_trov_mcs_clamp_uplink(ko_trov_mcs* session, uint32_t min, uint32_t max);
+/// Where the capacity of one way seems to lie, in bps; below 1: not known.
+int32_t ko_trov_mcs_get_ceiling(ko_trov_mcs* session, bool is_uplink);
 /// Reports to the server go out more often.
 void ko_trov_mcs_set_fast_reports(ko_trov_mcs* session, bool is_fast);
 

@@ -1,13 +1,19 @@
 #pragma once
 
-/// Media through the service: who sends which stream, and who gets it.
+/// Media through the server of a group call: who gets which of this client's streams.
 
 #include <ko/system_context.h>
 
-/// Calls through the relay server only. Under the stream mutex.
-pj_status_t ko_media_pipeline_init_sfu(ko_system_context* context);
+struct ko_trov_sfu_bitrate_controller;
 
-/// Tells the relay which streams this side wants. Under the stream mutex.
+/// Makes what the call needs of the server, or brings it in line with other parameters. The call has its transport.
+/// Under the stream mutex.
+pj_status_t ko_media_pipeline_init_sfu(ko_system_context* context);
+/// At the end of the call, before its pool goes, and with the engine's mutexes free: it waits for a media event. No
+/// controller is no error.
+void ko_media_pipeline_end_sfu(ko_trov_sfu_bitrate_controller* controller);
+
+/// Tells the relay who gets the own streams. Under the stream mutex.
 void send_stream_subscription_request(ko_system_context* context);
 /// Decides which of the two own video streams each peer gets, and tells the relay. Takes the stream mutex.
 pj_status_t schedule_and_send_simulcast_stream_subscription(ko_system_context* context);
