@@ -27,8 +27,7 @@ pj_status_t update_ssrcs(ko_system_context* context, const ko_participant_snapsh
 }
 
 /// The session gets another address: nobody uses it meanwhile.
-pj_status_t move_session(const participant_media& self, const ko_participant_snapshot& peer,
-                         pjmedia_vid_stream* stream)
+pj_status_t move_session(const participant_media& self, const ko_participant_snapshot& peer, pjmedia_vid_stream* stream)
 {
     const int32_t former = peer.media->prev_rx_stream_index;
     const int32_t current = peer.media->rx_stream_index;

@@ -140,11 +140,12 @@ void log_participants(const sfu_step& step, const sfu_participants& participants
         text.add("num_participants:%zu ", participants.count);
         for (size_t i = first; i < std::min(first + IN_A_LINE, participants.count); i++) {
             const sfu_participant& participant = participants.list[i];
-            text.add("participant { dir:%s pid:%d ul_bw:%u dl_bw:%u speaking_enabled:%d speaking_status:%d "
-                     "audio_bitrate:%u video_bitrate:%u } ",
-                     i == 0 ? "sending" : "receiving", participant.pid, participant.uplink_kbps,
-                     participant.downlink_kbps, participant.has_speaker_detection, !participant.is_speaking,
-                     participant.audio_bitrate, participant.video_bitrate);
+            text.add(
+                "participant { dir:%s pid:%d ul_bw:%u dl_bw:%u speaking_enabled:%d speaking_status:%d "
+                "audio_bitrate:%u video_bitrate:%u } ",
+                i == 0 ? "sending" : "receiving", participant.pid, participant.uplink_kbps, participant.downlink_kbps,
+                participant.has_speaker_detection, !participant.is_speaking, participant.audio_bitrate,
+                participant.video_bitrate);
         }
         PJ_LOG(3, SENDER, "BWA rc_data {%s}", text.get());
     }

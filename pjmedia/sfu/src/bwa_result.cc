@@ -7,9 +7,9 @@
 
 #include <ko/participant_list.h>
 #include <pj/log.h>
-#include <pj/sync.h>
 #include <pj/status.h>
 #include <pj/string.h>
+#include <pj/sync.h>
 #include <pjmedia/rtcp.h>
 
 #include "bounded_text.h"

@@ -28,8 +28,7 @@ struct downlink_state {
 bool holds_share(const float (&bounds)[2], uint32_t bitrate, int32_t ceiling)
 {
     const dyn_range range(bounds);
-    return range.is_open() ||
-           (ceiling >= 1 && range.holds(static_cast<float>(bitrate) / static_cast<float>(ceiling)));
+    return range.is_open() || (ceiling >= 1 && range.holds(static_cast<float>(bitrate) / static_cast<float>(ceiling)));
 }
 
 /// What can't be told of a downlink: a rule that asks for it is about something else.

@@ -43,8 +43,8 @@ probed_bitrates get_probed_bitrates(transport_p2p* transport)
 
 pj_status_t create_controller(ko_system_context* context, call_media_state* media)
 {
-    if (const pj_status_t status = ko_trov_sfu_bitrate_controller_create(ko_system_context_get_call_pool(context),
-                                                                         &media->sfu_controller))
+    if (const pj_status_t status =
+            ko_trov_sfu_bitrate_controller_create(ko_system_context_get_call_pool(context), &media->sfu_controller))
         return status;
     return pjmedia_event_subscribe_with_flag(nullptr, bandwidth_allocated_cb, context->call_ctx, media->sfu_controller,
                                              &media->sfu_controller->running_callbacks);
@@ -81,8 +81,8 @@ pj_status_t create_uplink_bwe(ko_system_context* context, const ko_media_params&
     const ko_vid_rc_params* rules = self ? self->vid_stream_slot[0].rc_params : nullptr;
     const uint32_t probed = get_probed_bitrates(media->transport).uplink;
     const uint32_t bitrate = probed ? probed : params.sfu.mcs_params.uplink_init_target_bitrate;
-    if (const pj_status_t status = ko_trov_sfu_sender_bwe_create(
-            ko_trov_mcs_get_pool(session), rules ? rules : &params.vid_rc, bitrate, &all->uplink))
+    if (const pj_status_t status = ko_trov_sfu_sender_bwe_create(ko_trov_mcs_get_pool(session),
+                                                                 rules ? rules : &params.vid_rc, bitrate, &all->uplink))
         return status;
     if (params.ko_log_time_series) {
         ko_call_info_view call;

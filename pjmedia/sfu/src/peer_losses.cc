@@ -101,8 +101,8 @@ void take_both_ways(const peer_links& links, sfu_peer_stats* out)
     const ko_trov_mcs_stats& own = links.own();
     out->rtt = find_longest(links, own.rtt.all, [](const auto& peer) -> const running_stat& { return peer.rtt.all; });
     out->tx_loss = combine(own.uplink.loss, links.highest([](const auto& peer) { return peer.downlink_loss; }));
-    out->tx_loss_average = combine(own.uplink.loss_average,
-                                   links.highest([](const auto& peer) { return peer.downlink_loss_average; }));
+    out->tx_loss_average =
+        combine(own.uplink.loss_average, links.highest([](const auto& peer) { return peer.downlink_loss_average; }));
 }
 
 void combine_peer_stats(const peer_links& links, bool are_measured, sfu_peer_stats* out)

@@ -150,9 +150,8 @@ pj_status_t apply_local_remb(const sfu_step& step, const sfu_bandwidths& bandwid
 /// The server, or this client in its place, has just done it.
 bool is_fallback_due(const sfu_step& step)
 {
-    const pj_timestamp& last =
-        std::max(step.controller.last_server_result, step.controller.last_fallback,
-                 [](const pj_timestamp& a, const pj_timestamp& b) { return a.u64 < b.u64; });
+    const pj_timestamp& last = std::max(step.controller.last_server_result, step.controller.last_fallback,
+                                        [](const pj_timestamp& a, const pj_timestamp& b) { return a.u64 < b.u64; });
     return !ko_stopwatch_is_running(last) ||
            ko_stopwatch_elapsed_ms(last) > step.allocation().server_params.msec_to_wait_before_client_bwa_fallback;
 }
@@ -164,8 +163,7 @@ void count_fallback(ko_trov_sfu_bitrate_controller* controller)
     stats.fallback_runs++;
     if (!ko_stopwatch_is_running(controller->last_fallback) || controller->last_fallback.u64 < server.u64)
         stats.fallback_episodes++;
-    const uint32_t silence_ms =
-        ko_stopwatch_elapsed_ms(ko_stopwatch_is_running(server) ? server : controller->created);
+    const uint32_t silence_ms = ko_stopwatch_elapsed_ms(ko_stopwatch_is_running(server) ? server : controller->created);
     stats.longest_server_silence_ms = std::max(stats.longest_server_silence_ms, silence_ms);
     pj_get_timestamp(&controller->last_fallback);
 }

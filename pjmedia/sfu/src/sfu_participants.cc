@@ -108,8 +108,8 @@ uint32_t reserve_for(const sfu_participant& participant, const sfu_allocation_pa
     else if (params.audio_reserve_scheme == RESERVE_ACTUAL)
         return participant.audio_bitrate;
     else if (params.audio_reserve_scheme == RESERVE_BY_SPEAKING && participant.has_speaker_detection)
-        bitrate = participant.is_speaking ? params.speaker_audio_bitrate_reserve
-                                          : params.non_speaker_audio_bitrate_reserve;
+        bitrate =
+            participant.is_speaking ? params.speaker_audio_bitrate_reserve : params.non_speaker_audio_bitrate_reserve;
     return static_cast<uint32_t>(std::max(bitrate, 0));
 }
 

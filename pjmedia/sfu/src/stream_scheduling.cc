@@ -46,7 +46,9 @@ bool is_changed(uint32_t changes)
 class stream_schedule {
 public:
     stream_schedule(ko_system_context* context, const ko_bwa_result& result)
-        : context_(context), result_(result), media_(*ko_system_context_get_transport_ctx(context)),
+        : context_(context),
+          result_(result),
+          media_(*ko_system_context_get_transport_ctx(context)),
           group_(ko_system_context_get_group_call(context))
     {
     }
@@ -108,8 +110,7 @@ bool stream_schedule::is_possible() const
     const ko_video_state state = participant_snapshot_get_video_state(group_call_snapshot_self(group_));
     const bool are_few = group_call_connected_count(group_) <= 2;
     if (state != kVideoStateEnabled || are_few) {
-        PJ_LOG(3, SENDER,
-               "%s : Skip processing stream subscriptions. video_state = %d, less than 3 participants: %d",
+        PJ_LOG(3, SENDER, "%s : Skip processing stream subscriptions. video_state = %d, less than 3 participants: %d",
                "process_stream_scheduling_cb", state, are_few);
         return false;
     }
@@ -178,7 +179,8 @@ void stream_schedule::assign_peers()
         participant_snapshot_set_rx_simulcast_index(
             peer, stream >= 0 ? stream : participant_snapshot_get_rx_simulcast_index(peer));
         if (is_logged)
-            PJ_LOG(3, SENDER, "%s : Participant pid = %d, device jid = %s, subscribed to encoding stream stream_id = %d",
+            PJ_LOG(3, SENDER,
+                   "%s : Participant pid = %d, device jid = %s, subscribed to encoding stream stream_id = %d",
                    "process_stream_scheduling_cb", peer.pid, peer.log_text, stream);
     }
 }
@@ -208,12 +210,13 @@ pj_status_t stream_schedule::pause_unused_streams()
 /// Whoever gets another stream than before can't decode it without one.
 void stream_schedule::request_key_frames()
 {
-    const bool is_throttled = ko_system_context_get_voip_params(context_)
-                                  ->media.sfu.enable_simulcast_subscription_throttle_kf;
+    const bool is_throttled =
+        ko_system_context_get_voip_params(context_)->media.sfu.enable_simulcast_subscription_throttle_kf;
     const participant_media* self = group_call_self_media(group_);
     for (size_t i = 0; i < BWA_MAX_STREAMS; i++) {
         const participant_vid_stream_slot& slot = self->vid_stream_slot[i];
-        if (!(changes_[i] & BWA_SUBSCRIBERS_ADDED) || !slot.vid_stream || !pjmedia_vid_stream_is_running(slot.vid_stream))
+        if (!(changes_[i] & BWA_SUBSCRIBERS_ADDED) || !slot.vid_stream ||
+            !pjmedia_vid_stream_is_running(slot.vid_stream))
             continue;
         const pj_status_t status = pjmedia_vid_stream_send_keyframe(
             slot.vid_stream, is_throttled ? PJMEDIA_VID_KEY_FRAME_GENERAL : PJMEDIA_VID_KEY_FRAME_SCHEDULING);
@@ -310,10 +313,10 @@ pj_status_t bandwidth_allocated_cb(const pjmedia_event* event, void* call_ctx)
     ko_system_context context{static_cast<ko_call_ctx*>(call_ctx)};
     ko_system_context_lock_api_mutex();
     ko_system_context_lock_stream_mutex();
-    const pj_status_t status = ko_system_context_is_call_ending(&context)
-                                   ? PJ_SUCCESS
-                                   : ko_media_schedule_sfu_simulcast(&context,
-                                                                     pjmedia_event_get_data<ko_bwa_result>(event));
+    const pj_status_t status =
+        ko_system_context_is_call_ending(&context)
+            ? PJ_SUCCESS
+            : ko_media_schedule_sfu_simulcast(&context, pjmedia_event_get_data<ko_bwa_result>(event));
     ko_system_context_unlock_stream_mutex();
     ko_system_context_unlock_api_mutex();
     return status;

@@ -150,8 +150,8 @@ void ko_trov_sfu_post_process_allocation(const sfu_allocation_params::video_allo
     for (size_t i = 0; i < BWA_MAX_STREAMS; i++) {
         ko_bwa_stream& stream = result->streams[i];
         if (params.rampup_factor > 0 && former) {
-            const auto most = static_cast<uint32_t>((params.rampup_factor + 1) *
-                                                    static_cast<float>(former->streams[i].kbps));
+            const auto most =
+                static_cast<uint32_t>((params.rampup_factor + 1) * static_cast<float>(former->streams[i].kbps));
             if (most != 0)
                 stream.kbps = stream.kbps == 0 ? most : std::min(stream.kbps, most);
         }

@@ -51,8 +51,7 @@ uint32_t get_video_target(const sfu_step& step, const participant_media& self)
 pj_status_t share_downlinks(const sfu_step& step, const sfu_participants& participants, uint32_t* bitrate)
 {
     uint32_t kbps = 0;
-    if (const pj_status_t status =
-            ko_trov_sfu_audio_bwa(participants, step.allocation().audio_bwa_params, &kbps)) {
+    if (const pj_status_t status = ko_trov_sfu_audio_bwa(participants, step.allocation().audio_bwa_params, &kbps)) {
         PJ_LOG(2, SENDER, "Audio BWA internal error %d", status);
         return status;
     }

@@ -195,7 +195,8 @@ TEST(AllocationResult, StaysBelowTheUplink)
 {
     const struct {
         uint32_t uplink, first, second, first_after, second_after;
-    } cases[] = {{500, 100, 600, 100, 400}, {500, 300, 400, 250, 250}, {700, 300, 400, 300, 400}, {800, 300, 400, 300, 400}};
+    } cases[] = {
+        {500, 100, 600, 100, 400}, {500, 300, 400, 250, 250}, {700, 300, 400, 300, 400}, {800, 300, 400, 300, 400}};
     for (const auto& c : cases) {
         ko_bwa_result result = make_result(c.first, {2}, c.second, {3});
         EXPECT_EQ(ko_trov_sfu_cap_allocation_by_uplink(c.uplink, &result), c.uplink <= c.first + c.second);
@@ -265,7 +266,6 @@ TEST_F(Allocation, VoicesAreReservedFirst)
     ko_trov_sfu_reserve_audio_bandwidth(all_, params_, {}, &audio_);
     EXPECT_EQ(audio_.list[1].uplink_kbps, 5);
     EXPECT_EQ(audio_.list[0].downlink_kbps, 15);
-
 
     params_.audio_reserve_scheme = 1;  // better pictures, better voice
     params_.med_audio_reserve_br_thres = 100'000;

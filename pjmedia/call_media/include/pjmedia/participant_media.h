@@ -67,9 +67,9 @@ struct participant_media {
 
     // Peers of group calls: 0 and 1 are the own two video streams, -1 is none.
 
-    int32_t rx_stream_index = 0;  ///< the one that the peer gets: its reports and requests are about that
+    int32_t rx_stream_index = 0;       ///< the one that the peer gets: its reports and requests are about that
     int32_t prev_rx_stream_index = 0;  ///< the one that its RTCP session still belongs to
-    int32_t scheduled_stream_id = 0;  ///< the one that it is to get
+    int32_t scheduled_stream_id = 0;   ///< the one that it is to get
 
     participant_weak_link weak_uplink;  ///< between the participant and the server
     participant_weak_link weak_downlink;
