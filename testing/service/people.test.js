@@ -4,6 +4,7 @@ const { test } = require('node:test');
 const { setTimeout: pause } = require('node:timers/promises');
 const { Person, talk } = require('./people.js');
 const { Service } = require('./service.js');
+const { USERS } = require('./stanza.js');
 
 const PATIENCE = 20000;
 
@@ -47,3 +48,33 @@ for (const [name, settings] of Object.entries(SETTINGS)) {
     }
   });
 }
+
+/** Waits until each of them sees exactly the others among these. */
+async function untilTheySee(people) {
+  const usersFor = (watcher) => people.filter((person) => person !== watcher).map(({ user }) => user).join();
+  const end = Date.now() + PATIENCE;
+  for (const person of people) {
+    await person.host.seen();  // from now on they count
+    for (let seen; (seen = (await pause(500), await person.seen()).map(({ user }) => user).sort().join()) !== usersFor(person);)
+      if (Date.now() > end)
+        throw new Error(`${person.user} sees ${seen}, not ${usersFor(person)}`);
+  }
+}
+
+test('several see each other, also when the server gives each one of two streams', async () => {
+  const sfu = { enable_trov_sfu: 1, enable_trov_sfu_simulcast: 1, simulcast_delay_since_group_update_msec: 0 };
+  const service = await Service.start({ settings: { sfu } });
+  const people = Person.gather(service, 4);
+  const users = people.map(({ user }) => `${user}@${USERS}`);
+  try {
+    await talk(people, true);
+    await Promise.all(people.map(({ host }, own) => host.watch(users.filter((_, i) => i !== own))));
+    await untilTheySee(people);
+    while (people.length > 2) {
+      await people.shift().host.run('end', true);
+      await untilTheySee(people);
+    }
+  } finally {
+    await service.close();
+  }
+});

@@ -18,9 +18,6 @@ void process_rtcp_event(ko_call_ctx*, uint32_t, uint32_t, bool) {}
 void configure_outgoing_rtcp(ko_call_ctx*) {}
 void update_video_rate(ko_call_ctx*, int32_t, sender_bwe_update_source) {}
 
-// Reports
-void fill_sfu_hq_target_bitrate_field_stats(const call_report&) {}
-
 // Shared screens
 pj_status_t start_peer_screen_share_and_notify(ko_call_ctx*, ko_call_participant*, int32_t, int32_t) { return PJ_SUCCESS; }
 pj_status_t stop_peer_screen_share_and_notify(ko_call_ctx*, ko_call_participant*, int32_t) { return PJ_SUCCESS; }

@@ -111,20 +111,67 @@ std::optional<sfu_step> begin_sfu_step(ko_system_context* context)
     };
 }
 
+namespace {
+
+/// Milliseconds since the last time; 0 at first.
+uint32_t take_interval(pj_timestamp* last)
+{
+    const uint32_t elapsed_ms = ko_stopwatch_is_running(*last) ? ko_stopwatch_elapsed_ms(*last) : 0;
+    pj_get_timestamp(last);
+    return elapsed_ms;
+}
+
+void note_spread_of_downlinks(std::span<const sfu_participant> peers, ko_bitrate_controller_stats* stats)
+{
+    running_stat downlinks;
+    for (const sfu_participant& peer : peers)
+        running_stat_add(&downlinks, static_cast<int32_t>(peer.downlink_kbps));
+    running_stat_add(&stats->peer_downlink_deviation_kbps,
+                     static_cast<int32_t>(std::sqrt(downlinks.variance_accumulator / downlinks.count)));
+}
+
+/// Would it help when the server corrected errors?
+void note_spread_of_losses(const sfu_participant& self, std::span<const sfu_participant> peers,
+                           const ko_media_params::server_fec_params& params, uint32_t elapsed_ms,
+                           ko_bitrate_controller_stats* stats)
+{
+    const auto is_bad = [&params](float loss, uint32_t kbps) {
+        return loss * 100 > params.high_plr_thresh && kbps > params.high_bw_thresh;
+    };
+    const auto is_good = [&params](float loss, uint32_t kbps) {
+        return loss * 100 < params.low_plr_thresh || kbps < params.low_bw_thresh;
+    };
+    const auto percent = [peers](auto test) {
+        const auto count = std::ranges::count_if(
+            peers, [test](const sfu_participant& peer) { return test(peer.downlink_loss, peer.downlink_kbps); });
+        return static_cast<size_t>(count) * 100 / peers.size();
+    };
+    const size_t bad = percent(is_bad);
+    const size_t good = percent(is_good);
+    stats->loss_checked_ms += elapsed_ms;
+    if (bad >= params.high_plr_pct_thresh && good >= params.low_plr_pct_thresh)
+        stats->mixed_downlinks_ms += elapsed_ms;
+    if (is_good(self.uplink_loss, self.uplink_kbps) && bad >= params.majority_thresh)
+        stats->only_downlinks_bad_ms += elapsed_ms;
+    if (is_bad(self.uplink_loss, self.uplink_kbps) && good >= params.majority_thresh)
+        stats->only_uplink_bad_ms += elapsed_ms;
+}
+
+}  // namespace
+
 pj_status_t measure_bandwidths(const sfu_step& step, sfu_bandwidths* out)
 {
     if (const pj_status_t status = ko_trov_sfu_build_participant_info(step.context, &out->participants))
         return status;
     ko_trov_sfu_reserve_audio_bandwidth(out->participants, step.allocation(), step.controller.videos, &out->audio);
 
-    running_stat downlinks;
-    for (const sfu_participant& participant : out->participants.get()) {
-        if (participant.pid != out->participants.self_pid)
-            running_stat_add(&downlinks, static_cast<int32_t>(participant.downlink_kbps));
-    }
-    if (downlinks.count > 0)
-        running_stat_add(&step.controller.stats.peer_downlink_deviation_kbps,
-                         static_cast<int32_t>(std::sqrt(downlinks.variance_accumulator / downlinks.count)));
+    const std::span all = out->participants.get();
+    if (all.size() < 2)
+        return PJ_SUCCESS;
+    ko_trov_sfu_bitrate_controller& controller = step.controller;
+    note_spread_of_downlinks(all.subspan(1), &controller.stats);
+    note_spread_of_losses(all[0], all.subspan(1), step.params.server_fec_plr_thresh,
+                          take_interval(&controller.last_loss_check), &controller.stats);
     return PJ_SUCCESS;
 }
 
@@ -197,8 +244,14 @@ void count_flags(uint32_t flags, ko_trov_sfu_bitrate_controller* controller)
         controller->had_two_streams = false;
 }
 
-void count_allocation(const sfu_allocation& allocation, const ko_bwa_result* former, ko_bitrate_controller_stats* stats)
+/// `elapsed_ms`: since the last one.
+void count_allocation(const sfu_allocation& allocation, const ko_bwa_result* former, uint32_t elapsed_ms,
+                      ko_bitrate_controller_stats* stats)
 {
+    if (former && find_lq_stream(*former) >= 0)
+        stats->lq_scheduled_ms += elapsed_ms;
+    if (former && find_hq_stream(*former) >= 0)
+        stats->hq_scheduled_ms += elapsed_ms;
     running_stat_add(&stats->used_uplink_percent, static_cast<int32_t>(allocation.used_uplink_percent));
     running_stat_add(&stats->used_downlink_percent, static_cast<int32_t>(allocation.used_downlink_percent));
     stats->short_screen_count += allocation.is_shared_screen_short;
@@ -246,7 +299,7 @@ pj_status_t allocate_pictures(const sfu_step& step, const sfu_bandwidths& bandwi
         return status;
     }
     step.controller.videos = allocation.videos;
-    count_allocation(allocation, former, &step.controller.stats);
+    count_allocation(allocation, former, take_interval(&step.controller.last_allocation), &step.controller.stats);
     note_weak_links(step, bandwidths.participants, allocation);
     *flags |= allocation.flags;
     *result = allocation.result;

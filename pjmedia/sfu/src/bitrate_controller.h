@@ -26,6 +26,8 @@ struct ko_trov_sfu_bitrate_controller {
     pj_timestamp last_fallback;
     pj_timestamp last_group_update;  ///< two streams for each sender were scheduled first
     pj_timestamp last_log;           ///< of the participants
+    pj_timestamp last_allocation;    ///< this client's own
+    pj_timestamp last_loss_check;
 
     ko_bwa_result kept_result;  ///< what `last_bwa_result` of the call's media shows
     uint32_t last_audio_kbps = 0;

@@ -63,6 +63,8 @@ pj_status_t ko_trov_sfu_build_participant_info(ko_system_context* context, sfu_p
         participant.pid = i == 0 ? self.pid : link.pid;
         participant.uplink_kbps = link.uplink_kbps;
         participant.downlink_kbps = link.downlink_kbps;
+        participant.uplink_loss = link.uplink_loss;
+        participant.downlink_loss = link.downlink_loss;
     }
     for (const ko_participant_snapshot& participant : ko_participants_of(group)) {
         const auto found = std::ranges::find(out->get(), participant.pid, &sfu_participant::pid);

@@ -14,6 +14,8 @@ struct sfu_participant {
     uint16_t pid = KO_NO_PID;
     uint32_t uplink_kbps = 0;
     uint32_t downlink_kbps = 0;
+    float uplink_loss = 0;  ///< a share; of self only
+    float downlink_loss = 0;
     bool is_video_paused = false;  ///< or stopped
     bool has_speaker_detection = false;
     bool is_speaking = false;    ///< true also without the detection

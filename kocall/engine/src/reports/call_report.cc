@@ -119,6 +119,7 @@ void fill_bandwidth(const call_report& report)
         fill_sfu_bandwidth_field_stats(report);
     else
         fill_sbwe_field_stats(report, media.sender_bwe[0]);
+    fill_spread_of_losses(report);
     fill_hq_stream_field_stats(report);
     if (ctx.video.is_enabled && report.self->media->vid_stream_slot[1].vid_stream)
         fill_sfu_hq_target_bitrate_field_stats(report);
@@ -164,6 +165,7 @@ void fill_self(call_report& report)
     if (ctx.voip_params.media.sfu.enable_trov_sfu) {
         fill_sfu_link_bwe_field_stats(report);
         fill_sfu_uplink_field_stats(report);
+        fill_bwa_disabling_field_stats(report, *report.self);
     }
     report.add(switch_to_sfu, ctx.sfu_switches.to_sfu);
     report.add(switch_to_non_sfu, ctx.sfu_switches.from_sfu);
@@ -238,6 +240,8 @@ void fill_peer(const call_report& report)
     }
     pjmedia_vid_stream* const video = find_video(report);
     fill_bwe_peer_field_stats(report, audio, video);
+    if (ctx.voip_params.media.sfu.enable_trov_sfu && call_count_connected_participants(&ctx) > 2)
+        fill_bwa_disabling_field_stats(report, *report.peer);
     transport_fill_peer_field_stats(report, audio);
     fill_audio_jb_field_stats(report);
     fill_afb_peer_bwe_field_stats(report, video);

@@ -119,6 +119,10 @@ void fill_sfu_link_bwe_field_stats(const call_report& report);
 /// What the sharing of the bandwidth came to, and the estimators of both ways.
 void fill_sfu_bandwidth_field_stats(const call_report& report);
 void fill_sfu_hq_target_bitrate_field_stats(const call_report& report);
+/// For how long only some of the links lost packets.
+void fill_spread_of_losses(const call_report& report);
+/// For how long the participant's links have been too weak for pictures.
+void fill_bwa_disabling_field_stats(const call_report& report, const ko_call_participant& participant);
 
 // self_video_columns.cc
 

@@ -1,7 +1,10 @@
 /// Columns about calls through the server of a group call: the ways between it and this client, and how their bandwidth
 /// was shared out.
 
+#include <ko/stopwatch.h>
 #include <pjmedia/ko_trov_mcs.h>
+#include <pjmedia/participant_media.h>
+#include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/transport_p2p.h>
 
 #include "reports/call_report.h"
@@ -179,7 +182,96 @@ void fill_sfu_sbwe_field_stats(const call_report& report, ko_trov_mcs* session)
     fill_imbalances(report, session);
 }
 
+// ---- sharing the bandwidth out ----
+
+constexpr double KBPS = 1000;
+
+void fill_sfu_target_bitrate_field_stats(const call_report& report, const ko_bitrate_controller_stats& stats)
+{
+    report.add(sfu_min_target_bitrate, KBPS * stats.target_kbps.min);
+    report.add(sfu_avg_target_bitrate, KBPS * stats.target_kbps.mean);
+    report.add(sfu_max_target_bitrate, KBPS * stats.target_kbps.max);
+    report.add(sfu_peer_downlink_stddev_all_combined_bwe, KBPS * stats.peer_downlink_deviation_kbps.mean);
+}
+
+void fill_sfu_simulcast_enc_field_stats(const call_report& report, const ko_bitrate_controller_stats& stats)
+{
+    if (!report.ctx->voip_params.media.sfu.enable_trov_sfu_simulcast || !report.ctx->group.is_group_call)
+        return;
+    const simulcast_enc_update_stats& updates = report.ctx->media.simulcast_stats;
+    report.add(sfu_simulcast_enc_sched_event_error_count, updates.failures);
+    report.add(sfu_simulcast_enc_sched_event_success_update_count, updates.successes);
+    report.add_unless_zero(sfu_simulcast_enc_error_bitmap, updates.failure_bits);
+    report.add(sfu_simulcast_avg_enc_sched_event_update_time, updates.interval_ms.mean);
+    report.add(sfu_bwa_vid_enc_lq_stream_scheduled_t, stats.lq_scheduled_ms);
+    report.add(sfu_bwa_change_num_stream_count, stats.stream_count_changes);
+}
+
+void fill_sfu_bwa_field_stats(const call_report& report, const ko_bitrate_controller_stats& stats)
+{
+    if (!report.ctx->voip_params.media.sfu.brc_params.use_server_bwa) {
+        report.add(sfu_bwa_self_dl_bw_used_pct, stats.used_downlink_percent.mean);
+        report.add(sfu_bwa_simulcast_disabled_cnt_reason_battery, stats.battery_count);
+        report.add(sfu_simulcast_bwa_candidate_cnt, stats.two_streams_count);
+        report.add(sfu_simulcast_bwa_downlink_bottleneck_count, stats.downlink_bottleneck_count);
+        report.add(sfu_simulcast_bwa_uplink_bottleneck_count, stats.uplink_bottleneck_count);
+    }
+    report.add(sfu_bwa_self_ul_bw_used_pct, stats.used_uplink_percent.mean);
+    if (stats.hq_lq_difference_kbps.count > 0)
+        report.add(sfu_avg_lq_hq_target_bitrate_diff, stats.hq_lq_difference_kbps.mean);
+}
+
+void fill_sfu_server_bwa_field_stats(const call_report& report, const ko_bitrate_controller_stats& stats)
+{
+    if (!report.ctx->voip_params.media.sfu.brc_params.use_server_bwa)
+        return;
+    report.add(sfu_server_bwa_invalid_simulcast_result, stats.invalid_results);
+    report.add(sfu_server_bwa_br_capped_by_uplink, stats.capped_by_uplink);
+    report.add(sfu_server_bwa_br_adjusted_for_participant_change, stats.adjusted_for_participants);
+    report.add(sfu_server_bwa_local_bwa_run, stats.fallback_runs);
+    report.add(sfu_server_bwa_local_bwa_transition, stats.fallback_episodes);
+    report.add(sfu_server_bwa_longest_sbwa_missing_ms, stats.longest_server_silence_ms);
+}
+
 }  // namespace
+
+void fill_spread_of_losses(const call_report& report)
+{
+    if (!report.ctx->media.sfu_controller)
+        return;
+    ko_bitrate_controller_stats stats;
+    ko_trov_sfu_bitrate_controller_get_stats(report.ctx->media.sfu_controller, &stats);
+    if (stats.loss_checked_ms == 0)
+        return;
+    const double all = stats.loss_checked_ms;
+    report.add(imbalanced_dl_plr_t_pct, stats.mixed_downlinks_ms / all);
+    report.add(dl_only_high_plr_pct, stats.only_downlinks_bad_ms / all);
+    report.add(ul_only_high_plr_pct, stats.only_uplink_bad_ms / all);
+}
+
+void fill_bwa_disabling_field_stats(const call_report& report, const ko_call_participant& participant)
+{
+    const auto duration = [](const participant_weak_link& link) {
+        const uint32_t running_ms = ko_stopwatch_is_running(link.since) ? ko_stopwatch_elapsed_ms(link.since) : 0;
+        return double{1} * link.total_ms + running_ms;
+    };
+    report.add(bwa_vid_disabling_tx_candidate_duration, duration(participant.media->weak_uplink));
+    report.add(bwa_vid_disabling_rx_candidate_duration, duration(participant.media->weak_downlink));
+}
+
+void fill_sfu_hq_target_bitrate_field_stats(const call_report& report)
+{
+    if (!report.ctx->voip_params.media.sfu.enable_trov_sfu_simulcast || !report.ctx->group.is_group_call ||
+        !report.ctx->media.sfu_controller)
+        return;
+    ko_bitrate_controller_stats stats;
+    ko_trov_sfu_bitrate_controller_get_stats(report.ctx->media.sfu_controller, &stats);
+    report.add(sfu_bwa_vid_enc_hq_stream_scheduled_t, stats.hq_scheduled_ms);
+    if (stats.hq_target_kbps.count == 0)
+        return;
+    report.add(sfu_avg_target_bitrate_hq, KBPS * stats.hq_target_kbps.mean);
+    report.add(sfu_max_target_bitrate_hq, KBPS * stats.hq_target_kbps.max);
+}
 
 void fill_sfu_link_bwe_field_stats(const call_report& report)
 {
@@ -194,6 +286,14 @@ void fill_sfu_link_bwe_field_stats(const call_report& report)
 
 void fill_sfu_bandwidth_field_stats(const call_report& report)
 {
+    if (const ko_trov_sfu_bitrate_controller* controller = report.ctx->media.sfu_controller) {
+        ko_bitrate_controller_stats stats;
+        ko_trov_sfu_bitrate_controller_get_stats(controller, &stats);
+        fill_sfu_target_bitrate_field_stats(report, stats);
+        fill_sfu_simulcast_enc_field_stats(report, stats);
+        fill_sfu_bwa_field_stats(report, stats);
+        fill_sfu_server_bwa_field_stats(report, stats);
+    }
     if (ko_trov_mcs* const session = session_of(report))
         fill_sfu_sbwe_field_stats(report, session);
 }

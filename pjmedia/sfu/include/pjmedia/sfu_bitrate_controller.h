@@ -80,6 +80,13 @@ struct ko_bitrate_controller_stats {
     uint32_t longest_server_silence_ms = 0;
 
     running_stat peer_downlink_deviation_kbps;  ///< standard deviation of the peers' downlinks
+
+    // For how long losses were high on some ways only
+
+    uint32_t loss_checked_ms = 0;
+    uint32_t mixed_downlinks_ms = 0;    ///< good ones and bad ones
+    uint32_t only_downlinks_bad_ms = 0;  ///< most of them, and not the own uplink
+    uint32_t only_uplink_bad_ms = 0;
 };
 void ko_trov_sfu_bitrate_controller_get_stats(const ko_trov_sfu_bitrate_controller* controller,
                                               ko_bitrate_controller_stats* out);
