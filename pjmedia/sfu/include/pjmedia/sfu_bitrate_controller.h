@@ -84,7 +84,7 @@ struct ko_bitrate_controller_stats {
     // For how long losses were high on some ways only
 
     uint32_t loss_checked_ms = 0;
-    uint32_t mixed_downlinks_ms = 0;    ///< good ones and bad ones
+    uint32_t mixed_downlinks_ms = 0;     ///< good ones and bad ones
     uint32_t only_downlinks_bad_ms = 0;  ///< most of them, and not the own uplink
     uint32_t only_uplink_bad_ms = 0;
 };
