@@ -77,10 +77,10 @@ protected:
     }
 
     /// Both sides of a call that is answered.
-    testing::AssertionResult begin_call()
+    testing::AssertionResult begin_call(bool with_video = false)
     {
         if (is_caller()) {
-            EXPECT_EQ(start_call(call_id.c_str()), PJ_SUCCESS);
+            EXPECT_EQ(start_call(call_id.c_str(), {PEER}, with_video), PJ_SUCCESS);
         } else {
             EXPECT_TRUE(carry_until(kCallStateReceivedCall));
             EXPECT_EQ(ko_call_accept(), PJ_SUCCESS);
@@ -124,7 +124,8 @@ private:
                (stays_on_relay ? "1" : "0") + REST_OF_SETTINGS;
     }
     static constexpr char REST_OF_SETTINGS[] =
-        R"(", "enable_client_ts_logger": "1", "ko_log_time_series": "1"}, "sfu": {"enable_hbh_srtp": "1"}}"</voip_settings>)";
+        R"(", "enable_client_ts_logger": "1", "ko_log_time_series": "1"}, "sfu": {"enable_hbh_srtp": "1"}, )"
+        R"("history_storage": {"enabled": "1", "min_duration_to_save_call_transport_record": "0"}}"</voip_settings>)";
     static std::string hexadecimal(std::string_view bytes)
     {
         std::string text;
@@ -170,15 +171,22 @@ private:
             const ssize_t sent_size = send(to_peer, text.data(), text.size(), MSG_NOSIGNAL);
             ASSERT_TRUE(std::cmp_equal(sent_size, text.size()) || errno == EPIPE || errno == ECONNRESET)
                 << "the peer is there, but " << strerror(errno);
-            acknowledge(tag);
+            acknowledge(tag, text);
         }
     }
-    void acknowledge(const std::string& tag)
+    /// The service repeats what it was told of pictures.
+    static std::string video_in(const std::string& text)
+    {
+        const size_t start = text.find("<video ");
+        return start == std::string::npos ? "" : text.substr(start, text.find("/>", start) + 2 - start);
+    }
+    void acknowledge(const std::string& tag, const std::string& text)
     {
         const std::string relays = equipment(is_caller() ? SELF : PEER);
-        const std::string ack = tag == "offer"    ? relays
-                                : tag == "accept" ? "<accept call-id='" + call_id + "'/>" + relays
-                                                  : "";
+        const std::string ack = tag == "offer" ? relays
+                                : tag == "accept"
+                                    ? "<accept call-id='" + call_id + "'>" + video_in(text) + "</accept>" + relays
+                                    : "";
         if (!ack.empty()) {
             EXPECT_EQ(receive_ack(tag, "<ack>" + ack + "</ack>", 0, peer()), PJ_SUCCESS);
         }

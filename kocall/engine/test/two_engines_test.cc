@@ -7,6 +7,8 @@
 #include <gmock/gmock.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/stream.h>
+#include <pjmedia/vid_port.h>
+#include <pjmedia/vid_stream.h>
 #include <zlib.h>
 
 #include "signaling/transport_events.h"
@@ -192,6 +194,45 @@ TEST_F(TwoEngines, EndCallsWithSoundAtAnyStage)
         ASSERT_EQ(ko_call_end(1), PJ_SUCCESS);
         ASSERT_TRUE(carry_until(kCallStateNone));
     }
+}
+
+/// What the next call begins with, and what the service learns.
+TEST_F(TwoEngines, LeaveARecordOfTheirPictures)
+{
+    using enum fs_column;
+    constexpr uint32_t ENOUGH = 20;
+    const std::filesystem::path directory = testing::TempDir() + "video_call_" + std::to_string(getpid());
+    std::filesystem::create_directory(directory);
+    set_text(settings.media_log_directory, directory.c_str());
+    ASSERT_TRUE(begin_call(true));
+    /// The camera goes on; tells how many of the peer's pictures were seen.
+    const auto look = [] {
+        const ko_stream_mutex_guard lock;
+        pjmedia_vid_port* const camera = call_get_self(ctx())->media->vid_stream_slot[0].capture_port;
+        pjmedia_vid_stream* const stream = call_get_peer_participant(ctx())->media->vid_stream_slot[0].vid_stream;
+        if (camera)
+            static_cast<simulated_video_stream*>(pjmedia_vid_port_get_stream(camera))->tick();
+        pjmedia_vid_stream_stat stat;
+        return stream && pjmedia_vid_stream_get_stream_stat(stream, &stat) == PJ_SUCCESS ? stat.dec.decoded.count : 0;
+    };
+    ASSERT_TRUE(carry_until([&] { return look() >= ENOUGH; }));
+    if (is_caller()) {
+        ASSERT_TRUE(carry_until([&] { return look() && count_events(KO_EVENT_MUTE_STATE_CHANGED) == 1; }));
+        EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
+    } else {
+        EXPECT_EQ(ko_call_mute(true), PJ_SUCCESS);  // tells the caller that this side has seen enough
+    }
+    EXPECT_TRUE(carry_until([&] { return ko_call_get_call_state() == kCallStateNone || !look(); }));
+
+    const field_stats_record row = reports().back().row;
+    EXPECT_GE(row.value(video_dec_output_frames), ENOUGH);
+    EXPECT_GE(row.value(video_rx_packets), row.value(video_dec_input_frames));
+    EXPECT_GE(row.value(video_tx_packets), row.value(video_enc_output_frames));
+    EXPECT_EQ(row.value(video_width), row.value(peer_video_width));
+    std::ostringstream history;
+    history << std::ifstream(directory / "ko_voip_history.json").rdbuf();
+    EXPECT_THAT(history.str(), testing::HasSubstr("one_on_one_call_transport"));
+    std::filesystem::remove_all(directory);
 }
 
 TEST_F(TwoEngines, OneTurnsTheOtherDown)
