@@ -13,6 +13,7 @@
 #include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/sender_bwe.h>
+#include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/snd_port.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/transport_p2p.h>
@@ -187,6 +188,10 @@ void reset_call_media_stats_for_new_segment(ko_call_ctx* ctx)
         if (ko_trov_mcs* session = ko_transport_get_trov_mcs(media.transport))
             ko_trov_mcs_reset_self_stats(session);
     }
+    if (media.sfu_controller)
+        ko_trov_sfu_bitrate_controller_reset(media.sfu_controller);
+    simulcast_enc_update_stats& updates = ctx->media.simulcast_stats;
+    updates = {.last_update = updates.last_update, .interval_ms = {}};
     if (media.transport_splitter)
         pjmedia_transport_splitter_reset_send_stats(media.transport_splitter);
     if (media.transport_srtp)

@@ -210,6 +210,9 @@ void describe_simulcast(const ko_call_ctx* ctx, std::string* text)
         }
         append(text, "\n");
     }
+    const simulcast_enc_update_stats& updates = ctx->media.simulcast_stats;
+    append(text, "enc sched cnt: %u. update interval min: %d, max: %d, mean: %d\n", updates.successes,
+           updates.interval_ms.min, updates.interval_ms.max, updates.interval_ms.mean);
     append(text, "peer dec flip:\n");
     for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {
         pjmedia_vid_stream* const stream = participant->media->vid_stream_slot[0].vid_stream;
