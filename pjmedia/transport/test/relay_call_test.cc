@@ -225,6 +225,40 @@ TEST(RelayCall, GoesOnOverTheOldRelayUntilNewOnesAnswer)
     })) << counts_of(old);
 }
 
+TEST(RelayCall, StrangersDontHideThatNothingComes)
+{
+    relay_process relay;
+    two_ends ends;
+    ends.meet({&relay});
+    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
+    ends.a.start_media();
+    ends.b.start_media();
+    ASSERT_TRUE(ends.packets_arrive());
+    ASSERT_TRUE(happens([&] { return ends.b.count(kRxTrafficStarted) == 1; }));
+    relay.tell("mood silent");
+
+    ko_candidate place;
+    ASSERT_EQ(ko_transport_p2p_get_local_candidates(ends.b.transport, &place, 1), 1u);
+    pj_sock_t stranger;
+    ASSERT_EQ(pj_sock_socket(PJ_AF_INET, PJ_SOCK_DGRAM, 0, &stranger), PJ_SUCCESS);
+    const auto bother = [&] {
+        const uint64_t before = ends.b.transport->traffic.rx_unknown_source;
+        const uint8_t sound[100] = {0x80, 120};
+        int64_t size = sizeof sound;
+        pj_sock_sendto(stranger, sound, &size, 0, &place.address, pj_sockaddr_get_len(&place.address));
+        return happens([&] { return ends.b.transport->traffic.rx_unknown_source > before; });
+    };
+    for (int i = 0; i < 2; i++) {
+        let_time_pass(std::chrono::seconds(3));
+        ASSERT_TRUE(bother());
+    }
+    EXPECT_TRUE(happens([&] {
+        ends.b.send(1);
+        return bother() && ends.b.count(kRxTrafficStopped) == 1;
+    }));
+    pj_sock_close(stranger);
+}
+
 TEST(RelayCall, TellsOnceThatNoRelayAnswers)
 {
     relay_process relay;

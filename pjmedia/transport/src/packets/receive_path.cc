@@ -500,6 +500,20 @@ void ko_transport_on_rx_relay(transport_p2p* transport, const relay_datagram& da
 
 // ---- what peers send ----
 
+/// The list of pairs is locked.
+void note_peer_traffic(transport_p2p* transport, const incoming& datagram, int32_t pair)
+{
+    transport->rx_pair = pair;
+    transport->rx_relay = -1;
+    transport->last_pair_rx.mark();
+    if (pair == transport->selected_pair)
+        transport->last_selected_pair_rx.mark();
+    const bool is_rtcp = ko_transport_is_rtcp(datagram.data, datagram.size);
+    if (transport->options.tp.enable_rtcp_reset_cer || !is_rtcp)
+        transport->last_rx.mark();
+    transport_on_packet_received(transport, {datagram.data, datagram.size, datagram.source, is_rtcp, false});
+}
+
 void ko_transport_on_p2p_media(transport_p2p* transport, const incoming& datagram)
 {
     {
@@ -508,22 +522,14 @@ void ko_transport_on_p2p_media(transport_p2p* transport, const incoming& datagra
             ko_p2p_on_peer_msg(transport, datagram.bytes(), datagram.source);
             return;
         }
-        const int32_t pair = ko_p2p_find_pair(transport, datagram.source);
-        transport->rx_pair = pair;
-        transport->rx_relay = -1;
-        if (pair < 0) {
+        if (const int32_t pair = ko_p2p_find_pair(transport, datagram.source); pair >= 0) {
+            note_peer_traffic(transport, datagram, pair);
+        } else {
+            // Anybody may send here. SRTP will tell whose it is, but it must not hide that the peer has fallen silent.
             transport->traffic.rx_unknown_source += datagram.size;
             if (transport->options.tp.enable_drop_packet_from_unknown_cand_pair)
                 return;
-        } else {
-            transport->last_pair_rx.mark();
-            if (pair == transport->selected_pair)
-                transport->last_selected_pair_rx.mark();
         }
-        const bool is_rtcp = ko_transport_is_rtcp(datagram.data, datagram.size);
-        if (transport->options.tp.enable_rtcp_reset_cer || !is_rtcp)
-            transport->last_rx.mark();
-        transport_on_packet_received(transport, {datagram.data, datagram.size, datagram.source, is_rtcp, false});
     }
     if (datagram.size >= RTCP_HEADER_SIZE)
         handle_incoming_traffic(transport, datagram.data, datagram.size, std::nullopt);
