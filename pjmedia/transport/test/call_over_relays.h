@@ -8,6 +8,7 @@
 #include <vector>
 
 #include <ko/callbacks.h>
+#include <openssl/hmac.h>
 #include <pj/random.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/transport.h>
@@ -59,13 +60,16 @@ public:
         ko_transport_p2p_apply_options(transport, options);
         relay_access access;
         access.transaction_id = 0;
+        const int tag_size = relay_tag_key == "-" ? 0 : 8;
+        access.trov_mi_tag_len = tag_size;
         for (relay_process* relay : relays) {
             const auto index = access.relays.count++;
             relay_entry& entry = access.relays.entries[index];
             entry.relay_id = entry.token_index = index;
             entry.endpoints[0] = {.ipv4 = pj_htonl(0x7F000001), .ipv4_port = pj_htons(relay->udp_port)};
             entry.endpoints[1] = {.ipv4 = pj_htonl(0x7F000001), .ipv4_port = pj_htons(relay->tcp_port)};
-            const std::string text = relay_client_token("call", jid_text_, pid, KEY_TEXT, "-", 0, std::string(60, 'a'));
+            const std::string text =
+                relay_client_token("call", jid_text_, pid, KEY_TEXT, relay_tag_key, tag_size, std::string(60, 'a'));
             relay_token& token = access.tokens[access.token_count++];
             token.length = static_cast<uint32_t>(text.copy(reinterpret_cast<char*>(token.data), sizeof token.data));
         }
@@ -73,7 +77,12 @@ public:
             static_cast<uint32_t>(std::string_view(KEY).copy(reinterpret_cast<char*>(access.mi_key), 16));
         const transport_peer_info info = {
             .jid_text = peer.jid_text_, .pid = 0, .ssrcs = {.audio = {.media = SSRC}, .video = {}}};
-        ASSERT_EQ(ko_transport_set_relay_info(transport, {.access = &access, .peers = &info, .peer_count = 1}),
+        const uint8_t secret[16] = {};
+        ASSERT_EQ(ko_transport_set_relay_info(transport, {.access = &access,
+                                                          .peers = &info,
+                                                          .peer_count = 1,
+                                                          .hbh_master_key = secret,
+                                                          .hbh_master_salt = secret}),
                   PJ_SUCCESS);
         ko_transport_set_connected_peers(transport, &peer.jid_text_, 1, false);
         ASSERT_EQ(ko_transport_p2p_gather_local_candidates(transport), PJ_SUCCESS);
@@ -121,6 +130,7 @@ public:
 
     transport_p2p* transport = nullptr;
     transport_p2p_options options;
+    std::string relay_tag_key = "-";  ///< with which the relay signs for it and checks what it sends; "-": no tags
     std::atomic<int> received{0};
     uint32_t rollovers = 0;  ///< of its packets
     std::atomic<uint32_t> heard_rollovers{0};
@@ -148,11 +158,23 @@ class call_over_relays {
 public:
     call_over_relays()
     {
-        const foundation_callbacks callbacks = {.random_bytes = [](void* bytes, size_t size, void*) {
+        foundation_callbacks callbacks;
+        callbacks.random_bytes = [](void* bytes, size_t size, void*) {
             for (size_t i = 0; i < size; i++)
                 static_cast<uint8_t*>(bytes)[i] = static_cast<uint8_t>(pj_rand());
             return pj_status_t{PJ_SUCCESS};
-        }};
+        };
+        callbacks.hmac_sha256 = [](const uint8_t* data, size_t length, const uint8_t* key, size_t key_length,
+                                   uint8_t out[32], void*) {
+            return HMAC(EVP_sha256(), key, static_cast<int>(key_length), data, length, out, nullptr)
+                       ? pj_status_t{PJ_SUCCESS}
+                       : pj_status_t{PJ_EUNKNOWN};
+        };
+        callbacks.derive_sfu_key = [](const uint8_t*, size_t, const uint8_t*, size_t, const char*, size_t, uint8_t* out,
+                                      size_t length, void*) {
+            std::fill_n(out, length, KEY_BYTE);
+            return pj_status_t{PJ_SUCCESS};
+        };
         foundation_set_callbacks(&callbacks);
         pjmedia_endpt_create(pool_.factory(), nullptr, 2, &endpoint);
     }
@@ -162,6 +184,7 @@ public:
         const foundation_callbacks none;
         foundation_set_callbacks(&none);
     }
+    static constexpr uint8_t KEY_BYTE = 0x77;  ///< all derived keys are made of it
     pjmedia_endpt* endpoint = nullptr;
 
 private:

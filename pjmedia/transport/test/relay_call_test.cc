@@ -259,6 +259,33 @@ TEST(RelayCall, StrangersDontHideThatNothingComes)
     pj_sock_close(stranger);
 }
 
+TEST(RelayCall, PacketsWithWrongTagsAreNotHeard)
+{
+    for (const char digit : {'7', '8'}) {
+        relay_process relay;
+        two_ends ends;
+        for (transport_end* end : {&ends.a, &ends.b}) {
+            end->options.sfu.enable_trov_sfu = true;
+            end->relay_tag_key = std::string(64, '7');
+        }
+        ends.a.relay_tag_key = std::string(64, digit);
+        ends.meet({&relay});
+        ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
+        ends.a.start_media();
+        ends.b.start_media();
+        if (digit == '7') {
+            EXPECT_TRUE(ends.packets_arrive()) << counts_of(relay);
+            continue;
+        }
+        EXPECT_TRUE(happens([&] {
+            ends.a.send(1);
+            ends.b.send(1);
+            return ends.a.transport->traffic.tag_failures > 3;
+        })) << counts_of(relay);
+        EXPECT_EQ(ends.a.received + ends.b.received, 0);
+    }
+}
+
 TEST(RelayCall, TellsOnceThatNoRelayAnswers)
 {
     relay_process relay;
