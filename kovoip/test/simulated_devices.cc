@@ -1,4 +1,4 @@
-/// An add-on with this file has a camera that makes test pictures, a microphone that hears a voice, and a speaker.
+/// An add-on with this file has a camera that sees a clock, a microphone that hears a voice, and a speaker.
 ///
 /// Which of the voices that is, the variable VOICE tells. Into the file that HEARD names, the speaker writes a line
 /// each half second: the numbers of the voices that it played.
@@ -76,7 +76,8 @@ std::shared_ptr<camera_system> create_platform_cameras()
     auto cameras = std::make_shared<simulated_cameras>();
     cameras->plug_in({.id = "camera",
                       .name = "Kamera für Tests",
-                      .formats = {{640, 480, 30, VIDEO_TYPE_NV12}},
-                      .runs_by_itself = true});
+                      .formats = {{640, 480, 30, VIDEO_TYPE_NV12}, {640, 360, 30, VIDEO_TYPE_NV12}},
+                      .runs_by_itself = true,
+                      .sees_clock = true});
     return cameras;
 }

@@ -6,10 +6,12 @@ const fs = require('node:fs');
 const path = require('node:path');
 const { parseArgs } = require('node:util');
 const { Service } = require('./service.js');
+const { CONDITIONS, readConditions } = require('./conditions.js');
 const sound = require('./sound.js');
 
 const USAGE = `./dev call [SOUND.wav] [--loss PERCENT] [--delay MS] [--jitter MS] [--bandwidth KBIT]
 ./dev call devices
+./dev call --video [--seconds N] [the same options]
 ./dev call --people N [video] [SETTINGS]
 
 Lets two engines call each other. Each says a sentence into its microphone; the
@@ -24,13 +26,8 @@ The options make the network worse, in both directions:
   --bandwidth 100   no more than 100 kbit/s get through
 
 With "devices", both use the microphone, speaker and camera of this computer.
+With --video, both see each other; a still and a film of what each saw stay behind.
 With --people, N engines talk in one call; SETTINGS are the service's, in JSON.`;
-const CONDITIONS = {
-  loss: (percent) => ({ loss: percent / 100 }),
-  delay: (msec) => ({ delay: msec }),
-  jitter: (msec) => ({ jitter: msec }),
-  bandwidth: (kbit) => ({ rate: 1000 * kbit }),
-};
 const FOLDER = path.join(__dirname, '../../build/call');
 
 const STATE_CHANGED = 16;
@@ -65,15 +62,6 @@ function follow(host, isCaller) {
       show(isCaller, `  ${name.replace('EVENT: ', '').toLowerCase()}`);
   });
   host.on('stanza', (callId, target, [tag]) => show(isCaller, `  sends: ${tag}`, isCaller ? '--->' : '<---'));
-}
-
-/** What the options make of the network; nothing when there are none. */
-function readConditions(values) {
-  const chosen = Object.entries(CONDITIONS).filter(([name]) => values[name] !== undefined);
-  const conditions = Object.assign({}, ...chosen.map(([name, toCondition]) => toCondition(Number(values[name]))));
-  if (Object.values(conditions).some((value) => !(value >= 0)))
-    throw new Error('--loss, --delay, --jitter and --bandwidth take a number');
-  return conditions;
 }
 
 /** Both say something, and hear the other side. */

@@ -4,6 +4,7 @@
 
 const { fork } = require('node:child_process');
 const { EventEmitter, once } = require('node:events');
+const { Film } = require('./pictures.js');
 
 const STATE_CHANGED = 16;
 const LONGEST_SILENCE = 10000;
@@ -50,6 +51,11 @@ class Host extends EventEmitter {
   /** How many there were of each user since the last time, and the size of the last one. */
   seen() {
     return this.request('seen', null, []);
+  }
+
+  /** Ends the film of what was seen since it was watched, or since the last film, and tells of it. */
+  film(folder, name) {
+    return this.request('film', null, [folder, name]);
   }
 
   /** Calls the users of these hosts, each through all the devices that are among them. */
@@ -122,7 +128,7 @@ class Eyes {
       const header = new Int32Array(5);
       const data = new Uint8Array(1280 * 720 * 3 / 2);
       this.kovoip.registerVideoBuffer(user, data, new Uint8Array(header.buffer));
-      this.users.set(user, { header, data, pictures: 0 });
+      this.users.set(user, { header, data, pictures: 0, film: users.length === 1 ? new Film() : null });
     }
   }
 
@@ -132,8 +138,14 @@ class Eyes {
         continue;
       each.pictures++;
       [, , each.width, each.height] = each.header;
+      each.film?.add(each.data, each.width, each.height);
       each.header[0] = 0;
     }
+  }
+
+  film(folder, name) {
+    const [first] = this.users.values();
+    return first.film.end(folder, name);
   }
 
   seen() {

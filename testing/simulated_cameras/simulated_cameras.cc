@@ -7,6 +7,7 @@
 #include <chrono>
 #include <utility>
 
+#include "testing/simulated_cameras/clock_picture.h"
 #include "testing/simulated_devices/test_picture.h"
 
 class simulated_cameras::open_camera final : public camera {
@@ -63,6 +64,11 @@ public:
         picture_ =
             make_test_picture(video_type_to_format_id(format.format), static_cast<uint32_t>(format.width),
                               static_cast<uint32_t>(format.height), device_->picture_count++ % TEST_PICTURE_NUMBERS);
+        if (device_->settings.sees_clock) {
+            const auto now = std::chrono::system_clock::now().time_since_epoch();
+            draw_clock_picture(picture_, format.width, format.height,
+                               std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
+        }
         *out = picture_;
         return {};
     }

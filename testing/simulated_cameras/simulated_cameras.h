@@ -21,6 +21,8 @@ struct simulated_camera_settings {
     std::vector<video_capability> formats;
     /// It makes pictures at its rate. Otherwise the test asks for each.
     bool runs_by_itself = false;
+    /// It sees a clock (clock_picture.h) rather than test pictures; NV12 only.
+    bool sees_clock = false;
 };
 
 /// Everything in here may be called from any thread.

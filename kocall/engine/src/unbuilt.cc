@@ -6,7 +6,6 @@
 #include "reports/call_report.h"
 #include "state/call_media.h"
 #include "state/rtcp_events.h"
-#include "state/screen_share.h"
 
 // clang-format off
 
@@ -17,10 +16,3 @@ void apply_flow_control_to_video_streams(ko_call_ctx*) {}
 void process_rtcp_event(ko_call_ctx*, uint32_t, uint32_t, bool) {}
 void configure_outgoing_rtcp(ko_call_ctx*) {}
 void update_video_rate(ko_call_ctx*, int32_t, sender_bwe_update_source) {}
-
-// Shared screens
-pj_status_t start_peer_screen_share_and_notify(ko_call_ctx*, ko_call_participant*, int32_t, int32_t) { return PJ_SUCCESS; }
-pj_status_t stop_peer_screen_share_and_notify(ko_call_ctx*, ko_call_participant*, int32_t) { return PJ_SUCCESS; }
-pj_status_t stop_self_screen_share_and_notify(ko_call_ctx*, int32_t, bool) { return PJ_SUCCESS; }
-void handle_video_subscriptions_for_all_peers(ko_call_ctx*) {}
-void refresh_video_subscription_stats(ko_call_ctx*) {}

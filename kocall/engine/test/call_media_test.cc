@@ -1,6 +1,7 @@
 /// Sampling rates, the beginning of media, and the preview.
 
 #include "state/call_media.h"
+#include "state/screen_share.h"
 
 #include <memory>
 
@@ -90,6 +91,22 @@ TEST_F(CallMedia, VideoCallsShowTheCamera)
     ASSERT_EQ(start_call("A", {PEER}, true), PJ_SUCCESS);
     EXPECT_EQ(ko_call_setup_video_preview(nullptr), PJ_SUCCESS);
     EXPECT_EQ(count_events(KO_EVENT_VIDEO_PREVIEW_READY), 1);
+}
+
+TEST_F(CallMedia, ASharedScreenIsToldOnce)
+{
+    ASSERT_EQ(start_call("A", {PEER}, true), PJ_SUCCESS);
+    const ko_stream_mutex_guard lock;
+    ko_call_participant* peer = call_get_peer_participant(ctx());
+    ASSERT_TRUE(peer);
+    for (int i = 0; i < 2; i++)
+        EXPECT_EQ(start_peer_screen_share_and_notify(ctx(), peer, 2, 0), PJ_SUCCESS);
+    EXPECT_EQ(count_events(KO_EVENT_SCREEN_SHARE), 1);
+    EXPECT_TRUE(peer->info.is_sharing_screen);
+    for (int i = 0; i < 2; i++)
+        EXPECT_EQ(stop_peer_screen_share_and_notify(ctx(), peer, 0), PJ_SUCCESS);
+    EXPECT_EQ(count_events(KO_EVENT_SCREEN_SHARE), 2);
+    EXPECT_NE(stop_self_screen_share_and_notify(ctx(), 0, false), PJ_SUCCESS) << "nothing is shared";
 }
 
 /// Tones of five numbers each; a text that can't be read is refused, and nothing is heard.

@@ -1,0 +1,197 @@
+/// Shared screens, and whose pictures are wanted.
+
+#include "state/screen_share.h"
+
+#include <pj/log.h>
+#include <pj/status.h>
+#include <pjmedia/ko_trov_mcs.h>
+#include <pjmedia/media_api.h>
+#include <pjmedia/media_pauses.h>
+#include <pjmedia/participant_media.h>
+#include <pjmedia/transport_p2p.h>
+#include <pjmedia/vid_port.h>
+#include <pjmedia/vid_stream.h>
+
+#include "state/call_media.h"
+#include "state/call_outcome.h"
+#include "state/call_terms.h"
+#include "state/group_call.h"
+
+namespace {
+
+constexpr char SENDER[] = "ko_call_media";
+constexpr char SIGNALING_SENDER[] = "ko_call_signaling";
+
+enum : int32_t { STARTED = 1, STOPPED = 2, STOPPED_BY_FORCE = 3 };
+
+/// What a screen shows is coded otherwise than what a camera does.
+void update_rates(ko_call_ctx* ctx, const char* operation)
+{
+    if (!ctx->video.is_enabled || call_count_connected_participants(ctx) < 2)
+        return;
+    if (call_update_video_rate_control_for_group(ctx) != PJ_SUCCESS)
+        PJ_LOG(2, SENDER, "%s: couldn't update vid_stream settings", operation);
+}
+
+// ---- a peer's screen ----
+
+void show_as_screen(ko_call_ctx* ctx, const ko_call_participant* peer)
+{
+    const participant_media& media = *peer->media;
+    const bool is_screen = peer->info.is_sharing_screen;
+    if (!media.render_port)
+        return;
+    pjmedia_vid_port_set_rendering_screen_share_content(media.render_port, is_screen);
+    update_rates(ctx, "set_screen_content_receive_start_stop_in_vid_stream");
+    if (pjmedia_vid_stream* stream = media.vid_stream_slot[0].vid_stream)
+        pjmedia_vid_stream_set_simulcast_flag(stream, is_screen);
+}
+
+pj_status_t change_peer_sharing(ko_call_ctx* ctx, ko_call_participant* peer, bool is_sharing, int32_t version,
+                                int32_t reason)
+{
+    if (!ctx || !peer)
+        return pj_invalid_arg();
+    if (peer->info.is_sharing_screen == is_sharing)
+        return PJ_SUCCESS;
+    PJ_LOG(3, SIGNALING_SENDER, "%s: participant %s",
+           is_sharing ? "start_peer_screen_share_and_notify" : "stop_peer_screen_share_and_notify", peer->log_text);
+    peer->info.is_sharing_screen = is_sharing;
+    if (const ko_call_participant* self = call_get_self(ctx); self && self != peer) {
+        ko_system_context context{ctx};
+        set_render_scale_type_for_participant(&context, participant_snapshot_of(peer), self->device.video_orientation);
+        show_as_screen(ctx, peer);
+    }
+    send_screen_share_event(ctx, {peer->user_jid, is_sharing ? STARTED : STOPPED, version, reason});
+    return PJ_SUCCESS;
+}
+
+// ---- the own screen ----
+
+/// The device shows the camera again.
+pj_status_t stop_capturing_screen(pjmedia_vid_port* port)
+{
+    pjmedia_vid_port_stop_clock(port);
+    pjmedia_vid_dev_cap_value value;
+    pjmedia_vid_dev_cap_value_set_bool(&value, false);
+    const pj_status_t status =
+        pjmedia_vid_dev_stream_set_cap(pjmedia_vid_port_get_stream(port), PJMEDIA_VID_DEV_CAP_SCREEN_SHARE, &value);
+    pjmedia_vid_port_start_clock(port);
+    return status;
+}
+
+pj_status_t stop_self_screen_share_in_video_ports(ko_call_ctx* ctx, ko_call_participant* self)
+{
+    if (ctx->state != kCallStateCallActive)
+        return PJ_EINVAL;
+    if (!self->info.is_sharing_screen)
+        return PJ_EIGNORED;
+    if (self->info.video_state != kVideoStateEnabled)
+        return KO_ECALL_VIDEO_NOT_ENABLED;
+    for (const participant_vid_stream_slot& slot : self->media->vid_stream_slot) {
+        if (slot.capture_port && stop_capturing_screen(slot.capture_port) != PJ_SUCCESS)
+            break;
+    }
+    self->info.is_sharing_screen = false;
+    for (participant_vid_stream_slot& slot : self->media->vid_stream_slot)
+        slot.is_screen_content = false;
+    update_rates(ctx, "set_screen_share_start_stop_in_vid_stream");
+    ko_trov_mcs* session = ctx->media.transport ? ko_transport_get_trov_mcs(ctx->media.transport) : nullptr;
+    if (ctx->voip_params.media.sfu.enable_trov_sfu && session)
+        ko_trov_mcs_update_self_network_info(session, participant_snapshot_of(self));
+    return PJ_SUCCESS;
+}
+
+// ---- whose pictures are wanted ----
+
+void set_participant_video_subscribed(ko_call_ctx* ctx, ko_call_participant* participant, bool is_subscribed)
+{
+    const bool was_subscribed = participant->info.is_video_subscribed;
+    participant->info.is_video_subscribed = is_subscribed;
+    if (ctx->state != kCallStateCallActive || !participant_is_connected(participant))
+        return;
+    ko_subscription_stat& stat = participant->subscription;
+    if (was_subscribed && ko_stopwatch_is_running(stat.subscribed)) {
+        const auto msec = static_cast<int32_t>(ko_stopwatch_elapsed_ms(stat.subscribed));
+        running_stat_add(&stat.duration, msec);
+        running_stat_add(&stat.interval_duration, msec);
+    }
+    stat.subscribed = {};
+    if (is_subscribed)
+        ko_stopwatch_start(&stat.subscribed);
+    stat.toggles += was_subscribed != is_subscribed;
+}
+
+pj_status_t show_again(ko_call_ctx* ctx, ko_call_participant* peer)
+{
+    ko_system_context context{ctx};
+    const ko_participant_snapshot snapshot = participant_snapshot_of(peer);
+    participant_media& media = *peer->media;
+    if (media.vid_stream_slot[0].vid_stream)
+        return resume_vid_stream_and_start_port_for_participant(&context, snapshot, 0, kVidPauseTypeSubscription);
+    media.vid_stream_slot[0].is_wanted = true;
+    media.vid_stream_slot[1].is_wanted = false;
+    participant_snapshot_set_scheduled_stream(snapshot, 0);
+    participant_snapshot_reset_rx_simulcast_index(snapshot, 0);
+    return create_and_connect_video_stream_for_participant(&context, snapshot);
+}
+
+void handle_peer_video_subscription(ko_call_ctx* ctx, ko_call_participant* peer)
+{
+    if (peer->info.is_video_subscribed)
+        return;
+    set_participant_video_subscribed(ctx, peer, true);
+    if (!ctx->voip_params.rx_sub_vid_state_fix && peer->info.video_state != kVideoStateEnabled)
+        return;
+    PJ_LOG(3, SENDER, "%s: participant %s", "handle_peer_video_subscription", peer->log_text);
+    if (const pj_status_t status = show_again(ctx, peer))
+        PJ_LOG(1, SENDER, "%s: Failed to create_and_connect_video_stream_for_participant. Error: %d",
+               "handle_peer_video_subscription", status);
+}
+
+}  // namespace
+
+pj_status_t start_peer_screen_share_and_notify(ko_call_ctx* ctx, ko_call_participant* peer, int32_t version,
+                                               int32_t reason)
+{
+    return change_peer_sharing(ctx, peer, true, version, reason);
+}
+
+pj_status_t stop_peer_screen_share_and_notify(ko_call_ctx* ctx, ko_call_participant* peer, int32_t reason)
+{
+    return change_peer_sharing(ctx, peer, false, 0, reason);
+}
+
+pj_status_t stop_self_screen_share_and_notify(ko_call_ctx* ctx, int32_t reason, bool forced)
+{
+    ko_call_participant* self = call_get_self(ctx);
+    if (!self)
+        return pj_invalid_arg();
+    const pj_status_t status = stop_self_screen_share_in_video_ports(ctx, self);
+    if (status == PJ_EIGNORED)
+        return status;
+    PJ_LOG(3, SIGNALING_SENDER, "stop_self_screen_share_and_notify: %s", self->log_text);
+    send_screen_share_event(ctx, {self->user_jid, status || forced ? STOPPED_BY_FORCE : STOPPED, 0, reason});
+    return status;
+}
+
+void handle_video_subscriptions_for_all_peers(ko_call_ctx* ctx)
+{
+    const ko_stream_mutex_guard lock;
+    const ko_call_participant* self = call_get_self(ctx);
+    const ko_call_watch call(ctx);
+    for (ko_call_participant* peer : ko_participants(ctx->group_call)) {
+        if (peer != self && participant_is_connected(peer))
+            handle_peer_video_subscription(ctx, peer);
+        if (call.is_over())
+            return;
+    }
+}
+
+void refresh_video_subscription_stats(ko_call_ctx* ctx)
+{
+    for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
+        if (participant_is_connected(participant))
+            set_participant_video_subscribed(ctx, participant, participant->info.is_video_subscribed);
+    }
+}
