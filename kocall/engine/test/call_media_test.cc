@@ -1,7 +1,6 @@
 /// Sampling rates, the beginning of media, and the preview.
 
 #include "state/call_media.h"
-#include "state/screen_share.h"
 
 #include <memory>
 
@@ -9,6 +8,8 @@
 #include <pjmedia/port.h>
 
 #include "engine_fixture.h"
+#include "state/group_call.h"
+#include "state/screen_share.h"
 #include "state/tone_playback.h"
 
 namespace {

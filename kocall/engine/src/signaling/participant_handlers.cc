@@ -95,12 +95,17 @@ pj_status_t start_peer_screen_share(ko_call_ctx* ctx, ko_call_participant* share
         PJ_LOG(3, SENDER, "handle_screen_share request ignored already started");
         return PJ_SUCCESS;
     }
+    const ko_call_watch call(ctx);
     const int32_t own_version = ctx->app_settings.screen_share_version;
     stop_self_screen_share_and_notify(ctx, message.version > own_version ? 1 : 2, true);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
     if (call_is_group(ctx)) {
         const bool is_supported = app_settings_group_screen_share_supported(ctx->app_settings);
         if (ko_call_participant* other = call_get_screen_sharing_peer(ctx))
             stop_peer_screen_share_and_notify(ctx, other, is_supported ? 2 : 1);
+        if (call.is_over())
+            return KO_ECALL_NOT_ACTIVE;
         if (!is_supported) {
             PJ_LOG(3, SENDER, "handle_screen_share screenshare not supported in group calls request=%d", message.state);
             return PJ_SUCCESS;
@@ -275,12 +280,13 @@ pj_status_t handle_screen_share(ko_call_ctx* ctx, const screen_share_message& me
     if (!sharer)
         return pj_invalid_arg(PJ_EIGNORED);
 
-    if (message.state == START)
+    const auto request = message.state;  // the message may go with the call
+    if (request == START)
         start_peer_screen_share(ctx, sharer, message);
-    else if (message.state == STOP)
+    else if (request == STOP)
         stop_peer_screen_share_and_notify(ctx, sharer, 0);
     else
         PJ_LOG(3, SENDER, "handle_screen_share screenshare unhandled request");
-    PJ_LOG(3, SENDER, "handle_screen_share screenshare done request=%d", message.state);
+    PJ_LOG(3, SENDER, "handle_screen_share screenshare done request=%d", request);
     return PJ_SUCCESS;
 }

@@ -464,8 +464,8 @@ void stop_self_screen_share_for_v1(ko_call_ctx* ctx)
     if (!call_is_group(ctx) || app_settings_group_screen_share_supported(ctx->app_settings) ||
         !call_get_self(ctx)->info.is_sharing_screen)
         return;
-    stop_self_screen_share_and_notify(ctx, 0, true);
     make_and_send_screen_share_msg(ctx, 2);
+    stop_self_screen_share_and_notify(ctx, 0, true);
     PJ_LOG(3, SENDER, "stop_self_screen_share_for_v1 call upgrade to group call");
 }
 
