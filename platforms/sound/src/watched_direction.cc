@@ -43,6 +43,12 @@ bool watched_callback::take_calls()
     return std::exchange(has_called_, false);
 }
 
+void watched_callback::forget_calls()
+{
+    const std::lock_guard lock(mutex_);
+    has_called_ = is_fed_by_device_ = false;
+}
+
 void watched_callback::clear()
 {
     const std::lock_guard lock(mutex_);
@@ -127,7 +133,7 @@ void watched_direction::end_watching()
     feeder_.reset();
     issue_ = DEVICE_OKAY;
     if (callback_)
-        callback_->take_calls();
+        callback_->forget_calls();
 }
 
 void watched_direction::feed(int32_t issue, device_issue_context context)
@@ -135,6 +141,8 @@ void watched_direction::feed(int32_t issue, device_issue_context context)
     if (feeder_ && issue == issue_)
         return;
     issue_ = issue;
+    if (issue)
+        callback_->forget_calls();  // they were those of the device before
     const std::chrono::milliseconds period(frame_msec_);
     feeder_.emplace(
         [this, issue, context, id = id_, callback = callback_, frames = 0]() mutable {

@@ -24,6 +24,8 @@ public:
     bool feed();
     /// Whether the device has called since the last time. If not, the feeder may.
     bool take_calls();
+    /// The device doesn't run: the feeder may at once.
+    void forget_calls();
     /// It is not called any more.
     void clear();
 

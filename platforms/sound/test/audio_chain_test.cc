@@ -164,6 +164,17 @@ TEST_F(AudioChain, AnotherDeviceTakesOverInMidCall)
     EXPECT_EQ(chain->stats()->figures().switch_count, 2);
 }
 
+TEST_F(AudioChain, SilenceTakesOverAtOnceWhenTheNewDeviceCantBeOpened)
+{
+    start();
+    EXPECT_TRUE(happens_meanwhile([&] { return heard > 5; }));
+    sound->refuse("m2", device_failure::IN_USE);
+    const standing_clock clock;
+    EXPECT_EQ(manager->set_selected_audio_devices("m2", "s1"), 0);
+    let_time_pass(20ms);
+    EXPECT_TRUE(happens([&] { return silent > 0; }));
+}
+
 TEST_F(AudioChain, WhatIsChosenBetweenCallsIsOpenedInTheNextOne)
 {
     const auto stats = chain->stats();
