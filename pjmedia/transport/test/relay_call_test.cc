@@ -33,6 +33,7 @@ struct two_ends : call_over_relays {
     bool are_settled() const
     {
         return std::ranges::all_of(std::initializer_list{&a, &b}, [](const transport_end* end) {
+            const ko_mutex_guard lock(end->transport->relay_api_mutex);
             const std::span relays(end->transport->relays, end->transport->relay_count);
             return end->relay_in_use() >= 0 && std::ranges::all_of(relays, [](const transport_relay& relay) {
                        return relay.own_latencies[0].is_valid() && relay.peer_latencies[0][0].is_valid();
