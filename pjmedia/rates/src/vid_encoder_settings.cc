@@ -174,10 +174,8 @@ void vid_enc_height_from_aspect(const vrc_step& step, vrc_encoder_settings* sett
     const picture_size aspect = find_aspect(step, settings);
     if (aspect.is_known())
         settings->height = aspect.height_for(settings->width);
-    else if (step.params->enable_group_call_aspect_ratio_fix && camera.is_known())
-        fit_height(camera, settings);
-    else
-        fit_height(size_of(step.format), settings);
+    else  // what the encoder began with may have another shape, and would squeeze people
+        fit_height(camera.is_known() ? camera : size_of(step.format), settings);
 }
 
 void vid_enc_height_for_screen_share(const vrc_step& step, vrc_encoder_settings* settings)

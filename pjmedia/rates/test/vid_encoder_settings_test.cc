@@ -32,7 +32,6 @@ TEST(VidEncoderSettings, FollowParametersCameraAndPeer)
          [](auto* test) {
              test->state.capture_format.vid.width = 1080;
              test->state.capture_format.vid.height = 720;
-             test->params.enable_group_call_aspect_ratio_fix = true;
          },
          150'000, [](auto& format) { return has_size(format, 360, 240); }},
         {"the peer's limit",
