@@ -27,7 +27,8 @@ protected:
         params().vid_rc_dyn_count = 1;
         vid_rc_dyn_rule& rule = params().vid_rc_dyn[0];
         const std::span fields = get_voip_param_registry()->vid_rc;
-        const auto field = std::ranges::find(fields, std::string_view("max_target_bitrate"), &voip_param_descriptor::name);
+        const auto field =
+            std::ranges::find(fields, std::string_view("max_target_bitrate"), &voip_param_descriptor::name);
         rule.item_count = 1;
         rule.items[0].index = static_cast<uint16_t>(field - fields.begin());
         rule.items[0].size = sizeof FROM_RULE;
