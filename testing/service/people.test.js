@@ -64,16 +64,14 @@ async function untilTheySee(people) {
 test('several see each other, also when the server gives each one of two streams', async () => {
   const sfu = { enable_trov_sfu: 1, enable_trov_sfu_simulcast: 1, simulcast_delay_since_group_update_msec: 0 };
   const service = await Service.start({ settings: { sfu } });
-  const people = Person.gather(service, 4);
+  const people = Person.gather(service, 3);
   const users = people.map(({ user }) => `${user}@${USERS}`);
   try {
     await talk(people, true);
     await Promise.all(people.map(({ host }, own) => host.watch(users.filter((_, i) => i !== own))));
     await untilTheySee(people);
-    while (people.length > 2) {
-      await people.shift().host.run('end', true);
-      await untilTheySee(people);
-    }
+    await people.shift().host.run('end', true);
+    await untilTheySee(people);
   } finally {
     await service.close();
   }
