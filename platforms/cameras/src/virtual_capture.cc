@@ -148,16 +148,19 @@ pj_status_t create_stream(pjmedia_vid_dev_factory* factory, pjmedia_vid_dev_para
         return PJMEDIA_EVID_BADFORMAT;
 
     const std::shared_ptr<device_manager_base> manager = find_manager(self(factory));
+    const std::string camera_id = manager ? manager->get_current_device_id(DEVICE_VIDEO_CAPTURE) : std::string();
     auto stream = std::make_unique<virtual_capture_stream>(self(factory), *param);
     {
         // A camera that is selected meanwhile waits for the new stream.
         const std::lock_guard lock(self(factory)->stream_mutex);
         if (const int32_t issue = stream->init_driver(manager)) {
-            PJ_LOG(3, SENDER, "Failed to initialize video capture driver, error: %d", issue);
+            PJ_LOG(3, SENDER, "Failed to initialize video capture driver with camera id: %s, error: %d",
+                   camera_id.c_str(), issue);
             return PJ_EINVAL;
         }
         self(factory)->streams.push_back(stream.get());
     }
+    PJ_LOG(3, SENDER, "Successfully initialize video capture driver with camera id: %s", camera_id.c_str());
     param->fmt = stream->format();
     *out = stream.release();
     return PJ_SUCCESS;

@@ -57,7 +57,7 @@ private:
 
     virtual_capture_factory& factory_;
     const std::shared_ptr<camera_stats> stats_ = std::make_shared<camera_stats>();
-    // One of them
+    // One of them; none when the host application gave no driver for what is shared now
     std::shared_ptr<video_capture_driver> camera_;
     std::shared_ptr<virtual_video_capture_driver> host_camera_;
 

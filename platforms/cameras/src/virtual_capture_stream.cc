@@ -138,6 +138,8 @@ struct virtual_capture_stream::operations {
         const int32_t issue = self(stream)->start_driver();
         if (issue)
             PJ_LOG(3, SENDER, "Virtual video capture stream failed to start, code = %d", issue);
+        else
+            PJ_LOG(3, SENDER, "Virtual video capture stream started");
         return issue ? PJ_EINVAL : PJ_SUCCESS;
     }
 
@@ -147,6 +149,8 @@ struct virtual_capture_stream::operations {
         const int32_t issue = self(stream)->stop_driver();
         if (issue)
             PJ_LOG(3, SENDER, "Virtual video capture stream failed to stop, code = %d", issue);
+        else
+            PJ_LOG(3, SENDER, "Virtual video capture stream stopped");
         return issue ? PJ_EINVAL : PJ_SUCCESS;
     }
 
@@ -227,17 +231,23 @@ int32_t virtual_capture_stream::init_host_camera()
         [this](auto picture, const auto& source) { take_picture(picture, source); }, follow, capability());
     if (status == DEVICE_OKAY)
         set_format(to_media_format(host_camera_->get_current_capability()));
+    else
+        host_camera_.reset();  // another stream has it, and goes on with it
     return status;
 }
 
 int32_t virtual_capture_stream::start_driver()
 {
-    return camera_ ? camera_->start(capability()) : host_camera_->start();
+    if (camera_)
+        return camera_->start(capability());
+    return host_camera_ ? host_camera_->start() : DEVICE_ISSUE_NONE_OF_A_DEVICE;
 }
 
 int32_t virtual_capture_stream::stop_driver()
 {
-    return camera_ ? camera_->stop() : host_camera_->stop();
+    if (camera_)
+        return camera_->stop();
+    return host_camera_ ? host_camera_->stop() : DEVICE_ISSUE_NONE_OF_A_DEVICE;
 }
 
 /// Afterwards no picture comes.

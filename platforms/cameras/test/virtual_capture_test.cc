@@ -225,6 +225,13 @@ TEST_F(VirtualCapture, TakesPicturesFromTheHostApplication)
     EXPECT_EQ(manager_->set_selected_video_device("usb-2"), 0);
     EXPECT_TRUE(happens([&] { return cameras_->tick("usb-2") && fetch(stream) == 640; }));
 
+    // There is one driver. Another stream gets none, and takes nothing away.
+    pjmedia_vid_dev_param param;
+    EXPECT_EQ(factory_->op->default_param(nullptr, factory_, 0, &param), PJ_SUCCESS);
+    pjmedia_vid_dev_stream* another = nullptr;
+    EXPECT_NE(factory_->op->create_stream(factory_, &param, nullptr, nullptr, &another), PJ_SUCCESS);
+    EXPECT_TRUE(cameras_->tick("usb-2"));
+
     // A shared screen comes from a new driver, and isn't shown in the preview.
     pjmedia_vid_dev_cap_value share;
     pjmedia_vid_dev_cap_value_set_bool(&share, true);

@@ -21,6 +21,18 @@ void device_manager_base::set_video_device_callback(video_device_callback callba
     video_device_callback_ = std::move(callback);
 }
 
+void device_manager_base::clear_audio_device_callback()
+{
+    const std::lock_guard order(selection_order_mutex_);
+    set_audio_device_callback({});
+}
+
+void device_manager_base::clear_video_device_callback()
+{
+    const std::lock_guard order(selection_order_mutex_);
+    set_video_device_callback({});
+}
+
 int32_t device_manager_base::set_selected_audio_devices(const std::string& capture_id, const std::string& playback_id)
 {
     const std::lock_guard order(selection_order_mutex_);

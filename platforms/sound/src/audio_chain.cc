@@ -10,15 +10,10 @@ namespace {
 
 struct driver_and_devices {
     const std::shared_ptr<audio_driver> driver;
-    std::mutex mutex{};  ///< guards the next two
+    /// Guards the next two, and is held until the driver has them: a selection comes before or after an init().
+    std::mutex mutex{};
     std::string capture_id;
     std::string render_id;
-
-    std::string get(const std::string driver_and_devices::*id)
-    {
-        const std::lock_guard lock(mutex);
-        return this->*id;
-    }
 };
 
 class capture_side : public platform_capture_driver {
@@ -27,7 +22,8 @@ public:
 
     int32_t init(const audio_format& format, audio_frame_callback sink) override
     {
-        return its_.driver->init_capture(its_.get(&driver_and_devices::capture_id), format, std::move(sink));
+        const std::lock_guard lock(its_.mutex);
+        return its_.driver->init_capture(its_.capture_id, format, std::move(sink));
     }
     int32_t start() override { return its_.driver->start_capture(); }
     int32_t stop() override { return its_.driver->stop_capture(); }
@@ -44,7 +40,8 @@ public:
 
     int32_t init(const audio_format& format, audio_frame_callback source) override
     {
-        return its_.driver->init_render(its_.get(&driver_and_devices::render_id), format, std::move(source));
+        const std::lock_guard lock(its_.mutex);
+        return its_.driver->init_render(its_.render_id, format, std::move(source));
     }
     int32_t start() override { return its_.driver->start_render(); }
     int32_t stop() override { return its_.driver->stop_render(); }
@@ -65,11 +62,9 @@ public:
 
     int32_t select_devices(const std::string& capture_id, const std::string& render_id)
     {
-        {
-            const std::lock_guard lock(its_.mutex);
-            its_.capture_id = capture_id;
-            its_.render_id = render_id;
-        }
+        const std::lock_guard lock(its_.mutex);
+        its_.capture_id = capture_id;
+        its_.render_id = render_id;
         return its_.driver->select_devices(capture_id, render_id);
     }
 

@@ -197,7 +197,8 @@ void pulse_devices::report_changes(device_type type, const kind_of_device& now)
         else if (known->second != device)
             callbacks_.device_changed(type, DEVICE_UPDATED, id);
     }
-    if (now.default_id != before.default_id && !now.default_id.empty() && !before.default_id.empty())
+    // The first devices come as added ones only.
+    if (now.default_id != before.default_id && !now.default_id.empty() && !before.devices.empty())
         callbacks_.default_changed(type, now.default_id);
 }
 

@@ -13,6 +13,7 @@
 namespace {
 
 constexpr char SENDER[] = "virtual_audio_dev";
+constexpr char DEVICE_NAME[] = "default";
 constexpr uint32_t DEFAULT_CLOCK_RATE = 8000;
 constexpr uint32_t DEFAULT_FRAME_MSEC = 20;
 constexpr pj_status_t DRIVER_REFUSED = 420014;  ///< has no text of its own
@@ -204,6 +205,7 @@ constexpr pjmedia_aud_stream_op STREAM_OPERATIONS = {
 pj_status_t refresh(pjmedia_aud_dev_factory*)
 {
     PJ_LOG(4, SENDER, "virtual_audio_factory_refresh()");
+    PJ_LOG(4, SENDER, "Added sound device %s", DEVICE_NAME);
     return PJ_SUCCESS;
 }
 
@@ -231,7 +233,7 @@ pj_status_t get_dev_info(pjmedia_aud_dev_factory* factory, uint32_t index, pjmed
     if (index >= get_dev_count(factory))
         return pj_invalid_arg();
     *out = {};
-    strcpy(out->name, "default");
+    strcpy(out->name, DEVICE_NAME);
     strcpy(out->driver, "virtual");
     out->input_count = out->output_count = 1;
     out->default_samples_per_sec = DEFAULT_CLOCK_RATE;

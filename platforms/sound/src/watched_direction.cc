@@ -111,8 +111,9 @@ void watched_direction::go_on(const std::string& id, int32_t result)
     if (!is_started_)
         return;
     const int32_t issue = device_issue_for_device(result, type_);
-    if (!issue && (*inner_.*operations_.get_state)() == kAudioDriverInitialized)
-        watch(start_driver(), DEVICE_CONTEXT_START);  // the device before it could not be started
+    // A device that had failed is tried again, also when only the other direction got a new one.
+    if (!issue && (*inner_.*operations_.get_state)() != kAudioDriverRunning)
+        watch(start_driver(), DEVICE_CONTEXT_START);
     else
         watch(issue, DEVICE_CONTEXT_SELECTION);
 }

@@ -26,11 +26,11 @@ public:
 
     // ---- the application's choice ----
 
-    /// These switch the devices of a call that runs.
+    /// These switch the devices of a call that runs. When one is cleared, it doesn't run any more.
     void set_audio_device_callback(audio_device_callback callback);
-    void clear_audio_device_callback() { set_audio_device_callback({}); }
+    void clear_audio_device_callback();
     void set_video_device_callback(video_device_callback callback);
-    void clear_video_device_callback() { set_video_device_callback({}); }
+    void clear_video_device_callback();
 
     /// Both return what the callback did. 0 without one, and when nothing changes.
     int32_t set_selected_audio_devices(const std::string& capture_id, const std::string& playback_id);
