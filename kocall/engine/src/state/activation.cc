@@ -229,7 +229,8 @@ void configure_rate_controls(ko_call_ctx* ctx, ko_call_participant* self)
         if (slot.rate_control)
             vrc_copy_config(slot.rate_control, params.vid_rc);
     }
-    aud_rc_copy_config(ctx->media, params.rc);
+    ko_system_context context{ctx};
+    aud_rc_apply_params(&context);
 }
 
 pj_status_t restrict_audio_rates(ko_call_ctx* ctx)
@@ -415,7 +416,6 @@ pj_status_t update_voip_params_in_use(ko_call_ctx* ctx, bool video, bool force, 
     ctx->voip_params_type = type;
     voip_params_dump("Configured voip params", params);
 
-    aud_rc_reset_rule_states(ctx->media, ctx->pool, params.media.rc_dyn_count);
     restrict_video_codecs(ctx);
     for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
         update_video_streams(ctx, *participant->media);

@@ -136,12 +136,13 @@ pj_status_t create_streams(ko_call_ctx* ctx)
 void begin_sound(ko_call_ctx* ctx)
 {
     call_media_state& media = ctx->media;
+    ko_system_context context{ctx};
     if (pjmedia_stream* stream = call_get_self_audio_stream(ctx)) {
-        ko_rate_control_init(media, stream, ctx->voip_params.media.rc, ctx->network.webrtc_payload_types != 0);
+        ko_rate_control_init(&context, stream, ctx->network.webrtc_payload_types != 0);
         pjmedia_stream_set_rtcp_interval(stream, RTCP_INTERVAL_MS);
     }
     if (media.ts_logger)
-        aud_bitrate_controller_set_ts_logger(media, media.ts_logger);
+        aud_bitrate_controller_set_ts_logger(&context, media.ts_logger);
     media.callback_counters.clear();
     if (media.snd_port)
         pjmedia_snd_port_reset_health(media.snd_port);

@@ -31,7 +31,6 @@ struct pjmedia_snd_port;
 struct pjmedia_transport;
 struct pjmedia_vid_codec_param;
 struct pjmedia_vid_stream;
-struct rc_dyn_rule_state;
 struct sender_bwe;
 struct tfb_receive_state;
 struct tfb_send_buffer;
@@ -159,7 +158,6 @@ struct call_media_state {
     ko_probing_controller* probing = nullptr;
     ko_rate_control* audio_rate_control = nullptr;
     const ko_rc_params* rc_params = nullptr;          ///< its copy, after its rules; none: the parameters in use
-    rc_dyn_rule_state* rc_dyn_rule_states = nullptr;  ///< one for each rule of the parameters in use
     ko_vid_quality_manager* vqm = nullptr;
     pjmedia_flow_control flow_control_cap;  ///< peers are never asked for more
     bool follows_peer_video = false;        ///< audio goes by the estimate of the peer's video, in packets of 120 ms

@@ -19,6 +19,7 @@ struct rc_combined_stats {
     uint32_t flow_control_bitrate = 0;
     running_stat rtt;                      ///< microseconds
     uint32_t aggregated_loss_percent = 0;  ///< group calls through the server only
+    pj_timestamp stat_start;               ///< of one of the peers' statistics
 };
 
 /// Combines the peers' reports. `from_remb`: a peer's estimate is the reason, and not a report. Tells how many there

@@ -16,14 +16,12 @@ struct pjmedia_vid_codec_param;
 
 // ---- audio; what it keeps is part of the call's media state ----
 
+/// Others of the call's parameters came into use: the rules begin anew.
+void aud_rc_apply_params(ko_system_context* context);
 /// The own stream starts with the codec settings that the parameters ask for. `for_webrtc`: the peers speak WebRTC.
-void ko_rate_control_init(call_media_state& media, pjmedia_stream* stream, const ko_rc_params& params, bool for_webrtc);
+void ko_rate_control_init(ko_system_context* context, pjmedia_stream* stream, bool for_webrtc);
 /// Nothing happens when it has one.
-void aud_bitrate_controller_set_ts_logger(call_media_state& media, ko_ts_logger* logger);
-/// Copies the configuration that the rules start from.
-void aud_rc_copy_config(call_media_state& media, const ko_rc_params& config);
-/// Makes room for the states of so many rules, in the call's pool, and clears them.
-void aud_rc_reset_rule_states(call_media_state& media, pj_pool_t* pool, uint32_t count);
+void aud_bitrate_controller_set_ts_logger(ko_system_context* context, ko_ts_logger* logger);
 
 // ---- video; these live in the pool ----
 
@@ -43,8 +41,12 @@ void rc_init_video_encoder_settings(ko_system_context* context, int32_t stream_i
 
 /// The own voice follows the peer's report, or the time alone.
 void process_audio_rtcp_rr(ko_system_context* context, uint32_t ssrc, bool is_periodic);
-/// The same for one of the own two video streams. Nothing happens where the server shares the bandwidth out, nor
-/// without the stream. In calls with a quality manager of the application's, quality_manager.h has the two of them.
+/// A peer told what it can receive: all own streams follow.
+void process_rtcp_remb(ko_system_context* context, uint32_t peer_ssrc, bool is_video);
+/// The relay told which peers' sound it holds back.
+void process_rtcp_stream_pause(ko_system_context* context);
+/// The report is about one of the own two video streams. Nothing happens where the server shares the bandwidth out, nor
+/// without the stream. In calls with a quality manager of the application's, quality_manager.h has this and the next.
 pj_status_t process_rtcp_rr_for_participant(ko_system_context* context, int32_t stream_id,
                                             sender_bwe_update_source source);
 /// The same after a peer told its own estimate, or the most that it wants: the link is not looked at.
