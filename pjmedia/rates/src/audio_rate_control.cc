@@ -15,6 +15,7 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/time.h>
+#include <pjmedia/media_api.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/stream.h>
@@ -306,17 +307,18 @@ void aud_rc_smooth_loss(ko_system_context* context, const rc_combined_stats& sta
 
 namespace {
 
-void update_own_stream(ko_system_context* context, const participant_media& self, const ko_rate_control& control,
+void update_own_stream(ko_system_context* context, participant_media* self, const ko_rate_control& control,
                        uint32_t max_bwe_before)
 {
     const ko_rc_params& rc = control.params;
-    pjmedia_stream* stream = self.audio_stream;
+    pjmedia_stream* stream = self->audio_stream;
     pjmedia_stream_enable_sending_fec(stream, rc.enable_audio_oob_fec_for_sender);
-    const bool is_limited = !self.vid_stream_slot[0].vid_stream && saves_data(context, rc);
+    const bool is_limited = !self->vid_stream_slot[0].vid_stream && saves_data(context, rc);
     pjmedia_stream_set_flow_control_params(stream, is_limited ? data_saving_bitrate(rc) : 0);
     if (rc.enable_audio_oob_fec_for_sender)
         pjmedia_stream_set_fec_params(stream, rc.audio_oob_fec_ratio, static_cast<uint8_t>(rc.audio_oob_fec_min_pkts),
                                       static_cast<uint8_t>(rc.audio_oob_fec_max_pkts));
+    update_audio_piggyback_video_state(context, self, true, self->peers_video_disabled);
     if (rc.rx_throttled_kbps != max_bwe_before)
         pjmedia_stream_set_max_bwe_kbps(stream, rc.rx_throttled_kbps);
 }
@@ -414,7 +416,7 @@ void aud_rc_update(ko_system_context* context, uint32_t total_target, const rc_c
         return;
     }
     if (self.media->audio_stream)
-        update_own_stream(context, *self.media, *control, max_bwe_before);
+        update_own_stream(context, self.media, *control, max_bwe_before);
     if (params.rc.fec_mode != 0)
         aud_rc_update_fec(context, control);
     if (params.encode.nack)

@@ -35,21 +35,6 @@ bool is_running_peer(const ko_participant_snapshot& participant)
     return participant.is_connected && !participant.is_self;
 }
 
-/// Which of the own two video streams the sender of a packet gets; -1: nobody is known by that SSRC.
-int32_t find_reported_stream(ko_system_context* context, uint32_t ssrc, bool is_video)
-{
-    if (!ko_system_context_get_transport_ctx(context)->sfu_mode)
-        return 0;
-    for (const ko_participant_snapshot& peer : ko_participants_of(ko_system_context_get_group_call(context))) {
-        const ko_device_ssrcs& own = *peer.ssrcs;
-        const bool is_sender =
-            is_video ? own.video[0].media == ssrc || own.video[1].media == ssrc : own.audio.media == ssrc;
-        if (is_running_peer(peer) && is_sender)
-            return peer.media->rx_stream_index;
-    }
-    return -1;
-}
-
 bool is_valid_stream(int32_t stream_id)
 {
     return stream_id >= 0 && stream_id < KO_VIDEO_STREAMS;
@@ -138,6 +123,20 @@ bool wants_summaries(ko_system_context* context)
 }
 
 }  // namespace
+
+int32_t get_peer_stream_index_by_ssrc(ko_system_context* context, uint32_t ssrc, bool is_video)
+{
+    if (!ko_system_context_get_transport_ctx(context)->sfu_mode)
+        return 0;
+    for (const ko_participant_snapshot& peer : ko_participants_of(ko_system_context_get_group_call(context))) {
+        const ko_device_ssrcs& own = *peer.ssrcs;
+        const bool is_sender =
+            is_video ? own.video[0].media == ssrc || own.video[1].media == ssrc : own.audio.media == ssrc;
+        if (is_running_peer(peer) && is_sender)
+            return peer.media->rx_stream_index;
+    }
+    return -1;
+}
 
 uint32_t combine_rtcp_rc_stats(ko_system_context* context, int32_t stream_id, bool from_remb, bool is_periodic,
                                rc_combined_stats* out)
@@ -231,7 +230,7 @@ void process_audio_rtcp_rr(ko_system_context* context, uint32_t ssrc, bool is_pe
         PJ_LOG(3, SENDER, "process_audio_rtcp_rr: no local participant");
         return;
     }
-    const int32_t stream_id = find_reported_stream(context, ssrc, false);
+    const int32_t stream_id = get_peer_stream_index_by_ssrc(context, ssrc, false);
     if (!is_valid_stream(stream_id)) {
         PJ_LOG(1, SENDER, "Invalid stream id %d", stream_id);
         return;
@@ -296,7 +295,7 @@ void process_rtcp_remb(ko_system_context* context, uint32_t peer_ssrc, bool is_v
         PJ_LOG(3, SENDER, self ? "process_rtcp_remb: no audio stream" : "process_rtcp_remb: no local participant media");
         return;
     }
-    const int32_t stream_id = find_reported_stream(context, peer_ssrc, is_video);
+    const int32_t stream_id = get_peer_stream_index_by_ssrc(context, peer_ssrc, is_video);
     rc_combined_stats stats;
     if (!is_valid_stream(stream_id))
         return;

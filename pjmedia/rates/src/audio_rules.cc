@@ -48,8 +48,8 @@ jitter_delays get_combined_jbuf_rc_stats(ko_group_call* group)
 struct audio_situation {
     const rc_combined_stats& stats;
     const ko_rate_control& control;
-    rc_call_state call;
-    jitter_delays delays;
+    rc_call_state call = {};
+    jitter_delays delays = {};
     uint32_t tx_loss = 0;  ///< percent
     uint32_t rtt_ms = 0;
     uint32_t total_target = 0;

@@ -133,12 +133,14 @@ private:
 
 class test_talk {
 public:
+    simulated_call call;
+
     explicit test_talk(uint32_t clock_rate = 16000, uint16_t frame_ms = 60)
         : clock_rate_(clock_rate), frame_ms_(frame_ms), frame_size(clock_rate * frame_ms / 1000)
     {
-        EXPECT_EQ(pjmedia_endpt_create(call_.pool.factory(), nullptr, 0, &endpoint_), PJ_SUCCESS);
+        EXPECT_EQ(pjmedia_endpt_create(call.pool.factory(), nullptr, 0, &endpoint_), PJ_SUCCESS);
         EXPECT_EQ(pjmedia_codec_opus_init(endpoint_), PJ_SUCCESS);
-        EXPECT_EQ(pjmedia_event_mgr_create(call_.pool, 0, &events_), PJ_SUCCESS);
+        EXPECT_EQ(pjmedia_event_mgr_create(call.pool, 0, &events_), PJ_SUCCESS);
         posted_events_.attach(events_);
 
         info.fmt = {.encoding_name = pj_str_of("opus"), .clock_rate = clock_rate, .channel_cnt = 1};
@@ -152,7 +154,7 @@ public:
         info.rtp_clock_khz = clock_rate / 1000;
         info.rtp_ext_mask = 1 << (PJMEDIA_RTP_EXT_AUDIO_LEVEL - 1) | 1 << (PJMEDIA_RTP_EXT_FRAME_INFO - 1);
         pj_get_timestamp(&info.call_ref);
-        pjmedia_stream_info_set_params(&info, call_.params->media);
+        pjmedia_stream_info_set_params(&info, call.params->media);
     }
     ~test_talk()
     {
@@ -193,7 +195,7 @@ public:
         ko_bwe_params params;
         params.bwe_impl = 2;
         for (test_person* person : {&alice, &bob})
-            person->receive_bwe = webrtc_bwe_create(call_.pool, 96'000, params);
+            person->receive_bwe = webrtc_bwe_create(call.pool, 96'000, params);
         info.min_bitrate = 6'000;
         info.max_bitrate = 150'000;
     }
@@ -229,7 +231,6 @@ public:
 private:
     static constexpr int STEP_MS = 10;
 
-    simulated_call call_;
     pjmedia_endpt* endpoint_ = nullptr;
     pjmedia_event_mgr* events_ = nullptr;
     event_barrier posted_events_;

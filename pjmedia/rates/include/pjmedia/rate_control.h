@@ -39,6 +39,9 @@ void rc_init_video_encoder_settings(ko_system_context* context, int32_t stream_i
 
 // ---- steps of the controls, under the stream mutex ----
 
+/// Which of the own two video streams the sender of a packet gets, so that its reports are about that one; -1: nobody
+/// is known by that SSRC.
+int32_t get_peer_stream_index_by_ssrc(ko_system_context* context, uint32_t ssrc, bool is_video);
 /// The own voice follows the peer's report, or the time alone.
 void process_audio_rtcp_rr(ko_system_context* context, uint32_t ssrc, bool is_periodic);
 /// A peer told what it can receive: all own streams follow.
