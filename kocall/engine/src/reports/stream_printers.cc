@@ -9,6 +9,7 @@
 
 #include <ko/call_ctx.h>
 #include <ko/ids.h>
+#include <ko/stopwatch.h>
 #include <pj/log.h>
 #include <pj/time.h>
 #include <pjmedia/jbuf_terms.h>
@@ -84,7 +85,7 @@ void fill_way(const pjmedia_rtcp_stat& stat, bool is_sending, bool is_video, way
         strcpy(out->age, age);
     const uint32_t bytes = is_sending ? stat.sent.octets : stat.rx.bytes;
     format_bitrate_text(out->bytes, sizeof out->bytes, static_cast<int32_t>(bytes & 0x1FFF'FFFF));
-    const uint32_t msec = pj_elapsed_msec(&stat.start, nullptr);
+    const uint32_t msec = ko_stopwatch_elapsed_ms(stat.start);
     out->kbps = msec == 0 ? 0 : 8.0f * static_cast<float>(bytes) / static_cast<float>(msec);
     print_times((is_sending ? stat.tx.loss_period : stat.rx.loss_period).total, out->loss_period);
     print_times((is_sending ? stat.tx.jitter : stat.rx.jitter).total, out->jitter);
@@ -152,7 +153,7 @@ void print_streams_stat(ko_call_ctx* ctx, pjmedia_stream* stream, const char* na
         PJ_LOG(4, SENDER, "print_streams_stat: can not obtain stream stats");
         return;
     }
-    const uint32_t msec = pj_elapsed_msec(&stat.start, nullptr);
+    const uint32_t msec = ko_stopwatch_elapsed_ms(stat.start);
     const char* const short_name = ko_jid_short_for_log(name);
     PJ_LOG(3, SENDER, "Stream %s statistics:", short_name);
     PJ_LOG(3, SENDER, " Duration: %02d:%02d:%02d.%03d", msec / 3'600'000, msec / 60'000 % 60, msec / 1000 % 60,

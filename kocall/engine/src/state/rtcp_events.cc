@@ -9,7 +9,7 @@
 #include <pj/random.h>
 #include <pj/status.h>
 #include <pj/time.h>
-#include <pjmedia/link_quality.h>
+#include <pjmedia/quality_manager.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/rtcp.h>
