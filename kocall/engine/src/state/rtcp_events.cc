@@ -116,7 +116,7 @@ void take_server_allocation(ko_call_ctx* ctx, bool is_estimate, uint32_t ssrc)
     ko_system_context context{ctx};
     if (const pj_status_t status = is_estimate ? ko_trov_sfu_process_server_remb(&context)
                                                : ko_trov_sfu_process_server_sbwa(&context))
-        PJ_PERROR(1, SENDER, status, "process_rtcp_%s: failed to process msg from server bwa", name);
+        PJ_LOG(1, SENDER, "process_rtcp_%s: failed to process msg from server bwa, error %d", name, status);
 }
 
 }  // namespace
@@ -214,22 +214,6 @@ void configure_outgoing_rtcp(ko_call_ctx* ctx)
 
 // ---- what peers ask for ----
 
-pj_status_t call_update_video_rate_control_for_group(ko_call_ctx* ctx)
-{
-    ko_system_context context{ctx};
-    pj_status_t status = PJ_SUCCESS;
-    for (int32_t id = 0; id < KO_VIDEO_STREAMS; id++) {
-        if (!call_get_self_video_stream(ctx, id))
-            continue;
-        const pj_status_t step =
-            ctx->app_settings.enable_vqm
-                ? ko_vid_state_manager_process_rtcp_remb_for_video(ctx->media.vqm, &context, id)
-                : process_rtcp_remb_for_participant(&context, id);
-        status = status ? status : step;
-    }
-    return status;
-}
-
 void apply_flow_control_to_video_streams(ko_call_ctx* ctx)
 {
     for (const ko_call_participant* peer : ko_participants(ctx->group_call)) {
@@ -238,5 +222,12 @@ void apply_flow_control_to_video_streams(ko_call_ctx* ctx)
             pjmedia_vid_stream_set_peer_flow_control_params(media.vid_stream_slot[0].vid_stream,
                                                             media.flow_control.limit);
     }
-    call_update_video_rate_control_for_group(ctx);
+    if (!call_get_self_video_stream(ctx))
+        return;
+    ko_system_context context{ctx};
+    const pj_status_t status = ctx->app_settings.enable_vqm
+                                   ? ko_vid_state_manager_process_rtcp_remb_for_video(ctx->media.vqm, &context, 0)
+                                   : process_rtcp_remb_for_participant(&context, 0);
+    if (status != PJ_SUCCESS)
+        PJ_PERROR(4, SENDER, status, "The own video doesn't follow what peers ask for");
 }
