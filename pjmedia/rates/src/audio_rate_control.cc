@@ -101,8 +101,8 @@ uint32_t frame_length_ms(const ko_media_params& params)
 uint32_t ko_rate_control_max_fpp(const ko_media_params& params, const ko_rc_params& rc)
 {
     constexpr uint32_t MOST = 48, LONGEST_PACKET_MS = 120;
-    uint32_t most = std::min({uint32_t{params.encode.max_frames_per_packet}, MOST,
-                              LONGEST_PACKET_MS / frame_length_ms(params)});
+    uint32_t most =
+        std::min({uint32_t{params.encode.max_frames_per_packet}, MOST, LONGEST_PACKET_MS / frame_length_ms(params)});
     if (rc.max_frames_per_packet >= 1)
         most = std::min(most, static_cast<uint32_t>(rc.max_frames_per_packet));
     return std::max(most, 1U);
@@ -111,8 +111,9 @@ uint32_t ko_rate_control_max_fpp(const ko_media_params& params, const ko_rc_para
 packet_bounds get_packet_bounds(const ko_media_params& params, const ko_rc_params& rc)
 {
     const uint32_t most = ko_rate_control_max_fpp(params, rc);
-    return {.least = std::clamp<uint32_t>(static_cast<uint32_t>(std::max<int32_t>(rc.min_frames_per_packet, 1)), 1, most),
-            .most = most};
+    return {
+        .least = std::clamp<uint32_t>(static_cast<uint32_t>(std::max<int32_t>(rc.min_frames_per_packet, 1)), 1, most),
+        .most = most};
 }
 
 /// On a poor network fewer packets carry more frames each.
@@ -121,8 +122,7 @@ uint32_t choose_frames_per_packet(const ko_rate_control& control, const packet_b
     constexpr int32_t DEFAULT_BOUND = 45'000;
     const ko_rc_params& rc = control.params;
     const int32_t bound = rc.pkt_size_thresh_bitrate < 1 ? DEFAULT_BOUND : rc.pkt_size_thresh_bitrate;
-    const bool is_slow =
-        rc.ratecontrol_maxrtt > 0 && control.rtt_ms >= static_cast<uint32_t>(rc.ratecontrol_maxrtt);
+    const bool is_slow = rc.ratecontrol_maxrtt > 0 && control.rtt_ms >= static_cast<uint32_t>(rc.ratecontrol_maxrtt);
     return estimate < static_cast<uint32_t>(bound) || is_slow ? bounds.most : bounds.least;
 }
 

@@ -7,8 +7,8 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/sync.h>
-#include <pjmedia/quality_manager.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/quality_manager.h>
 #include <pjmedia/rate_control_state.h>
 #include <pjmedia/rtcp.h>
 #include <pjmedia/sender_bwe.h>
@@ -292,7 +292,8 @@ void process_rtcp_remb(ko_system_context* context, uint32_t peer_ssrc, bool is_v
         return;
     const participant_media* self = group_call_self_media(ko_system_context_get_group_call(context));
     if (!self || !self->audio_stream) {
-        PJ_LOG(3, SENDER, self ? "process_rtcp_remb: no audio stream" : "process_rtcp_remb: no local participant media");
+        PJ_LOG(3, SENDER,
+               self ? "process_rtcp_remb: no audio stream" : "process_rtcp_remb: no local participant media");
         return;
     }
     const int32_t stream_id = get_peer_stream_index_by_ssrc(context, peer_ssrc, is_video);

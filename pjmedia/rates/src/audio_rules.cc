@@ -91,16 +91,15 @@ bool check_congestion(ko_system_context* context, const ko_rc_dyn_conditions& co
     const participant_media* self = group_call_self_media(group);
     ko_call_info_view call;
     ko_system_context_get_call_info(context, &call);
-    if (!self || !self->vid_stream_slot[0].vid_stream || !self->vid_stream_slot[0].rate_control ||
-        call.is_group_call || ko_system_context_get_transport_ctx(context)->sfu_mode)
+    if (!self || !self->vid_stream_slot[0].vid_stream || !self->vid_stream_slot[0].rate_control || call.is_group_call ||
+        ko_system_context_get_transport_ctx(context)->sfu_mode)
         return false;
     rc_rtcp_report report;
     const bool has_report =
         rc_collect_stream_stats(context, group_call_snapshot_peer(group), &report, nullptr) == PJ_SUCCESS;
-    return rc_rtt_congestion_check(vrc_get_config(self->vid_stream_slot[0].rate_control),
-                                   has_report ? &report : nullptr, now.rtt_ms,
-                                   static_cast<uint32_t>(conds.cond_congestion_signal_mask),
-                                   &conds.cond_param_for_congestion)
+    return rc_rtt_congestion_check(
+               vrc_get_config(self->vid_stream_slot[0].rate_control), has_report ? &report : nullptr, now.rtt_ms,
+               static_cast<uint32_t>(conds.cond_congestion_signal_mask), &conds.cond_param_for_congestion)
         .is_congested;
 }
 

@@ -113,7 +113,8 @@ TEST_F(VoiceRates, ComeFromTheEstimateAndFromWhatElseIsKnown)
         {"not below the codec's least", [](simulated_call&) {}, 900, 0, 0, 6'000},
         {"the estimate is gone", [](simulated_call&) {}, 0, 0, 0, 6'000},
         {"a long way", [](simulated_call& c) { c.params->media.rc.ratecontrol_maxrtt = 800; }, 57'800, 0, 900, 6'000},
-        {"not that long", [](simulated_call& c) { c.params->media.rc.ratecontrol_maxrtt = 800; }, 57'800, 0, 790, 25'000},
+        {"not that long", [](simulated_call& c) { c.params->media.rc.ratecontrol_maxrtt = 800; }, 57'800, 0, 790,
+         25'000},
         {"an older peer wants at least so much", [](simulated_call&) {}, 8'000, 16'000, 0, 16'000},
         {"a peer wants at most so much",
          [](simulated_call& c) { c.params->media.rtcp.fix_audio_low_data_mode_receiver_device = true; }, 20'000, 10'000,
@@ -148,7 +149,8 @@ TEST_F(VoiceRates, SendFewerAndLongerPacketsOnPoorNetworksOnly)
         uint32_t estimate;
         uint32_t frames;
     } cases[] = {
-        {60, 0, 44'999, 2}, {60, 0, 45'000, 1}, {60, 0, 0, 1}, {60, 2, 90'000, 2}, {20, 0, 20'000, 6}, {0, 0, 20'000, 2},
+        {60, 0, 44'999, 2}, {60, 0, 45'000, 1}, {60, 0, 0, 1},
+        {60, 2, 90'000, 2}, {20, 0, 20'000, 6}, {0, 0, 20'000, 2},
     };
     aud_rc_apply_params(context);
     for (const auto& each : cases) {
@@ -238,9 +240,9 @@ TEST_F(VoiceRates, ChangeTheirParametersByRules)
         int32_t rtt_ms;
         int32_t target, max_rtt, init;
     } steps[] = {
-        {9, 0, 22'000, 0, 28'500},    {11, 0, 22'000, 0, 28'500}, {12, 0, 11'000, 0, 28'500}, {21, 0, 11'000, 0, 28'500},
-        {8, 0, 11'000, 0, 28'500},    {7, 4, 22'000, 0, 28'500},  {7, 5, 22'000, 700, 28'500},
-        {50, 5, 22'000, 700, 9'000}, {0, 0, 22'000, 0, 9'000},
+        {9, 0, 22'000, 0, 28'500},   {11, 0, 22'000, 0, 28'500},  {12, 0, 11'000, 0, 28'500},
+        {21, 0, 11'000, 0, 28'500},  {8, 0, 11'000, 0, 28'500},   {7, 4, 22'000, 0, 28'500},
+        {7, 5, 22'000, 700, 28'500}, {50, 5, 22'000, 700, 9'000}, {0, 0, 22'000, 0, 9'000},
     };
     for (const auto& step : steps) {
         rc_combined_stats stats;

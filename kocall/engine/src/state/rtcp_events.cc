@@ -9,8 +9,8 @@
 #include <pj/random.h>
 #include <pj/status.h>
 #include <pj/time.h>
-#include <pjmedia/quality_manager.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/quality_manager.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/rtcp.h>
 #include <pjmedia/sfu_bitrate_controller.h>
@@ -88,8 +88,8 @@ void update_transport_feedback_interval(ko_call_ctx* ctx)
         double bits;  ///< of feedback, times 1,000
         uint32_t least_ms;
         uint32_t most_ms;
-    } const bounds = ctx->network.webrtc_payload_types ? decltype(bounds){776'000, 50, 250}
-                                                       : decltype(bounds){1'304'000, 100, 1000};
+    } const bounds =
+        ctx->network.webrtc_payload_types ? decltype(bounds){776'000, 50, 250} : decltype(bounds){1'304'000, 100, 1000};
     const double interval_ms = bounds.bits / (0.05 * target) + 0.5;
     media.tfb_min_interval_ms = static_cast<uint32_t>(
         std::clamp(interval_ms, static_cast<double>(bounds.least_ms), static_cast<double>(bounds.most_ms)));
@@ -114,8 +114,8 @@ void take_server_allocation(ko_call_ctx* ctx, bool is_estimate, uint32_t ssrc)
         return;
     }
     ko_system_context context{ctx};
-    if (const pj_status_t status = is_estimate ? ko_trov_sfu_process_server_remb(&context)
-                                               : ko_trov_sfu_process_server_sbwa(&context))
+    if (const pj_status_t status =
+            is_estimate ? ko_trov_sfu_process_server_remb(&context) : ko_trov_sfu_process_server_sbwa(&context))
         PJ_LOG(1, SENDER, "process_rtcp_%s: failed to process msg from server bwa, error %d", name, status);
 }
 
@@ -124,10 +124,10 @@ void take_server_allocation(ko_call_ctx* ctx, bool is_estimate, uint32_t ssrc)
 void update_video_rate(ko_call_ctx* ctx, int32_t stream_id, sender_bwe_update_source source)
 {
     ko_system_context context{ctx};
-    const pj_status_t status = ctx->app_settings.enable_vqm
-                                   ? ko_vid_quality_manager_process_rtcp_remb_for_video(ctx->media.vqm, &context,
-                                                                                        stream_id, source)
-                                   : process_rtcp_rr_for_participant(&context, stream_id, source);
+    const pj_status_t status =
+        ctx->app_settings.enable_vqm
+            ? ko_vid_quality_manager_process_rtcp_remb_for_video(ctx->media.vqm, &context, stream_id, source)
+            : process_rtcp_rr_for_participant(&context, stream_id, source);
     if (status != PJ_SUCCESS)
         PJ_PERROR(4, SENDER, status, "The rate of the own video stream %d stays", stream_id);
 }
@@ -205,8 +205,7 @@ void configure_outgoing_rtcp(ko_call_ctx* ctx)
     const uint32_t loss = take_recent_loss(&ctx->rtcp, stat.rx);
     const bool has_begun =
         ko_stopwatch_is_running(ctx->times.active) && ko_stopwatch_elapsed_ms(ctx->times.active) > BEGINNING_MS;
-    const bool is_well =
-        has_begun && loss < POOR_LOSS_PERCENT && stat.rtt.normalised.total.last < POOR_RTT_USEC;
+    const bool is_well = has_begun && loss < POOR_LOSS_PERCENT && stat.rtt.normalised.total.last < POOR_RTT_USEC;
     // Not all clients of a call report at the same time.
     pjmedia_stream_set_rtcp_interval(stream,
                                      is_well || peer_is_silent(ctx) ? 4500 + pj_rand() % 1000 : 950 + pj_rand() % 100);

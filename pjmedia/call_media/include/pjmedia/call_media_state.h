@@ -157,7 +157,7 @@ struct call_media_state {
     ko_fast_ramp_controller* fast_ramp = nullptr;
     ko_probing_controller* probing = nullptr;
     ko_rate_control* audio_rate_control = nullptr;
-    const ko_rc_params* rc_params = nullptr;          ///< its copy, after its rules; none: the parameters in use
+    const ko_rc_params* rc_params = nullptr;  ///< its copy, after its rules; none: the parameters in use
     ko_vid_quality_manager* vqm = nullptr;
     pjmedia_flow_control flow_control_cap;  ///< peers are never asked for more
     bool follows_peer_video = false;        ///< audio goes by the estimate of the peer's video, in packets of 120 ms
