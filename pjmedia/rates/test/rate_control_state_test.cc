@@ -45,7 +45,8 @@ TEST(RateControlState, ReportsOfAllPeersAreOneAboutTheWorstLink)
     EXPECT_EQ(summaries[1].loss, 0.5f);
     EXPECT_FALSE(summaries[2].valid);
     EXPECT_EQ(carol.media.rtt_usec, 20'000);
-    EXPECT_EQ(process_video_rtcp_rr(&call.context, 0, &report, std::span(summaries).first(RC_MAX_PEERS - 1)), PJ_EINVAL);
+    EXPECT_EQ(process_video_rtcp_rr(&call.context, 0, &report, std::span(summaries).first(RC_MAX_PEERS - 1)),
+              PJ_EINVAL);
 
     call.media.sfu_mode = true;  // each peer gets one of the two own streams
     carol.media.rx_stream_index = 1;
