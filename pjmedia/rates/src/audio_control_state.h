@@ -5,8 +5,7 @@
 #include <ko/voip_params.h>
 #include <pjmedia/audio_rate_control.h>
 #include <pjmedia/call_media_state.h>
-
-#include "dyn_rules.h"
+#include <pjmedia/dyn_rules.h>
 
 struct rc_dyn_rule_state : dyn_rule_memory {
     // Averages of the rule's own.

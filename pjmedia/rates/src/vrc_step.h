@@ -6,14 +6,13 @@
 #include <ko/system_context.h>
 #include <ko/voip_params.h>
 #include <pjmedia/call_media_state.h>
+#include <pjmedia/dyn_rules.h>
 #include <pjmedia/rate_control_state.h>
 #include <pjmedia/rc_encoder_classes.h>
 #include <pjmedia/rc_rtcp_report.h>
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/vid_codec.h>
 #include <pjmedia/vid_rate_control.h>
-
-#include "dyn_rules.h"
 
 constexpr char VRC_SENDER[] = "ko_vid_rate_control";
 

@@ -1,3 +1,0 @@
-#pragma once
-
-#include <pjmedia/dyn_rules.h>
