@@ -32,7 +32,7 @@ TEST_F(RtcpEvents, FeedbackAboutPacketsTakesATwentiethOfWhatMayBeSent)
         uint32_t bitrate;
         uint32_t webrtc_payload_types;
         uint32_t interval_ms;
-    } cases[] = {{1'000'000, 0, 100}, {100'000, 0, 261}, {0, 0, 261},       {10'000, 0, 1000},
+    } cases[] = {{1'000'000, 0, 100}, {100'000, 0, 261}, {0, 0, 261},     {10'000, 0, 1000},
                  {1'000'000, 1, 50},  {100'000, 1, 155}, {10'000, 1, 250}};
     for (const auto& each : cases) {
         estimate.bitrate = each.bitrate;
