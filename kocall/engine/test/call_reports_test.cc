@@ -84,6 +84,7 @@ TEST_F(CallReports, TimesWithVideoAreReportedApart)
     ASSERT_THAT(ends_of_rows(), testing::ElementsAre(false, true));
     EXPECT_NEAR(reports()[0].row.call_t, 20'000, 1000);
     EXPECT_NEAR(reports()[1].row.call_t, 10'000, 1000);
+    EXPECT_NEAR(reports()[0].row.value(rx_sub_on_screen_dur), 20'000, 1000);
 }
 
 TEST_F(CallReports, AGroupCallHasARowForEachParticipantAndSegment)

@@ -40,7 +40,6 @@ void enter_active_state(ko_call_ctx* ctx)
     if (times.first_connect.u64 == 0) {
         pj_gettimeofday(&times.first_active_time);
         times.first_connect = times.active;
-        refresh_video_subscription_stats(ctx);
     }
     // Video from before doesn't count.
     ko_stopwatch& video = ctx->media.video_start_time;
@@ -175,6 +174,9 @@ pj_status_t change_call_state_no_event(ko_call_ctx* ctx, ko_call_state state, ko
     update_speaker_timer(ctx, previous);
     if (!call_is_group(ctx) && state != kCallStateNone)
         call_update_participants_state_in_1_to_1_call(ctx);
+    // Only now the peer of a call between two is connected.
+    if (state == kCallStateCallActive)
+        refresh_video_subscription_stats(ctx);
     PJ_LOG(3, SENDER, "change_call_state call id %s: [%s -> %s]", ctx->identities.call_id, call_state_name(previous),
            call_state_name(state));
     return PJ_SUCCESS;
