@@ -144,9 +144,11 @@ void handle_peer_video_subscription(ko_call_ctx* ctx, ko_call_participant* peer)
     if (!ctx->voip_params.rx_sub_vid_state_fix && peer->info.video_state != kVideoStateEnabled)
         return;
     PJ_LOG(3, SENDER, "%s: participant %s", "handle_peer_video_subscription", peer->log_text);
+    const char* const operation = peer->media->vid_stream_slot[0].vid_stream
+                                      ? "resume_vid_stream_and_start_port_for_participant"
+                                      : "create_and_connect_video_stream_for_participant";
     if (const pj_status_t status = show_again(ctx, peer))
-        PJ_LOG(1, SENDER, "%s: Failed to create_and_connect_video_stream_for_participant. Error: %d",
-               "handle_peer_video_subscription", status);
+        PJ_LOG(1, SENDER, "%s: Failed to %s. Error: %d", "handle_peer_video_subscription", operation, status);
 }
 
 }  // namespace
