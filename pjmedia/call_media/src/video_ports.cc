@@ -291,8 +291,11 @@ pj_status_t connect_render_port(ko_system_context* context, const ko_participant
         return fail(context, KO_SETUP_ERROR_VIDEO_RENDER_INIT_FAILED, status);
     }
     set_av_sync(context, media->render_port);
-    if (const pj_status_t status = pjmedia_vid_port_connect(
-            media->render_port, port_of(media->vid_stream_slot[stream_id].vid_stream), false)) {
+    pjmedia_vid_stream* stream = media->vid_stream_slot[stream_id].vid_stream;
+    // Both may be newer than the shared screen.
+    pjmedia_vid_port_set_rendering_screen_share_content(media->render_port, peer.is_sharing_screen);
+    pjmedia_vid_stream_set_simulcast_flag(stream, peer.is_sharing_screen);
+    if (const pj_status_t status = pjmedia_vid_port_connect(media->render_port, port_of(stream), false)) {
         PJ_LOG(1, SENDER, "connect_video_stream_for_participant pjmedia_vid_port_connect (render) failed for %s: %d",
                peer.log_text, status);
         return status;
