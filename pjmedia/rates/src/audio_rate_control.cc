@@ -459,6 +459,16 @@ uint32_t leave_room_for_video(ko_system_context* context, const ko_rc_params& rc
     return std::max(least, whole_thousands(static_cast<uint32_t>(share)));
 }
 
+/// What pictures leave for the voice, as they told when they ran last; 0: there are none now, or they didn't tell.
+uint32_t get_video_reserve(ko_system_context* context, const ko_rate_control& control)
+{
+    const participant_media* self = group_call_self_media(ko_system_context_get_group_call(context));
+    const bool has_pictures = self && std::ranges::any_of(self->vid_stream_slot, [](const auto& slot) {
+                                  return pjmedia_vid_stream_is_running(slot.vid_stream);
+                              });
+    return has_pictures ? static_cast<uint32_t>(std::max(control.video_reserve, 0)) : 0;
+}
+
 /// False when the codec's own bitrate is fine.
 bool lower_to(uint32_t available, pjmedia_codec_param* codec)
 {
@@ -515,7 +525,7 @@ bool target_bitrate_for_aud_stream(ko_system_context* context, uint32_t estimate
 
     const bool is_changed = lower_to(available, codec);
     codec->setting.dtx = rc.enable_dtx;
-    if (const auto reserve = static_cast<uint32_t>(std::max(control->video_reserve, 0)); reserve > RESERVE_OVERHEAD)
+    if (const uint32_t reserve = get_video_reserve(context, *control); reserve > RESERVE_OVERHEAD)
         codec->info.avg_bps = std::min(codec->info.avg_bps, reserve - RESERVE_OVERHEAD);
 
     log_target(params, control, codec->info.avg_bps, available);

@@ -130,4 +130,15 @@ TEST_F(RatesOfACall, FollowWhatThePeerCanReceive)
     EXPECT_EQ(voice_bitrate(), 25'000U);
 }
 
+TEST_F(RatesOfACall, PicturesLimitTheVoiceOnlyWhileTheyRun)
+{
+    call.params->media.enforce_audio_reserve_bitrate = true;
+    call.params->media.vid_rc.audio_reserve_bps = 17'000;
+    run(3);
+    EXPECT_EQ(voice_bitrate(), 12'000U);
+    pjmedia_vid_stream_pause_channel(alice.own, {});
+    run(2);
+    EXPECT_EQ(voice_bitrate(), 25'000U);
+}
+
 }  // namespace

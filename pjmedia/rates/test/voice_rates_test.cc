@@ -126,8 +126,8 @@ TEST_F(VoiceRates, ComeFromTheEstimateAndFromWhatElseIsKnown)
          },
          57'800, 0, 0, 16'000},
         {"but not here", [](simulated_call& c) { c.params->media.rc.low_data_usage = true; }, 57'800, 0, 0, 25'000},
-        {"pictures leave so much", [](simulated_call& c) { aud_rc_set_video_reserve(c.media, 17'000); }, 57'800, 0, 0,
-         12'000},
+        {"pictures left so much, but there are none now",
+         [](simulated_call& c) { aud_rc_set_video_reserve(c.media, 17'000); }, 57'800, 0, 0, 25'000},
     };
     for (const auto& each : cases) {
         params = ko_voip_params().media;
