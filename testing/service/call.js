@@ -30,7 +30,7 @@ With --video, both see each other; a still and a film of what each saw stay behi
 With --people, N engines talk in one call; SETTINGS are the service's, in JSON.`;
 const FOLDER = path.join(__dirname, '../../build/call');
 
-const STATE_CHANGED = 16;
+const [DIRECT_PATH, STATE_CHANGED] = [14, 16];
 const [RINGS, ACTIVE, OVER] = [3, 6, 0];
 const STATES = {
   1: 'calls',
@@ -61,7 +61,20 @@ function follow(host, isCaller) {
     else
       show(isCaller, `  ${name.replace('EVENT: ', '').toLowerCase()}`);
   });
-  host.on('stanza', (callId, target, [tag]) => show(isCaller, `  sends: ${tag}`, isCaller ? '--->' : '<---'));
+  host.on('stanza', (callId, target, stanza) => (
+    show(isCaller, `  sends: ${stanza[0]}${latencies(stanza)}`, isCaller ? '--->' : '<---')));
+}
+
+/** What a datagram needs to the relays and back, as a stanza tells. */
+function latencies([tag, , content]) {
+  const MILLISECONDS = 0xFFFFFF;
+  const values = tag === 'relaylatency' ? content.map(([, { latency }]) => Number(latency) & MILLISECONDS) : [];
+  return values.map((value) => (value === MILLISECONDS >> 1 ? ', none yet' : `, ${value} ms`)).join('');
+}
+
+function tellWay(host) {
+  const isDirect = host.events.some(({ id }) => id === DIRECT_PATH);
+  console.log(`The sound went ${isDirect ? 'directly from one to the other' : 'over the relay'}.`);
 }
 
 /** Both say something, and hear the other side. */
@@ -141,6 +154,7 @@ reports.
   await Promise.all([caller.untilState(OVER), callee.untilState(OVER)]);
   await service.close();
   console.log('\nThe call is over, as it should be.\n');
+  tellWay(caller);
   if (hasSound)
     tellWhatWasHeard(sides);
 }
