@@ -89,6 +89,29 @@ TEST_P(VideoCall, GoesOnWithAKeyFrameAfterAPause)
     EXPECT_GE(pj_elapsed_msec(&call.info.call_ref, &now) - stat.enc.active_ms, 1400U);
 }
 
+/// Whose camera was off for a while is seen as before at once, and nobody is told that his pictures stay away.
+TEST(VideoStream, ForgetsAPauseOfThePeer)
+{
+    test_video_call call;
+    call.bob.has_camera = false;
+    call.begin(PJMEDIA_FORMAT_H264);
+    call.run(3000);
+    pjmedia_vid_stream_pause_with_type(call.alice.own, kVidPauseTypeCall);
+    pjmedia_vid_stream_set_capture_active(call.bob.other, true);
+    call.alice.has_camera = false;
+    call.run(20'000);
+    pjmedia_vid_stream_set_capture_active(call.bob.other, false);
+    call.run(100);
+    call.alice.has_camera = true;
+    pjmedia_vid_stream_resume_with_type(call.alice.own, kVidPauseTypeCall);
+    call.run(1000);
+
+    EXPECT_EQ(call.bob.stat(call.bob.other).dec.decode_pauses, 0U);
+    pjmedia_port* port = nullptr;
+    ASSERT_EQ(pjmedia_vid_stream_get_channel_port(call.bob.other, PJMEDIA_DIR_DECODING, &port), PJ_SUCCESS);
+    EXPECT_GE(port->info.fmt.vid.fps.num, 10);
+}
+
 INSTANTIATE_TEST_SUITE_P(, VideoCall, testing::Values(PJMEDIA_FORMAT_H264, PJMEDIA_FORMAT_VP8),
                          [](const auto& format) { return format.param == PJMEDIA_FORMAT_H264 ? "H264" : "VP8"; });
 

@@ -81,6 +81,19 @@ void note_reference_picture(video_receiver* receiver, const picture_packets& pic
         running_stat_add(&receiver->stat.ltrp_delay_ms, static_cast<int32_t>(pj_elapsed_msec(&asked, &now)));
 }
 
+/// For the rate of the pictures, in which a pause between them doesn't count.
+void note_frame_time(video_receiver* receiver, uint32_t rtp_ts)
+{
+    constexpr uint32_t LONGEST_STEP = VIDEO_CLOCK_KHZ * 1000;
+    const size_t size = std::size(receiver->frame_times);
+    uint32_t& count = receiver->frame_time_count;
+    if (count > 0 && rtp_ts - receiver->frame_times[(count - 1) % size] > LONGEST_STEP) {
+        count = 0;
+        pj_get_timestamp(&receiver->fps_since);
+    }
+    receiver->frame_times[count++ % size] = rtp_ts;
+}
+
 void note_picture(pjmedia_vid_stream* stream, const picture_packets& picture)
 {
     video_receiver* receiver = stream->receiver;
@@ -106,8 +119,7 @@ void note_picture(pjmedia_vid_stream* stream, const picture_packets& picture)
     else if (picture.is_ltrp)
         vid_stream_log_stream_event_now(stream, VIDEO_TS_LTRP_RECEIVED);
     tell_acknowledged_reference(stream, first);
-    receiver->frame_times[receiver->frame_time_count++ % std::size(receiver->frame_times)] =
-        static_cast<uint32_t>(first.timestamp.u64);
+    note_frame_time(receiver, static_cast<uint32_t>(first.timestamp.u64));
 }
 
 // ---- after decoding ----
@@ -297,8 +309,8 @@ void watch_decoding(pjmedia_vid_stream* stream, bool has_picture)
         return;
     }
     const bool has_started = receiver->last_decoded.u64 != 0;
-    if (has_picture || !has_started || receiver->is_render_paused ||
-        pj_elapsed_msec(&receiver->last_decoded, &now) <= PAUSE_MS)
+    const pj_timestamp awaited_since = {.u64 = std::max(receiver->last_decoded.u64, receiver->resumed_at.u64)};
+    if (has_picture || !has_started || receiver->is_render_paused || pj_elapsed_msec(&awaited_since, &now) <= PAUSE_MS)
         return;
     receiver->is_decode_paused = true;
     receiver->decode_paused_at = now;

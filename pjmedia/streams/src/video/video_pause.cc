@@ -31,10 +31,14 @@ void begin_with_key_frame(pjmedia_vid_stream* stream)
 
 void on_running(pjmedia_vid_stream* stream, uint32_t paused_ms)
 {
-    if (stream->receiver)
-        empty_after_pause(stream, paused_ms);
-    else
+    video_receiver* receiver = stream->receiver;
+    if (!receiver) {
         begin_with_key_frame(stream);
+        return;
+    }
+    const pj_mutex_guard lock(receiver->mutex);
+    pj_get_timestamp(&receiver->resumed_at);
+    empty_after_pause(stream, paused_ms);
 }
 
 void resume(pjmedia_vid_stream* stream, uint32_t types)
@@ -179,7 +183,7 @@ void pjmedia_vid_stream_set_capture_active(pjmedia_vid_stream* stream, bool is_p
     if (is_paused)
         receiver->stat.render_pause_count++;
     else
-        pj_get_timestamp(&receiver->render_resumed_at);
+        pj_get_timestamp(&receiver->resumed_at);
     video_stream_publish(stream, PJMEDIA_EVENT_PEER_VIDEO_PAUSED, int32_t{is_paused});
 }
 

@@ -265,7 +265,7 @@ struct video_receiver : video_channel {
     bool is_decode_paused = false;
     pj_timestamp decode_paused_at;
     bool is_render_paused = false;  ///< nobody looks
-    pj_timestamp render_resumed_at;
+    pj_timestamp resumed_at;        ///< since when pictures are awaited again
 
     pjmedia_vid_dec_stat stat;
     pj_timestamp first_packet;
