@@ -3,6 +3,7 @@
 #include <pjmedia/rate_control_state.h>
 
 #include <algorithm>
+#include <optional>
 
 #include <ko/participant_list.h>
 #include <ko/system_context.h>
@@ -184,17 +185,17 @@ void rc_fill_rtcp_report(const report_sources& from, rc_rtcp_report* out, rc_pee
 
 // ---- what this side knows ----
 
-/// The floor of the peers' receive-side estimators; 0: there is none.
+/// The floor of the peers' receive-side estimators; 0: there is none, or one of them knows nothing yet.
 uint32_t rc_get_min_peer_rbwe_estimate(ko_group_call* group)
 {
-    uint32_t least = 0;
+    std::optional<uint32_t> least;
     for (const ko_participant_snapshot& peer : ko_participants_of(group)) {
         if (peer.is_self || !peer.is_connected || !peer.media->receive_bwe)
             continue;
         const uint32_t estimate = bwe_get_last_estimate(peer.media->receive_bwe);
-        least = least ? std::min(least, estimate) : estimate;
+        least = std::min(least.value_or(estimate), estimate);
     }
-    return least;
+    return least.value_or(0);
 }
 
 bool is_one_to_one(const ko_call_info_view& call)

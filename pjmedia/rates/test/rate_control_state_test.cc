@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 #include <pj/status.h>
+#include <pjmedia/bwe.h>
 
 #include "pjmedia/streams/test/video_call.h"
 
@@ -32,6 +33,14 @@ TEST(RateControlState, ReportsOfAllPeersAreOneAboutTheWorstLink)
     from_carol.peer.flow_control.bitrate = 500'000;
     running_stat_add(&from_carol.rtt.normalised.total, 20'000);
 
+    static constexpr rbwe_op NEW = {.get_last_estimate = [](rbwe*) { return 0U; }};
+    static constexpr rbwe_op OLD = {.get_last_estimate = [](rbwe*) { return 90'000U; }};
+    rbwe new_link, old_link;
+    new_link.op = &NEW;
+    old_link.op = &OLD;
+    bob.media.receive_bwe = &new_link;
+    carol.media.receive_bwe = &old_link;
+
     rc_rtcp_report report;
     rc_peer_rr_summary summaries[RC_MAX_PEERS];
     ASSERT_EQ(process_video_rtcp_rr(&call.context, 0, &report, summaries), PJ_SUCCESS);
@@ -40,6 +49,7 @@ TEST(RateControlState, ReportsOfAllPeersAreOneAboutTheWorstLink)
     EXPECT_EQ(report.peer_video_rx_rate, 200'000);
     EXPECT_EQ(report.peer_flow_control.bitrate, 500'000);
     EXPECT_FALSE(report.is_peer_paused) << "one of them sends";
+    EXPECT_EQ(report.min_remote_estimate, 0) << "one of them isn't known yet";
     EXPECT_EQ(report.connected_count, 4);
     EXPECT_EQ(summaries[0].loss, 0.25f);
     EXPECT_EQ(summaries[1].loss, 0.5f);
