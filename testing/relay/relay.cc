@@ -171,6 +171,7 @@ void relay::allocate(const endpoint& from, byte_view datagram, const request& me
     if (!named->key.empty() && !has_integrity(datagram, named->key))
         return refuse(stranger, UNAUTHORISED, "wrong digest");
     relay_client& client = clients_.try_emplace(name_of(*named), *named).first->second;
+    client.pid = named->pid;  // a call of two has become one of several
     if (mood_ == relay_mood::REFUSING)
         return refuse(client, UNAUTHORISED, "not today");
 

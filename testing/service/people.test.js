@@ -7,6 +7,7 @@ const { Service } = require('./service.js');
 const { USERS } = require('./stanza.js');
 
 const PATIENCE = 20000;
+const RINGS = 3;
 
 /** Waits until each of them hears exactly the others among these. */
 async function untilTheyHear(listeners, speakers) {
@@ -48,6 +49,22 @@ for (const [name, settings] of Object.entries(SETTINGS)) {
     }
   });
 }
+
+test('somebody is called into a call of two', async () => {
+  const service = await Service.start({ settings: {} });
+  const people = Person.gather(service, 3);
+  const [ann, ben, cat] = people;
+  try {
+    await talk([ann, ben]);
+    await untilTheyHear([ann, ben], [ann, ben]);
+    await ann.host.run('inviteToGroupCallMD', `${cat.user}@${USERS}`, [cat.host.device]);
+    await cat.host.untilState(RINGS);
+    await cat.host.run('acceptCall', true, false);
+    await untilTheyHear(people, people);
+  } finally {
+    await service.close();
+  }
+});
 
 /** Waits until each of them sees exactly the others among these. */
 async function untilTheySee(people) {
