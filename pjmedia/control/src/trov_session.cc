@@ -128,6 +128,17 @@ void ko_trov_mcs_reset_self_stats(ko_trov_mcs* session)
     }
 }
 
+void ko_trov_mcs_begin_segment(ko_trov_mcs* session)
+{
+    const pj_mutex_guard lock(session->mutex);
+    for (sender_bwe* bwe : {session->estimators.uplink, session->estimators.downlink})
+        sender_bwe_reset_stats(bwe);
+    ko_trov_mcs_stats& stats = session->stats;
+    stats.loss_imbalance = stats.rtt_imbalance = {};
+    for (trov_link_stats* link : {&stats.uplink, &stats.downlink})
+        link->initial_losses = link->initial_combined = {};
+}
+
 uint32_t trov_connected_ms(const ko_trov_mcs* session)
 {
     return ko_stopwatch_is_running(session->connected_at) ? ko_stopwatch_elapsed_ms(session->connected_at) : 0;

@@ -257,4 +257,8 @@ TEST_F(TrovSession, EstimatorsGoByPacketsAndReports)
     ko_trov_mcs_clamp_uplink(session_, 0, 90'000);
     ko_trov_mcs_update_self_link_bw_by_bandwidth_estimator(session_, true);
     EXPECT_EQ(stats().uplink.combined.last, 90'000);
+
+    ko_trov_mcs_begin_segment(session_);
+    EXPECT_EQ(stats().uplink.combined.last, 90'000) << "the call goes on";
+    EXPECT_EQ(stats().uplink.initial_combined.count, 0);
 }

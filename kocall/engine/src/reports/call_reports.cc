@@ -186,7 +186,7 @@ void reset_call_media_stats_for_new_segment(ko_call_ctx* ctx)
     if (media.transport) {
         ko_transport_reset_stats(media.transport);
         if (ko_trov_mcs* session = ko_transport_get_trov_mcs(media.transport))
-            ko_trov_mcs_reset_self_stats(session);
+            ko_trov_mcs_begin_segment(session);
     }
     if (media.sfu_controller)
         ko_trov_sfu_bitrate_controller_reset(media.sfu_controller);

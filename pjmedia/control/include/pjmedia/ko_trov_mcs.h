@@ -43,6 +43,8 @@ void ko_trov_mcs_remove_all_peer_participant_locked(ko_trov_mcs* session);
 /// The limits for what is received follow the number of peers.
 pj_status_t ko_trov_mcs_configure_dl_rbwe_bounds(ko_trov_mcs* session);
 void ko_trov_mcs_reset_self_stats(ko_trov_mcs* session);
+/// A new interval of statistics begins. What is known of the links stays: the call goes on by it.
+void ko_trov_mcs_begin_segment(ko_trov_mcs* session);
 
 // ---- its estimators ----
 
