@@ -2,6 +2,7 @@
 
 /// The way between two people for tests of streams, as bad as a test wants it.
 
+#include <algorithm>
 #include <atomic>
 #include <functional>
 #include <map>
@@ -19,6 +20,7 @@ struct test_network {
     std::function<bool(int packet)> loses = [](int) { return false; };
     std::function<int(int packet)> delay_ms = [](int) { return 20; };
     std::atomic<int> packets{0};
+    size_t largest = 0;  ///< bytes of a packet
     /// Also asked for each RTP packet when it is sent for the first time.
     std::function<bool(const pjmedia_rtp_header* packet)> loses_first = [](const pjmedia_rtp_header*) { return false; };
     /// What a server on the way does to RTP packets.
@@ -101,6 +103,7 @@ private:
         const auto* bytes = static_cast<const uint8_t*>(data);
         const std::lock_guard lock(peer->mutex_);
         const int number = network.packets++;
+        network.largest = std::max(network.largest, size);
         if (network.loses(number))
             return;
         pj_timestamp arrival;

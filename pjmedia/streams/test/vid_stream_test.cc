@@ -229,6 +229,7 @@ TEST(VideoStream, TakesSoundAlong)
     talk.begin();
     pjmedia_vid_stream_info info = make_video_info(ko_media_params());
     info.rtp_ext_mask |= 1 << (PJMEDIA_RTP_EXT_AUDIO_PIGGYBACK - 1);
+    info.mtu = 1200;
     test_viewer shower, viewer;
     shower.transport.peer = &viewer.transport;
     viewer.transport.peer = &shower.transport;
@@ -257,6 +258,8 @@ TEST(VideoStream, TakesSoundAlong)
     EXPECT_GE(talk.compare(talk.alice.voice, talk.bob.heard).percent, 80);
     EXPECT_GT(viewer.seen.size(), 100U);
     EXPECT_GT(viewer.worst_psnr(), 25);
+    constexpr size_t IP_AND_UDP = 28;
+    EXPECT_LE(shower.transport.network.largest + IP_AND_UDP, info.mtu);
     shower.leave();
     viewer.leave();
 }

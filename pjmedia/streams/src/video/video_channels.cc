@@ -378,15 +378,16 @@ pj_status_t vid_stream_change_encode_mtu(pjmedia_vid_stream* stream)
     const pjmedia_vid_stream_info& info = stream->info;
     const bool has_mtu = info.mtu >= LEAST_MTU && info.mtu <= VIDEO_MAX_PACKET;
     const uint32_t mtu = has_mtu ? info.mtu : uint32_t{VIDEO_MAX_PACKET};
-    const uint32_t used = PJMEDIA_RTP_HEADER_SIZE + EXTENSION + RESERVED +
-                          (info.address_family == PJ_AF_INET6 ? 48 : 28) +
-                          (info.fec_is_on ? PJMEDIA_RTP_FEC_MAX_HEADER : 0) +
-                          (info.tuning.reserve_trov_in_vid_enc_mtu ? info.tuning.trov_size : 0);
+    const uint32_t around = (info.address_family == PJ_AF_INET6 ? 48 : 28) +
+                            (info.tuning.reserve_trov_in_vid_enc_mtu ? info.tuning.trov_size : 0);
+    const uint32_t used =
+        around + PJMEDIA_RTP_HEADER_SIZE + EXTENSION + RESERVED + (info.fec_is_on ? PJMEDIA_RTP_FEC_MAX_HEADER : 0);
     if (mtu < used + LEAST_PAYLOAD) {
         PJ_LOG(1, SENDER, "change_encode_mtu: %u leaves no room for pictures", mtu);
         return pj_invalid_arg();
     }
     stream->sender->encode_mtu = mtu - used;
+    stream->sender->packet_mtu = mtu - around;
     PJ_LOG(4, SENDER, "change_encode_mtu input = %u, for payload %u", info.mtu, stream->sender->encode_mtu);
     return PJ_SUCCESS;
 }

@@ -203,9 +203,9 @@ size_t append_sound(pjmedia_vid_stream* stream, uint8_t* end, size_t payload_siz
 {
     pjmedia_stream* audio = stream->audio;
     const size_t used = HEADER_ROOM + payload_size;
-    if (!audio || !stream->sender->rtp.media.kinds.audio_piggyback || used >= VIDEO_MAX_PACKET)
+    if (!audio || !stream->sender->rtp.media.kinds.audio_piggyback || used >= stream->sender->packet_mtu)
         return 0;
-    size_t size = VIDEO_MAX_PACKET - used;
+    size_t size = stream->sender->packet_mtu - used;
     if (pjmedia_stream_get_unsent_packet_for_video(audio, end, &size) != PJ_SUCCESS)
         return 0;
     stream->sender->stat.piggybacked_bytes += static_cast<uint32_t>(size);

@@ -131,6 +131,7 @@ struct video_sender : video_channel {
     video_orders orders;
 
     uint32_t encode_mtu = 1200;   ///< bytes of payload in a packet
+    uint32_t packet_mtu = 1200;   ///< bytes of a whole packet, with the sound that it takes along
     std::atomic<uint8_t> pt{0};   ///< of the codec in use
     uint32_t blocked_format = 0;  ///< whose encoder failed for good
     bool has_told_fatal_error = false;
