@@ -144,6 +144,20 @@ TEST(VideoStream, TellsOnceThatItsEncoderFailed)
     EXPECT_GE(codec_ms[vid_codec_fourcc_to_index(PJMEDIA_FORMAT_VP8)], 100U);
 }
 
+/// What went out before that is no reason to drop pictures.
+TEST(VideoStream, MayBeginToDropPicturesLater)
+{
+    test_video_call call;
+    call.begin(PJMEDIA_FORMAT_VP8);
+    call.run(5000);
+    pjmedia_vid_codec_param param;
+    pjmedia_vid_stream_get_codec_param(call.alice.own, &param);
+    param.enc_fmt.vid.enable_frame_dropper = true;
+    pjmedia_vid_stream_set_enc_format(call.alice.own, param.enc_fmt, param.encoder_param, 0);
+    call.run(1000);
+    EXPECT_LE(call.alice.stat(call.alice.own).enc.dropped, 1U);
+}
+
 TEST(VideoStream, MayDecodeBeforeThePictureIsWanted)
 {
     for (const int32_t mode : {VID_DEC_ON_NET_EARLY, VID_DEC_ON_NET_ALWAYS}) {

@@ -506,7 +506,8 @@ void note_picture(pjmedia_vid_stream* stream, const coded_picture& picture, doub
     stat.bytes += picture.bytes;
     stat.sent.count++;
     vid_stat_update_frame_rate(&stat.sent);
-    sender->dropper.fill(picture.bytes, picture.is_key());
+    if (stream->info.codec_param.enc_fmt.vid.enable_frame_dropper)
+        sender->dropper.fill(picture.bytes, picture.is_key());
     if (picture.is_key())
         note_key_frame(stream, picture);
     if (is_ltrp) {
