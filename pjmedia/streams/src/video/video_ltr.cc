@@ -139,8 +139,7 @@ void request_periodic_ltrp(pjmedia_vid_stream* stream, pjmedia_frame* picture)
     if (const auto take_request = stream->codec->op->take_ltrp_request)
         take_request(stream->codec, &reference.is_set, &reference.index, &reference.rtp_id, &is_usable);
     if (reference.is_set) {
-        if (is_usable)
-            predict_from(reference, picture);
+        predict_from(reference, picture);  // the encoder makes a key frame when it has the reference no longer
         return;
     }
     const pjmedia_vid_codec_param& param = stream->info.codec_param;
