@@ -158,6 +158,15 @@ TEST(VideoStream, MayBeginToDropPicturesLater)
     EXPECT_LE(call.alice.stat(call.alice.own).enc.dropped, 1U);
 }
 
+TEST(VideoStream, ReportsAsOftenAsItIsTold)
+{
+    test_video_call call;
+    call.info.tuning.strm_param.min_interval_rr = 200;
+    call.begin(PJMEDIA_FORMAT_VP8);
+    call.run(3000);
+    EXPECT_GE(call.alice.session.stat.rtcp.sent, 10U);
+}
+
 TEST(VideoStream, MayDecodeBeforeThePictureIsWanted)
 {
     for (const int32_t mode : {VID_DEC_ON_NET_EARLY, VID_DEC_ON_NET_ALWAYS}) {

@@ -333,18 +333,19 @@ void video_retransmit_rtcp(pjmedia_vid_stream* stream, bool is_report)
 
 void video_keep_reporting(pjmedia_vid_stream* stream)
 {
-    constexpr uint32_t INTERVAL_MS = 1000;
+    constexpr uint32_t USUAL_INTERVAL_MS = 1000;
     constexpr uint32_t AFTER_RESUME_MS = 1000;
     video_sender* sender = stream->sender;
     if (stream->info.is_sfu)
         return;
     pj_timestamp now;
     pj_get_timestamp(&now);
-    if (pj_elapsed_msec(&sender->last_report, &now) < INTERVAL_MS) {
+    const uint32_t least = stream->info.tuning.strm_param.min_interval_rr;
+    if (pj_elapsed_msec(&sender->last_report, &now) < (least ? least : USUAL_INTERVAL_MS)) {
         video_retransmit_rtcp(stream, true);
     } else {
         sender->last_report = now;
-        video_rtcp_request request = {.flags = REPORT | PJMEDIA_RTCP_SDES};
+        video_rtcp_request request = {.flags = REPORT | PJMEDIA_RTCP_SDES, .force = true};
         if (sender->pause_reports_left > 0) {
             sender->pause_reports_left--;
             request.flags |= PJMEDIA_RTCP_VIDEO_PAUSE;
