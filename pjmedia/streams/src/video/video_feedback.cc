@@ -185,7 +185,7 @@ void process_npsi(pjmedia_vid_stream* stream, const pjmedia_event_npsi& npsi)
                npsi.npsi_id, npsi.count, npsi.ltr_index, reference.is_set, is_cheaper);
     if (is_cheaper)
         process_vid_nacks(stream, std::span(npsi.seq).first(std::min<size_t>(npsi.count, PJMEDIA_MAX_NACKED_PACKETS)),
-                          1, reference);
+                          std::max(npsi.timer_ms, 1), reference);
     else if (!reference.is_set || pjmedia_vid_stream_request_ltr(stream, reference) != PJ_SUCCESS)
         pjmedia_vid_stream_send_keyframe(stream, PJMEDIA_VID_KEY_FRAME_LOSS);
 }
