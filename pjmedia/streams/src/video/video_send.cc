@@ -309,8 +309,8 @@ size_t get_fec_packet_count(const pjmedia_vid_stream* stream, const coded_pictur
     constexpr uint32_t LARGE = 28;
     const video_sender* sender = stream->sender;
     const bool has_interval = stream->info.codec_param.enc_fmt.vid.key_frame_interval > 0;
-    if (picture.is_key())
-        return !has_interval ? 0 : picture.packets < LARGE ? picture.packets / 4 + 1 : 8;
+    if (picture.is_key() && has_interval)
+        return picture.packets < LARGE ? picture.packets / 4 + 1 : 8;
     const bool is_worth_it = sender->bytes_since_key_frame > 2 * sender->encode_mtu;
     return !has_interval && !sender->has_fec_since_key_frame && is_worth_it ? 1 : 0;
 }
