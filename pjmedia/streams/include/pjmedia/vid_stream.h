@@ -140,7 +140,8 @@ void pjmedia_vid_stream_set_fast_rr_params(pjmedia_vid_stream* stream, bool enab
                                            int32_t handling_policy);
 /// The own video was paused because of poor quality: the peers are told.
 void pjmedia_vid_stream_count_vid_pause(pjmedia_vid_stream* stream);
-void pjmedia_vid_stream_set_codec_sub_type(pjmedia_vid_stream* stream, uint32_t type);
+/// The peers are told no higher estimate of what they may send; 0: as it is.
+void pjmedia_vid_stream_set_codec_sub_type(pjmedia_vid_stream* stream, uint32_t kbps);
 /// The codec changed while the stream was paused: it tells that when it goes on.
 void pjmedia_vid_stream_mark_codec_switch(pjmedia_vid_stream* stream);
 

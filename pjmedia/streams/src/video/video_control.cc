@@ -411,9 +411,10 @@ void pjmedia_vid_stream_count_vid_pause(pjmedia_vid_stream* stream)
 
 // ---- plain values ----
 
-void pjmedia_vid_stream_set_codec_sub_type(pjmedia_vid_stream* stream, uint32_t type)
+void pjmedia_vid_stream_set_codec_sub_type(pjmedia_vid_stream* stream, uint32_t kbps)
 {
-    stream->codec_sub_type = type;
+    const std::lock_guard settings(video_rtcp_mutex());
+    stream->info.tuning.rx_throttled_kbps = kbps;
 }
 
 void pjmedia_vid_stream_mark_codec_switch(pjmedia_vid_stream* stream)

@@ -310,7 +310,6 @@ struct pjmedia_vid_stream {
     int32_t ts_registers[3] = {-1, -1, -1};
 
     double told_decoder_params[8] = {};  ///< the last that the peer's streams were told
-    uint32_t codec_sub_type = 0;
     std::atomic<bool> codec_switch_is_pending{false};
 
     std::atomic<tfb_receive_state*> tfb{nullptr};
