@@ -100,6 +100,9 @@ void take_server_allocation(ko_call_ctx* ctx, bool is_estimate, uint32_t ssrc)
 {
     const ko_sfu_params& params = ctx->voip_params.media.sfu;
     const char* const name = is_estimate ? "remb" : "sbwa";
+    const char* const message = is_estimate ? "remb msg" : "simulcast msg";
+    if (!is_estimate && params.brc_params.use_bwa_info_log)
+        PJ_LOG(3, SENDER, "process_rtcp_sbwa enter");
     if (!params.enable_hbh_srtp || ssrc != SERVER_SSRC || !params.brc_params.use_server_bwa) {
         PJ_LOG(3, SENDER, "Ignoring %s message from ER, enable_hbh_srtp,%d, use_server_bwa,%d, ssrc,0x%x",
                is_estimate ? "REMB" : "SBWA", params.enable_hbh_srtp, params.brc_params.use_server_bwa, ssrc);
@@ -108,15 +111,15 @@ void take_server_allocation(ko_call_ctx* ctx, bool is_estimate, uint32_t ssrc)
     const uint32_t connected = call_count_connected_participants(ctx);
     if (ctx->state != kCallStateCallActive || connected < 3) {
         PJ_LOG(1, SENDER,
-               "process_rtcp_%s: failed to process msg from server bwa because call is inactive or because call is not "
+               "process_rtcp_%s: failed to process %s from server bwa because call is inactive or because call is not "
                "a group call. Is call state active: %d, Num connected participants: %d",
-               name, ctx->state == kCallStateCallActive, connected);
+               name, message, ctx->state == kCallStateCallActive, connected);
         return;
     }
     ko_system_context context{ctx};
     if (const pj_status_t status =
             is_estimate ? ko_trov_sfu_process_server_remb(&context) : ko_trov_sfu_process_server_sbwa(&context))
-        PJ_LOG(1, SENDER, "process_rtcp_%s: failed to process msg from server bwa, error %d", name, status);
+        PJ_LOG(1, SENDER, "process_rtcp_%s: failed to process %s from server bwa, error %d", name, message, status);
 }
 
 }  // namespace
