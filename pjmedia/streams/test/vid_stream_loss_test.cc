@@ -91,6 +91,26 @@ TEST(VideoLosses, DontStopAMinuteOfPictures)
     EXPECT_GT(retxr.nack_sent_again, 0U);
 }
 
+/// A request for a key frame that got lost goes out again long before a new one may.
+TEST(VideoLosses, AskAgainForAKeyFrame)
+{
+    test_video_call call;
+    call.info.fec_is_on = false;
+    call.info.tuning.strm_param.nack_enabled = false;
+    call.info.tuning.strm_param.pli_enabled = true;
+    call.info.tuning.strm_param.rtcp_pkt_retxr_config = {.enabled_bitmask = 0x10, .num_retx = 10, .retx_time_ms = 50};
+    call.bob.has_camera = false;
+    call.begin(PJMEDIA_FORMAT_H264);
+    call.run(2000);
+    call.alice.transport.network.loses_first = [count = 0](const pjmedia_rtp_header*) mutable { return count++ == 0; };
+    call.bob.transport.network.loses = [](int) { return true; };
+    call.run(250);
+    call.bob.transport.network.loses = [](int) { return false; };
+    call.run(350);
+    EXPECT_EQ(call.alice.stat(call.alice.own).enc.key_frames.count, 2U);
+    EXPECT_EQ(call.bob.stat(call.bob.other).dec.plis_sent, 1U);
+}
+
 /// Instead of a key frame comes a picture from a reference that both sides have.
 TEST(VideoLosses, CostNoKeyFrameWithLongTermReferences)
 {

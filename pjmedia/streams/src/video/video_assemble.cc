@@ -250,6 +250,8 @@ void decode_frame_send_feedback(pjmedia_vid_stream* stream, bool is_discontinuou
                    "decode_frame: request to send RTCP PLI, %zu video packet are missing in jb, first seq in "
                    "jb %d, last_processed_seq %d",
                    count, receiver->jbuf->head_seq, receiver->last_seq);
+        else if (!missing.empty())
+            video_retransmit_rtcp(stream, false);
         return;
     }
     if (tuning.strm_param.nack_enabled && !missing.empty())

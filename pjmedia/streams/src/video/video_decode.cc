@@ -65,6 +65,9 @@ void note_key_frame(pjmedia_vid_stream* stream, const picture_packets& picture)
     PJ_LOG(4, SENDER, "%s %uth key frame received, %zu packets, first seq %d", stream->name,
            receiver->stat.key_frames.count, picture.packets.size(), picture.first_seq);
     vid_stream_log_stream_event_now(stream, VIDEO_TS_KEY_FRAME_RECEIVED);
+    const std::lock_guard lock(video_rtcp_mutex());
+    if (stream->retxr)
+        ko_rtcp_pkt_retxr_stop_feedback(stream->retxr);  // here is what it asks for
 }
 
 /// How long it took until a picture came that a kept reference suffices for.
