@@ -84,7 +84,7 @@ void fill_way(const pjmedia_rtcp_stat& stat, bool is_sending, bool is_video, way
     if (const char* age = print_age(last, out->age); age != out->age)
         strcpy(out->age, age);
     const uint32_t bytes = is_sending ? stat.sent.octets : stat.rx.bytes;
-    format_bitrate_text(out->bytes, sizeof out->bytes, static_cast<int32_t>(bytes & 0x1FFF'FFFF));
+    format_bitrate_text(out->bytes, sizeof out->bytes, static_cast<int32_t>(std::min<uint32_t>(bytes, INT32_MAX)));
     const uint32_t msec = ko_stopwatch_elapsed_ms(stat.start);
     out->kbps = msec == 0 ? 0 : 8.0f * static_cast<float>(bytes) / static_cast<float>(msec);
     print_times((is_sending ? stat.tx.loss_period : stat.rx.loss_period).total, out->loss_period);
