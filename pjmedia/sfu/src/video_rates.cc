@@ -149,14 +149,15 @@ void ko_trov_sfu_post_process_allocation(const sfu_allocation_params::video_allo
 {
     for (size_t i = 0; i < BWA_MAX_STREAMS; i++) {
         ko_bwa_stream& stream = result->streams[i];
+        if (!stream.enabled)
+            continue;  // else its rate would grow with each result, without an end
         if (params.rampup_factor > 0 && former) {
             const auto most =
                 static_cast<uint32_t>((params.rampup_factor + 1) * static_cast<float>(former->streams[i].kbps));
             if (most != 0)
                 stream.kbps = stream.kbps == 0 ? most : std::min(stream.kbps, most);
         }
-        if (stream.enabled)
-            stream.kbps = std::max(stream.kbps, 1U);
+        stream.kbps = std::max(stream.kbps, 1U);
     }
     if (params.simulcast_flip_streams && former && result->stream_count == 2 && is_flipped(*former, *result))
         std::swap(result->streams[0], result->streams[1]);

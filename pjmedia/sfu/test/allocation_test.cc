@@ -189,6 +189,11 @@ TEST(AllocationResult, GrowsSlowlyAndKeepsStreams)
     result = make_result(0, {2});
     ko_trov_sfu_post_process_allocation(params, nullptr, &result);
     EXPECT_EQ(result.streams[0].kbps, 1);
+
+    const ko_bwa_result two_streams = make_result(100, {2}, 400, {3});
+    result = make_result(100, {2, 3});
+    ko_trov_sfu_post_process_allocation(params, &two_streams, &result);
+    EXPECT_EQ(result.streams[1].kbps, 0) << "it isn't sent any more";
 }
 
 TEST(AllocationResult, StaysBelowTheUplink)
