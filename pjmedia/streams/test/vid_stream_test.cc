@@ -179,6 +179,30 @@ TEST(VideoStream, MayDecodeBeforeThePictureIsWanted)
     }
 }
 
+TEST_P(VideoCall, KeepsThePictureThatIsShownWhileItDecodesTheNext)
+{
+    test_video_call call;
+    call.info.tuning.vid_dec_on_net_thread = VID_DEC_ON_NET_EARLY;
+    call.bob.has_camera = false;
+    call.begin(GetParam());
+    call.run(1000);
+    pjmedia_port* port = nullptr;
+    ASSERT_EQ(pjmedia_vid_stream_get_channel_port(call.bob.other, PJMEDIA_DIR_DECODING, &port), PJ_SUCCESS);
+    const auto send = [&](int number) {
+        call.alice.show(number);
+        let_time_pass(std::chrono::milliseconds(66));
+        call.bob.transport.receive();
+    };
+    send(100);
+    pjmedia_frame shown;
+    ASSERT_EQ(pjmedia_port_get_frame(port, &shown), PJ_SUCCESS);
+    ASSERT_GT(shown.size, 0U);
+    const auto* bytes = static_cast<const uint8_t*>(shown.buf);
+    const std::vector<uint8_t> before(bytes, bytes + shown.size);
+    send(140);
+    EXPECT_TRUE(std::ranges::equal(before, std::span(bytes, shown.size)));
+}
+
 TEST(VideoStream, UndoesAFailedCreation)
 {
     test_video_call call;

@@ -41,7 +41,8 @@ struct vpx_dec_data : vpx_codec_data {
 
     vpx_buffer coded;  ///< the picture that is put together
     size_t coded_size = 0;
-    vpx_buffer picture;
+    vpx_buffer pictures[2];  ///< filled in turn: the last one is still shown while the next one is decoded
+    size_t next_picture = 0;
     ko_ltr_frame_pool* references = nullptr;  ///< none unless the parameters want them
 
     std::atomic<bool> reads_frame_for_key = false;  ///< for get_frame_info(), which takes no lock
@@ -102,7 +103,7 @@ void end(vpx_dec_data& state)
 {
     vpx_codec_destroy(&state.decoder);
     state.decoder = {};
-    state.coded = state.picture = {};
+    state.coded = state.pictures[0] = state.pictures[1] = {};
     state.references = nullptr;
     state.width = state.height = 0;
     state.needs_key_frame = true;
@@ -232,10 +233,12 @@ pj_status_t copy_picture(pjmedia_vid_codec* codec, const vpx_image_t& image, pjm
     pjmedia_video_apply_fmt_param layout;
     if (const pj_status_t status = video_plugin_layout(width, height, &layout))
         return status;
-    if (const pj_status_t status = vpx_buffer_reserve(state.buffer_pool, &state.picture, layout.frame_bytes))
+    vpx_buffer& picture = state.pictures[state.next_picture];
+    if (const pj_status_t status = vpx_buffer_reserve(state.buffer_pool, &picture, layout.frame_bytes))
         return status;
+    state.next_picture = 1 - state.next_picture;
 
-    uint8_t* const y = state.picture.data;
+    uint8_t* const y = picture.data;
     uint8_t* const u = y + layout.plane_bytes[0];
     uint8_t* const v = u + layout.plane_bytes[1];
     const auto stride = [&](int plane) { return static_cast<int>(layout.strides[plane]); };
@@ -245,7 +248,7 @@ pj_status_t copy_picture(pjmedia_vid_codec* codec, const vpx_image_t& image, pjm
     out->type = PJMEDIA_FRAME_VIDEO;
     out->buf = y;
     out->size = layout.frame_bytes;
-    out->capacity = state.picture.capacity;
+    out->capacity = picture.capacity;
     out->width = static_cast<uint16_t>(width);
     out->height = static_cast<uint16_t>(height);
 
