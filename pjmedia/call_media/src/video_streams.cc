@@ -150,8 +150,9 @@ void remove_video(ko_system_context* context, const ko_participant_snapshot& par
     if (participant.is_self)
         hbh_srtp_fb_unsubscribe(participant.ssrcs->video[stream_id].media);
     pjmedia_event_unsubscribe(nullptr, video_stream_event_cb, context->call_ctx, stream);
-    if (!participant.is_self)
-        pjmedia_rtcp_registrar_unregister(false, participant.jid_text, session_index(context, *participant.media));
+    // The peer may be on its way to the other own stream: the session is still with the former one.
+    for (int32_t id = 0; !participant.is_self && id < KO_VIDEO_STREAMS; id++)
+        pjmedia_rtcp_registrar_unregister(false, participant.jid_text, id);
     pjmedia_vid_stream_destroy(stream);
     PJ_LOG(4, SENDER, "disconnect_and_destroy_video_stream_for_participant stopped and destroyed vid_stream_%d for %s",
            stream_id, participant.log_text);
