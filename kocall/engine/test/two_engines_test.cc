@@ -165,6 +165,9 @@ TEST_F(TwoEngines, StartADeviceAnewThatStops)
         headset().take_played();
         headset().tick();
         EXPECT_GT(headset().take_played().size(), 0);
+        EXPECT_EQ(ko_call_mute(true), PJ_SUCCESS);
+    } else {
+        ASSERT_TRUE(carry_until([] { return count_events(KO_EVENT_MUTE_STATE_CHANGED) == 1; }));
         EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
     }
     EXPECT_TRUE(carry_until(kCallStateNone));
