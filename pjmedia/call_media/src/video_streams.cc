@@ -41,12 +41,6 @@ bool is_wanted(ko_system_context* context, const participant_media& media, int32
     return media_of(context).sfu_mode ? media.vid_stream_slot[stream_id].is_wanted : stream_id == 0;
 }
 
-void tell_rate_control(ko_system_context* context, int32_t stream_id, pjmedia_vid_stream* stream)
-{
-    if (const auto tell = media_of(context).listener.on_own_video_stream)
-        tell(context, stream_id, stream);
-}
-
 // ---- RTCP: both streams of a peer's session are his and the own one that he gets ----
 
 int32_t session_index(ko_system_context* context, const participant_media& peer)
@@ -136,8 +130,6 @@ void remove_video(ko_system_context* context, const ko_participant_snapshot& par
     // Nobody is to find the stream any more.
     pjmedia_vid_stream* stream = std::exchange(slot.vid_stream, nullptr);
     if (participant.is_self) {
-        if (stream)
-            tell_rate_control(context, stream_id, nullptr);
         disconnect_and_destroy_vid_capture_port(context, &slot, destroys_ports);
     } else if (stream || destroys_ports) {
         disconnect_and_destroy_vid_render_port(context, participant, destroys_ports);
@@ -217,7 +209,6 @@ pj_status_t equip_stream(ko_system_context* context, const ko_participant_snapsh
     pjmedia_vid_stream_set_tfb(stream, media_of(context).tfb, media_of(context).tfb_ctx);
     if (participant.is_self) {
         hbh_srtp_fb_subscribe(participant.ssrcs->video[stream_id].media, stream);
-        tell_rate_control(context, stream_id, stream);
     } else {
         participant_snapshot_reset_rx_simulcast_index(participant, participant.media->rx_stream_index);
     }
@@ -405,10 +396,6 @@ pj_status_t create_and_connect_video_stream(ko_system_context* context)
     if (!media.transport_top) {
         PJ_LOG(4, SENDER, "There are no transports yet: streams come with them");
         return PJ_SUCCESS;
-    }
-    if (const auto begin = media.listener.begin_video_rates) {
-        if (const pj_status_t status = begin(context))
-            return status;
     }
     if (const pj_status_t status = create_all(context))
         return status;

@@ -78,10 +78,6 @@ struct ko_media_listener {
     /// Chooses codec, size, rate and settings with which an own video stream begins, for a target in bits per second.
     void (*init_video_encoder)(ko_system_context* context, int32_t stream_id, uint32_t bitrate,
                                pjmedia_vid_codec_param* param) = nullptr;
-    /// The call's video begins: rate controls that are wanted and missing are made.
-    pj_status_t (*begin_video_rates)(ko_system_context* context) = nullptr;
-    /// An own video stream is there, or (none) is about to go.
-    void (*on_own_video_stream)(ko_system_context* context, int32_t stream_id, pjmedia_vid_stream* stream) = nullptr;
 };
 
 /// How results of sharing the bandwidth of a group call out came into effect.
