@@ -5,6 +5,8 @@
 ///
 /// With SOUND it is otherwise: a folder where the microphone says what lies in "says.wav", and where "said.wav" and
 /// "heard.wav" keep what it said and what the speaker played. Both begin at the moment BEGAN, in ms since 1970.
+///
+/// With LEAVES there is so much to see that the pictures take all the bitrate that they get.
 
 #include <cstdlib>
 #include <fstream>
@@ -78,6 +80,7 @@ std::shared_ptr<camera_system> create_platform_cameras()
                       .name = "Kamera für Tests",
                       .formats = {{640, 480, 30, VIDEO_TYPE_NV12}, {640, 360, 30, VIDEO_TYPE_NV12}},
                       .runs_by_itself = true,
-                      .sees_clock = true});
+                      .sees_clock = true,
+                      .sees_leaves = std::getenv("LEAVES") != nullptr});
     return cameras;
 }

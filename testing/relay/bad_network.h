@@ -2,6 +2,7 @@
 
 /// One direction of a network that loses, delays and narrows.
 
+#include <algorithm>
 #include <chrono>
 #include <cstdint>
 #include <random>
@@ -29,6 +30,8 @@ public:
     /// When a datagram that leaves now arrives: never, once or twice. A stream loses nothing and keeps its order.
     std::vector<sim_time> carry(sim_time now, size_t size, bool is_stream, const network_conditions& conditions,
                                 std::mt19937& random);
+    /// So long a datagram that comes now waits for its turn.
+    sim_time queue(sim_time now) const { return std::max(free_at_ - now, sim_time(0)); }
     uint32_t lost() const { return lost_; }
     uint32_t overflowed() const { return overflowed_; }  ///< found the queue full
 

@@ -258,6 +258,7 @@ private:
                 << ",\"bytesOut\":" << each.bytes_out << ",\"refused\":" << each.refused
                 << ",\"missed\":" << each.missed << ",\"lostIn\":" << in.lost() + in.overflowed()
                 << ",\"lostOut\":" << back.lost() + back.overflowed()
+                << ",\"queueOutMs\":" << back.queue(event_loop::now()) / std::chrono::milliseconds(1)
                 << ",\"tcp\":" << (client.where.connection != 0 ? "true" : "false") << "}";
             separator = ",";
         }

@@ -9,7 +9,10 @@ const { Film } = require('./pictures.js');
 const STATE_CHANGED = 16;
 const LONGEST_SILENCE = 10000;
 
-/** Emits 'event' (id, payload, info, name) and 'stanza' (callId, target, stanza) as the add-on tells them. */
+/**
+ * Emits 'event' (id, payload, info, name) and 'stanza' (callId, target, stanza) as the add-on tells them. With LOG in its
+ * environment, a regular expression, it also emits 'log' (line) for the lines of the engine's log that match.
+ */
 class Host extends EventEmitter {
   /** `device` is the raw JID of the engine's own device, `environment` what its process has besides. */
   constructor(device, environment = {}) {
@@ -162,6 +165,10 @@ function runEngine(device) {
   const tell = (...message) => process.send(message, () => {});  // at the end nobody listens
   kovoip.registerEventCallback((id, ...details) => tell('event', id, ...details, kovoip.eventToStr(id)));
   kovoip.registerSignalingXmppCallback((...stanza) => tell('stanza', ...stanza));
+  if (process.env.LOG) {
+    const wanted = new RegExp(process.env.LOG);
+    kovoip.registerLoggingCallback((level, line) => wanted.test(line) && tell('log', line));
+  }
   kovoip.init(device, undefined, true);
   const eyes = new Eyes(kovoip);
   process.on('message', ([kind, request, name, args]) => {

@@ -114,7 +114,7 @@ class Film {
     this.views = [];
     this.frames = [];
     if (views.length === 0)
-      return { pictures: 0 };
+      return { pictures: 0, views };
     if (folder) {
       writePng(path.join(folder, `${name}.png`), [toRgb(last.data, last.width, last.height)]);
       const [first] = frames;
@@ -125,6 +125,7 @@ class Film {
     const delays = views.map(({ delay }) => delay).sort((a, b) => a - b);
     return {
       pictures: views.length,
+      views,
       rate: views.length > 1 ? 1000 * (views.length - 1) / (views.at(-1).at - views[0].at) : 0,
       sizes: [...new Set(views.map(({ width, height }) => `${width} x ${height}`))],
       delay: delays[delays.length >> 1],

@@ -3,7 +3,9 @@
 #include "testing/simulated_cameras/clock_picture.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <numbers>
 
 namespace {
 
@@ -48,6 +50,30 @@ void draw_scene(canvas& canvas, int64_t time_ms)
             if (x % 2 == 0 && y % 2 == 0)
                 canvas.tint(x, y, static_cast<uint8_t>(is_ball ? 60 : 100 + 60 * x / canvas.width),
                             static_cast<uint8_t>(is_ball ? 200 : 150 - 50 * y / canvas.height));
+        }
+    }
+}
+
+/// Small waves of light, crosswise. Each row and each column moves in its own way, so that no picture is the last one
+/// moved to another place.
+void draw_leaves(canvas& canvas, int64_t time_ms)
+{
+    constexpr int STEPS = 256;  // of a wave
+    constexpr int HEIGHT = 6;
+    static const auto WAVE = [] {
+        std::array<int8_t, STEPS> wave;
+        for (int i = 0; i < STEPS; i++)
+            wave[static_cast<size_t>(i)] =
+                static_cast<int8_t>(std::lround(HEIGHT * std::sin(i * 2 * std::numbers::pi / STEPS)));
+        return wave;
+    }();
+    const auto at = [](int place) { return WAVE[static_cast<size_t>(place & (STEPS - 1))]; };
+    const auto wind = static_cast<int>(time_ms % 1'000'000 / 8);
+    for (int y = 0; y < canvas.height; y++) {
+        const int row = 6 * at(wind + 5 * y) + 3 * at(wind / 2 + 11 * y);
+        for (int x = 0; x < canvas.width; x++) {
+            uint8_t& light = canvas.bytes[static_cast<size_t>(y) * canvas.width + x];
+            light = static_cast<uint8_t>(light + at(23 * x + row) * at(19 * y + 6 * at(7 * x - wind)));
         }
     }
 }
@@ -100,10 +126,12 @@ void draw_bits(canvas& canvas, int64_t time_ms)
 
 }  // namespace
 
-void draw_clock_picture(std::span<uint8_t> picture, int width, int height, int64_t time_ms)
+void draw_clock_picture(std::span<uint8_t> picture, int width, int height, int64_t time_ms, bool has_leaves)
 {
     canvas canvas{picture, width, height};
     draw_scene(canvas, time_ms);
+    if (has_leaves)
+        draw_leaves(canvas, time_ms);
     draw_clock(canvas, time_ms);
     draw_bits(canvas, time_ms);
 }

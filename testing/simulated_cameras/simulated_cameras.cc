@@ -67,7 +67,8 @@ public:
         if (device_->settings.sees_clock) {
             const auto now = std::chrono::system_clock::now().time_since_epoch();
             draw_clock_picture(picture_, format.width, format.height,
-                               std::chrono::duration_cast<std::chrono::milliseconds>(now).count());
+                               std::chrono::duration_cast<std::chrono::milliseconds>(now).count(),
+                               device_->settings.sees_leaves);
         }
         *out = picture_;
         return {};

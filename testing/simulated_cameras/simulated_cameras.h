@@ -23,6 +23,8 @@ struct simulated_camera_settings {
     bool runs_by_itself = false;
     /// It sees a clock (clock_picture.h) rather than test pictures; NV12 only.
     bool sees_clock = false;
+    /// Behind the clock, leaves in the wind: pictures that take all the bitrate that there is.
+    bool sees_leaves = false;
 };
 
 /// Everything in here may be called from any thread.

@@ -1,0 +1,119 @@
+'use strict';
+
+// A sound that tells the time: its pitch rises for four seconds, and begins anew. So each moment that is heard tells when
+// it was said, and what was never heard is lost.
+
+const { readWav } = require('../service/sound.js');
+
+const RATE = 16000;
+const PERIOD = 4000;  // ms
+const [LOWEST, HIGHEST] = [500, 1500];  // Hz
+const SYLLABLES = 4;  // a second: a steady tone would be taken for noise
+
+// For listening.
+const COARSE_RATE = 8000;
+const WINDOW = 30;  // ms
+const STEP = 10;
+const PITCHES = 120;
+const QUIET = 60;
+const STEADY = 3;  // steps
+const BLIND = 110;
+const SHORTEST_GAP = 40;
+
+/** So many seconds of it. */
+function timedSound(seconds) {
+  const samples = new Int16Array(RATE * seconds);
+  let phase = 0;
+  for (let i = 0; i < samples.length; i++) {
+    const time = i / RATE;
+    const loudness = 4000 + 2000 * Math.sin(2 * Math.PI * SYLLABLES * time);
+    phase += 2 * Math.PI * pitchAt(1000 * time) / RATE;
+    samples[i] = loudness * Math.sin(phase);
+  }
+  return { rate: RATE, samples };
+}
+
+const pitchAt = (time) => LOWEST * (HIGHEST / LOWEST) ** (time % PERIOD / PERIOD);
+
+function coarse({ rate, samples }) {
+  const step = rate / COARSE_RATE;
+  const result = new Float32Array(Math.floor(samples.length / step));
+  for (let i = 0; i < result.length; i++) {
+    const [first, end] = [Math.floor(i * step), Math.floor((i + 1) * step)];
+    for (let j = first; j < end; j++)
+      result[i] += samples[j] / (end - first);
+  }
+  return result;
+}
+
+const WAVES = Array.from({ length: PITCHES }, (_, number) => {
+  const pitch = pitchAt((number + 0.5) * PERIOD / PITCHES);
+  const size = COARSE_RATE * WINDOW / 1000;
+  return Array.from({ length: size }, (_, i) => {
+    const weight = 0.5 - 0.5 * Math.cos(2 * Math.PI * (i + 0.5) / size);
+    const angle = 2 * Math.PI * pitch * i / COARSE_RATE;
+    return [weight * Math.cos(angle), weight * Math.sin(angle)];
+  }).reduce((waves, [cosine, sine], i) => {
+    waves[0][i] = cosine;
+    waves[1][i] = sine;
+    return waves;
+  }, [new Float32Array(size), new Float32Array(size)]);
+});
+
+/** Where in the period that sound lies, in ms; null when nothing is heard. */
+function readTime(samples, at) {
+  const size = WAVES[0][0].length;
+  const strengths = WAVES.map(([cosines, sines]) => {
+    let [real, imaginary] = [0, 0];
+    for (let i = 0; i < size; i++) {
+      real += samples[at + i] * cosines[i];
+      imaginary += samples[at + i] * sines[i];
+    }
+    return 4 * Math.hypot(real, imaginary) / size;  // as loud as the wave is high
+  });
+  const loudest = strengths.reduce((best, strength, i) => (strength > strengths[best] ? i : best), 0);
+  if (strengths[loudest] < QUIET)
+    return null;
+  // The top of the parabola through the loudest and its neighbours.
+  const [before, top, after] = [-1, 0, 1].map((i) => strengths[Math.min(Math.max(loudest + i, 0), PITCHES - 1)]);
+  const aside = before + after < 2 * top ? (before - after) / (2 * (before + after - 2 * top)) : 0;
+  return (loudest + 0.5 + aside) * PERIOD / PITCHES;
+}
+
+/** When the sound began, in ms. */
+function beginning(samples) {
+  return 1000 * samples.findIndex((sample) => Math.abs(sample) > QUIET) / COARSE_RATE;
+}
+
+/**
+ * Compares what was said with what was heard; both files began at the same moment, from which all times count, in ms.
+ * `delays` are { at, delay }, and `gaps` { at, length } what of the sound was never heard.
+ */
+function listen(saidFile, heardFile) {
+  const heard = coarse(readWav(heardFile));
+  const began = beginning(coarse(readWav(saidFile)));
+  const all = [];
+  const end = 1000 * heard.length / COARSE_RATE - WINDOW;
+  for (let at = Math.ceil(began / STEP) * STEP; at < end; at += STEP) {
+    const time = readTime(heard, at * COARSE_RATE / 1000);
+    const middle = at + WINDOW / 2;
+    all.push({ at: middle, delay: time === null ? NaN : ((middle - began - time) % PERIOD + PERIOD) % PERIOD });
+  }
+  // Where a piece is missing, the engine draws out the sound before it: time stands still.
+  const isGoingOn = (i) => Math.abs(all[i + STEADY]?.delay - all[i]?.delay) < STEADY * STEP / 2;
+  const delays = all.filter((_, i) => Array.from({ length: STEADY + 1 }, (__, j) => i - j).some(isGoingOn));
+  return { delays, gaps: findGaps(delays, began) };
+}
+
+/** At the top of the pitch nothing can be told. */
+function findGaps(delays, began) {
+  const heard = delays.map(({ at, delay }) => at - delay).sort((a, b) => a - b);
+  return heard.slice(1).flatMap((end, i) => {
+    const first = heard[i];
+    const hasTop = Math.floor((end - began) / PERIOD) > Math.floor((first - began) / PERIOD);
+    const length = end - first - STEP - (hasTop ? BLIND : 0);
+    return length > SHORTEST_GAP ? [{ at: first, length }] : [];
+  });
+}
+
+module.exports = { timedSound, listen };
