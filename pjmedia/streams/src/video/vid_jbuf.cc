@@ -49,9 +49,8 @@ uint32_t make_room(pjmedia_vid_jbuf* jbuf, uint16_t seq, uint32_t distance)
 void store(pjmedia_vid_jbuf* jbuf, uint32_t slot, const pjmedia_frame& packet)
 {
     pjmedia_frame& frame = jbuf->frames[slot];
-    void* buffer = frame.buf;
     frame = packet;
-    frame.buf = std::memcpy(buffer, packet.buf, packet.size);
+    frame.buf = std::memcpy(jbuf->content + slot * VID_JBUF_PACKET_SIZE, packet.buf, packet.size);
     frame.capacity = VID_JBUF_PACKET_SIZE;
     jbuf->types[slot] = VID_JBUF_NORMAL;
     pj_get_timestamp(&jbuf->arrivals[slot]);
@@ -93,13 +92,12 @@ pj_status_t pjmedia_vid_jbuf_create(pj_pool_t* pool, const char* name, uint32_t 
     jbuf->name = name;
     jbuf->capacity = capacity;
     jbuf->types = static_cast<vid_jbuf_slot_type*>(pj_pool_calloc(pool, capacity, sizeof *jbuf->types));
-    jbuf->arrivals = static_cast<pj_timestamp*>(pj_pool_calloc(pool, capacity, sizeof *jbuf->arrivals));
-    jbuf->frames = static_cast<pjmedia_frame*>(pj_pool_calloc(pool, capacity, sizeof *jbuf->frames));
-    auto* content = static_cast<uint8_t*>(pj_pool_calloc(pool, capacity, VID_JBUF_PACKET_SIZE));
-    if (!jbuf->types || !jbuf->arrivals || !jbuf->frames || !content)
+    // The rest is only read where a packet lies. Most of it never is touched, and so takes no memory.
+    jbuf->arrivals = static_cast<pj_timestamp*>(pj_pool_alloc(pool, capacity * sizeof *jbuf->arrivals));
+    jbuf->frames = static_cast<pjmedia_frame*>(pj_pool_alloc(pool, capacity * sizeof *jbuf->frames));
+    jbuf->content = static_cast<uint8_t*>(pj_pool_alloc(pool, capacity * VID_JBUF_PACKET_SIZE));
+    if (!jbuf->types || !jbuf->arrivals || !jbuf->frames || !jbuf->content)
         return PJ_ENOMEM;
-    for (uint32_t i = 0; i < capacity; i++)
-        jbuf->frames[i].buf = content + i * VID_JBUF_PACKET_SIZE;
     PJ_LOG(4, SENDER, "pjmedia_vid_jbuf_create frame size %zu, max_count %u", VID_JBUF_PACKET_SIZE, capacity);
     *out = jbuf;
     return PJ_SUCCESS;

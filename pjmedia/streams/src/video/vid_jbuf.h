@@ -21,8 +21,9 @@ struct pjmedia_vid_jbuf {
     // One for each slot. They form a ring.
     vid_jbuf_slot_type* types = nullptr;
     pj_timestamp* arrivals = nullptr;
-    pjmedia_frame* frames = nullptr;  ///< each has a buffer of its own
-    uint32_t capacity = 0;            ///< slots
+    pjmedia_frame* frames = nullptr;
+    uint8_t* content = nullptr;  ///< VID_JBUF_PACKET_SIZE bytes for each
+    uint32_t capacity = 0;       ///< slots
 
     uint32_t head = 0;  ///< slot of the first packet
     uint32_t size = 0;  ///< slots from there to the last packet
