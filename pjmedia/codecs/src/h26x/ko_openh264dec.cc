@@ -50,7 +50,7 @@ struct openh264_dec_stat {
 };
 
 struct openh264_dec_data : video_plugin_data {
-    ISVCDecoder* decoder = nullptr;
+    ISVCDecoder* decoder = nullptr;  ///< none before the first key picture
     pjmedia_h26x_packetizer* unpacketizer = nullptr;
     bool needs_key_picture = true;
 
@@ -104,17 +104,12 @@ pj_status_t begin(openh264_dec_data& state, pjmedia_vid_codec_param* param)
         PJ_LOG(1, SENDER, "ko_openh264dec_open unsupported format id: %X", param->codec_fmt_id);
         return PJ_EINVAL;
     }
-    if (const pj_status_t status = openh264_decoder_create(&state.decoder)) {
-        PJ_LOG(1, SENDER, "failed to open ko_openh264dec decoder");
-        return status;
-    }
     state.needs_key_picture = true;
     std::ranges::fill(state.ltr_ids, ltr_id{});
     {
         pj_mutex_guard guard(state.control_lock);
         state.stat = {};
     }
-    PJ_LOG(4, SENDER, "OpenH264 decoder open successfully");
     if (const pj_status_t status = allocate_buffers(state))
         return status;
     return create_unpacketizer(state);
@@ -318,6 +313,20 @@ void apply_label(openh264_dec_data& state, const picture_label& label, pjmedia_f
         state.ltr_ids[packet.ltr_index] = {true, packet.rtp_seq};
 }
 
+/// The library's decoder takes some megabytes. Many streams begin with H.264 and get only VP8: they never need it.
+pj_status_t make_library_decoder(openh264_dec_data& state)
+{
+    if (state.decoder)
+        return PJ_SUCCESS;
+    if (openh264_decoder_create(&state.decoder) != PJ_SUCCESS) {
+        PJ_LOG(1, SENDER, "failed to open ko_openh264dec decoder");
+        openh264_decoder_destroy(&state.decoder);
+        return PJMEDIA_CODEC_EDECCREATE;
+    }
+    PJ_LOG(4, SENDER, "OpenH264 decoder open successfully");
+    return PJ_SUCCESS;
+}
+
 pj_status_t decode_under_lock(pjmedia_vid_codec* codec, std::span<const pjmedia_frame> packets, pjmedia_frame* out)
 {
     openh264_dec_data& state = state_of(codec);
@@ -331,6 +340,8 @@ pj_status_t decode_under_lock(pjmedia_vid_codec* codec, std::span<const pjmedia_
         PJ_LOG(4, SENDER, "Key frame required, but non-key frame received");
         return PJMEDIA_CODEC_EKEYFRAMENEEDED;
     }
+    if (const pj_status_t status = make_library_decoder(state))
+        return status;
     state.needs_key_picture = false;
     const picture_label* shown = nullptr;
     if (const pj_status_t status = decode_coded(state, label, out, &shown))
