@@ -124,8 +124,14 @@ void skip(video_receiver* receiver, uint32_t count)
 {
     pjmedia_vid_jbuf* jbuf = receiver->jbuf;
     uint32_t missing = 0;
-    for (uint32_t i = 0; i < count; i++)
-        missing += jbuf->peek(i) == nullptr;
+    const pjmedia_frame* last = nullptr;
+    for (uint32_t i = 0; i < count; i++) {
+        const pjmedia_frame* packet = jbuf->peek(i);
+        missing += packet == nullptr;
+        if (packet && (!last || packet->timestamp.u64 != last->timestamp.u64))
+            video_note_frame_time(receiver, static_cast<uint32_t>(packet->timestamp.u64));
+        last = packet ? packet : last;
+    }
     pjmedia_vid_jbuf_remove(jbuf, count, true);
     jbuf->lost += missing;
     receiver->stat.lost_packets += missing;
@@ -147,8 +153,20 @@ uint32_t coverage(const pjmedia_vid_jbuf* jbuf, const packet_group& group)
 
 // ---- asking the peer ----
 
+/// What a key frame costs, in packets. One that is coming in tells it better than the last one.
+uint32_t key_frame_cost(const pjmedia_vid_stream* stream, const packet_group& group)
+{
+    const uint32_t last = stream->receiver->key_frame_packets;
+    if (!group.is_key || !video_uses_ltr(stream) || !stream->receiver->last_ltr.is_set)
+        return last;
+    const float weight = stream->info.codec_param.decoder_param.ltrp_nack_pkt_cnt_wt;
+    return weight > 0 ? static_cast<uint32_t>(
+                            std::ceil(std::lerp(static_cast<float>(last), static_cast<float>(group.count), weight)))
+                      : last;
+}
+
 /// So many packets are asked for again; a picture costs less than more of them.
-uint32_t most_nacks(const pjmedia_vid_stream* stream)
+uint32_t most_nacks(const pjmedia_vid_stream* stream, const packet_group& group)
 {
     constexpr uint32_t USUAL = 5, LEAST_RTT_MS = 100;
     const video_receiver* receiver = stream->receiver;
@@ -160,26 +178,42 @@ uint32_t most_nacks(const pjmedia_vid_stream* stream)
     if (rtt_ms > 0 && std::cmp_less(rtt_ms, params.nack_rtt_interactive_threshold) && estimate &&
         estimate != RBWE_NO_ESTIMATE)
         return static_cast<uint32_t>(std::ceil(static_cast<double>(estimate) * std::max(rtt_ms, LEAST_RTT_MS) / 1000 /
-                                               (VID_JBUF_PACKET_SIZE * 8)));
-    return receiver->key_frame_packets
-               ? receiver->key_frame_packets * static_cast<uint32_t>(std::max(params.pli_key_frame_pct, 0)) / 100
-               : USUAL;
+                                               (8.0 * (stream->info.mtu ? stream->info.mtu : VID_JBUF_PACKET_SIZE))));
+    const uint32_t cost = key_frame_cost(stream, group);
+    return cost ? cost * static_cast<uint32_t>(std::max(params.pli_key_frame_pct, 0)) / 100 : USUAL;
 }
 
-bool should_send_pli(const pjmedia_vid_stream* stream, size_t missing)
+/// How long packets came in without a picture that could be decoded.
+uint32_t undecoded_ms(const pjmedia_vid_stream* stream)
+{
+    const std::lock_guard lock(video_rtcp_mutex());
+    const pjmedia_rtcp_session* session = video_session_of(stream);
+    const pj_timestamp& last = stream->receiver->last_decoded;
+    return session && last.u64 && session->stat.rx.last_packet.u64 > last.u64
+               ? pj_elapsed_msec(&last, &session->stat.rx.last_packet)
+               : 0;
+}
+
+/// The peer would not be asked for a picture now, and one from a reference has as many packets as are missing.
+bool may_wait_for_reference(pjmedia_vid_stream* stream, size_t missing)
+{
+    const video_receiver* receiver = stream->receiver;
+    return video_uses_ltr(stream) && receiver->last_ltr.is_set && receiver->ltrp_packets >= missing &&
+           should_throttle_key_frame(stream, VIDEO_THROTTLE_PLI_SENT);
+}
+
+bool should_send_pli(pjmedia_vid_stream* stream, const packet_group& group, size_t missing)
 {
     const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
-    const video_receiver* receiver = stream->receiver;
     if (missing == 0)
         return false;
     if (!params.nack_enabled)
         return true;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    if (params.pli_freeze_timeout > 0 && receiver->last_decoded.u64 &&
-        std::cmp_greater(pj_elapsed_msec(&receiver->last_decoded, &now), params.pli_freeze_timeout))
+    if (params.pli_freeze_timeout > 0 && std::cmp_greater(undecoded_ms(stream), params.pli_freeze_timeout))
         return true;
-    return std::min<size_t>(most_nacks(stream), PJMEDIA_RTCP_MAX_NACKS) < missing;
+    if (may_wait_for_reference(stream, missing))
+        return false;
+    return std::min<size_t>(most_nacks(stream, group), PJMEDIA_RTCP_MAX_NACKS) < missing;
 }
 
 /// A picture that needs nothing of what is lost: a key frame, or one from a reference that is here.
@@ -225,7 +259,7 @@ void ask_for_packets(pjmedia_vid_stream* stream, std::span<const uint16_t> missi
     video_send_nack(stream, missing);
 }
 
-void decode_frame_send_feedback(pjmedia_vid_stream* stream, bool is_discontinuous)
+void decode_frame_send_feedback(pjmedia_vid_stream* stream, const packet_group& group, bool is_discontinuous)
 {
     video_receiver* receiver = stream->receiver;
     const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
@@ -244,7 +278,7 @@ void decode_frame_send_feedback(pjmedia_vid_stream* stream, bool is_discontinuou
         send_rtcp_npsi(stream, receiver->last_ltr, missing);
         return;
     }
-    if (tuning.strm_param.pli_enabled && (should_send_pli(stream, count) || is_discontinuous)) {
+    if (tuning.strm_param.pli_enabled && (should_send_pli(stream, group, count) || is_discontinuous)) {
         if (ask_for_picture(stream))
             PJ_LOG(4, SENDER,
                    "decode_frame: request to send RTCP PLI, %zu video packet are missing in jb, first seq in "
@@ -308,7 +342,7 @@ uint32_t video_find_picture(pjmedia_vid_stream* stream)
                 continue;
             }
         }
-        decode_frame_send_feedback(stream, is_discontinuous);
+        decode_frame_send_feedback(stream, group, is_discontinuous);
         return group.is_complete && !has_losses && !is_discontinuous ? group.count : 0;
     }
     return 0;

@@ -56,6 +56,7 @@ void note_key_frame(pjmedia_vid_stream* stream, const picture_packets& picture)
 {
     video_receiver* receiver = stream->receiver;
     receiver->key_frame_packets = static_cast<uint32_t>(picture.packets.size());
+    receiver->ltrp_packets = 0;
     if (std::exchange(receiver->waits_for_key_frame, false)) {
         pj_get_timestamp(&receiver->switch_window.window_end);
         running_stat_add(
@@ -84,19 +85,6 @@ void note_reference_picture(video_receiver* receiver, const picture_packets& pic
         running_stat_add(&receiver->stat.ltrp_delay_ms, static_cast<int32_t>(pj_elapsed_msec(&asked, &now)));
 }
 
-/// For the rate of the pictures, in which a pause between them doesn't count.
-void note_frame_time(video_receiver* receiver, uint32_t rtp_ts)
-{
-    constexpr uint32_t LONGEST_STEP = VIDEO_CLOCK_KHZ * 1000;
-    const size_t size = std::size(receiver->frame_times);
-    uint32_t& count = receiver->frame_time_count;
-    if (count > 0 && rtp_ts - receiver->frame_times[(count - 1) % size] > LONGEST_STEP) {
-        count = 0;
-        pj_get_timestamp(&receiver->fps_since);
-    }
-    receiver->frame_times[count++ % size] = rtp_ts;
-}
-
 void note_picture(pjmedia_vid_stream* stream, const picture_packets& picture)
 {
     video_receiver* receiver = stream->receiver;
@@ -117,12 +105,14 @@ void note_picture(pjmedia_vid_stream* stream, const picture_packets& picture)
         receiver->last_tl0picidx = info.tl0picidx;
         receiver->last_tl0_seq = picture.first_seq;
     }
-    if (picture.is_key)
+    if (picture.is_key) {
         note_key_frame(stream, picture);
-    else if (picture.is_ltrp)
+    } else if (picture.is_ltrp) {
+        receiver->ltrp_packets = static_cast<uint32_t>(picture.packets.size());
         vid_stream_log_stream_event_now(stream, VIDEO_TS_LTRP_RECEIVED);
+    }
     tell_acknowledged_reference(stream, first);
-    note_frame_time(receiver, static_cast<uint32_t>(first.timestamp.u64));
+    video_note_frame_time(receiver, static_cast<uint32_t>(first.timestamp.u64));
 }
 
 // ---- after decoding ----
@@ -341,6 +331,18 @@ bool take_picture(pjmedia_vid_stream* stream, pjmedia_frame* out)
 }
 
 }  // namespace
+
+void video_note_frame_time(video_receiver* receiver, uint32_t rtp_ts)
+{
+    constexpr uint32_t LONGEST_STEP = VIDEO_CLOCK_KHZ * 1000;
+    const size_t size = std::size(receiver->frame_times);
+    uint32_t& count = receiver->frame_time_count;
+    if (count > 0 && rtp_ts - receiver->frame_times[(count - 1) % size] > LONGEST_STEP) {
+        count = 0;
+        pj_get_timestamp(&receiver->fps_since);
+    }
+    receiver->frame_times[count++ % size] = rtp_ts;
+}
 
 pj_status_t vid_stream_decoder_decode_frames(pjmedia_vid_stream* stream, pjmedia_frame* out)
 {

@@ -107,6 +107,7 @@ struct video_orders {
     bool restarts_fec = false;
     pjmedia_rtp_fec_setting fec;
     bool fec_is_on = true;
+    bool protects_key_frames = false;  ///< each gets parity of its own at once
 };
 
 /// What the encoder was told last.
@@ -248,6 +249,7 @@ struct video_receiver : video_channel {
     uint16_t last_tl0_seq = 0;    ///< its first packet
     std::atomic<uint32_t> dec_fmt_id{0};
     uint32_t key_frame_packets = 0;  ///< of the last one
+    uint32_t ltrp_packets = 0;       ///< of the last picture from a long-term reference, since the last key frame
     uint16_t last_nacked_seq = 0;
     pj_timestamp last_nack;
     bool has_early_frame = false;
@@ -454,6 +456,8 @@ pj_status_t vid_stream_decoder_get_frame(pjmedia_port* port, pjmedia_frame* fram
 pj_status_t vid_stream_decoder_decode_frames(pjmedia_vid_stream* stream, pjmedia_frame* out);
 /// Packets of the next picture that can be decoded, from the head; 0: none yet. Asks the peer for what is missing.
 uint32_t video_find_picture(pjmedia_vid_stream* stream);
+/// For the rate of the pictures, in which a pause between them doesn't count.
+void video_note_frame_time(video_receiver* receiver, uint32_t rtp_ts);
 /// Packets before the next complete key frame; -1: there is none.
 int32_t video_find_key_frame(const pjmedia_vid_jbuf* jbuf);
 /// Frames that wait at the head and could be decoded one after the other.
