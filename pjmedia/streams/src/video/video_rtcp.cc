@@ -76,7 +76,8 @@ bool is_report_due(pjmedia_vid_stream* stream, const video_rtcp_request& request
     const bool is_alone = !(request.flags & ~(REPORT | PJMEDIA_RTCP_SDES | PJMEDIA_RTCP_VIDEO_PAUSE));
     if (stream->info.is_sfu || (params.no_sr_rr_piggyback && !request.force && !is_alone))
         return false;
-    if (!request.force && pj_elapsed_msec(&stream->last_report, &now) < params.min_interval_rr) {
+    if (!request.force &&
+        pj_elapsed_msec(&stream->last_report, &now) < std::min(params.min_interval_rr, params.min_interval_sr)) {
         PJ_LOG(4, SENDER, "RTCP RR suppressed");
         return false;
     }
@@ -145,9 +146,11 @@ void add_nacks(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, std::s
                                            : pjmedia_rtcp_build_rtcp_nack(session, buffer, size, missing);
         if (status != PJ_SUCCESS)
             return status;
+        if (stream->info.hbh_nack)
+            hbh_srtp_prepare_rtcp_header(buffer, *size);
         if (has_seq)
             ko_rtcp_pkt_retxr_keep(stream->retxr, RETXR_NACK, {buffer, *size});
-        return stream->info.hbh_nack ? hbh_srtp_prepare_rtcp_header(buffer, *size) : PJ_SUCCESS;
+        return PJ_SUCCESS;
     });
 }
 
