@@ -291,6 +291,8 @@ pj_status_t connect_render_port(ko_system_context* context, const ko_participant
         return fail(context, KO_SETUP_ERROR_VIDEO_RENDER_INIT_FAILED, status);
     }
     set_av_sync(context, media->render_port);
+    pjmedia_vid_port_set_resume_latency_tracking(media->render_port,
+                                                 params_of(context).disable_freeze_metrics_when_paused);
     pjmedia_vid_stream* stream = media->vid_stream_slot[stream_id].vid_stream;
     // Both may be newer than the shared screen.
     pjmedia_vid_port_set_rendering_screen_share_content(media->render_port, peer.is_sharing_screen);
