@@ -279,7 +279,8 @@ void vrc_update_fec_ratio(vrc_step* step)
     const float ratio = control.fec.ratio;
     const bool is_on = ratio > 0 && ratio <= 1;
     if (step->stream && has_changed && is_on)
-        pjmedia_vid_stream_set_fec_ratio(step->stream, ratio, control.config.fec_mode);
+        pjmedia_vid_stream_set_fec_ratio(step->stream, ratio, control.config.enable_fec_for_key_frames,
+                                         control.config.fec_mode);
     if (step->stream)
         pjmedia_vid_stream_enable_fec(step->stream, is_on);
     if (has_changed)

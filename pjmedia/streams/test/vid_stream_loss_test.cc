@@ -67,6 +67,23 @@ TEST(VideoLosses, ArePutRightWithoutKeyFrames)
     }
 }
 
+/// Otherwise parity comes only with later pictures.
+TEST(VideoLosses, DontDelayAKeyFrameThatHasItsOwnParity)
+{
+    for (const bool has_own_parity : {true, false}) {
+        SCOPED_TRACE(has_own_parity);
+        test_video_call call;
+        call.info.tuning.strm_param.nack_enabled = call.info.tuning.strm_param.pli_enabled = false;
+        call.begin(PJMEDIA_FORMAT_H264);
+        pjmedia_vid_stream_set_fec_ratio(call.alice.own, 0.1F, has_own_parity, PJMEDIA_RTP_FEC_RANDOM);
+        call.alice.transport.network.loses_first = [count = 0](const pjmedia_rtp_header*) mutable {
+            return ++count == 2;
+        };
+        call.run(150);
+        EXPECT_EQ(call.bob.seen.size(), has_own_parity ? 1U : 0U);
+    }
+}
+
 TEST(VideoLosses, DontStopAMinuteOfPictures)
 {
     test_video_call call;

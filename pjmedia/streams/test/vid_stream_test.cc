@@ -255,7 +255,7 @@ TEST(VideoStream, ComesAndGoesWhilePicturesAndPacketsFlow)
         format.vid.avg_bps = 100'000U + 10'000U * static_cast<uint32_t>(i);
         pjmedia_vid_stream_set_enc_format(call.alice.own, format, param.encoder_param, 0);
         pjmedia_vid_stream_send_keyframe(call.bob.own, PJMEDIA_VID_KEY_FRAME_FIR);
-        pjmedia_vid_stream_set_fec_ratio(call.alice.own, 0.3F, PJMEDIA_RTP_FEC_RANDOM);
+        pjmedia_vid_stream_set_fec_ratio(call.alice.own, 0.3F, true, PJMEDIA_RTP_FEC_RANDOM);
         pjmedia_vid_stream_pause_with_type(call.bob.other, kVidPauseTypeSubscription);
         pjmedia_vid_stream_on_second(call.alice.own);
         call.alice.stat(call.alice.own);

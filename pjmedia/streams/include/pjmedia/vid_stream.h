@@ -133,7 +133,8 @@ enum pjmedia_vid_key_frame_reason : uint8_t {
 pj_status_t pjmedia_vid_stream_send_keyframe(pjmedia_vid_stream* stream, pjmedia_vid_key_frame_reason reason);
 void pjmedia_vid_stream_enable_fec(pjmedia_vid_stream* stream, bool on);
 /// `ratio`: parity packets for each packet.
-pj_status_t pjmedia_vid_stream_set_fec_ratio(pjmedia_vid_stream* stream, float ratio, int32_t mode);
+pj_status_t pjmedia_vid_stream_set_fec_ratio(pjmedia_vid_stream* stream, float ratio, bool protects_key_frames,
+                                             int32_t mode);
 void pjmedia_vid_stream_get_fec_stat(const pjmedia_vid_stream* stream, pjmedia_rtp_fec_setting* out, bool* is_on);
 void pjmedia_vid_stream_set_fast_remb_enabled(pjmedia_vid_stream* stream, bool enabled);
 void pjmedia_vid_stream_set_fast_rr_params(pjmedia_vid_stream* stream, bool enabled, uint32_t interval_ms,

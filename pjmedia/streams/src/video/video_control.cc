@@ -344,13 +344,17 @@ void pjmedia_vid_stream_enable_fec(pjmedia_vid_stream* stream, bool on)
     sender->orders.restarts_fec = on;
 }
 
-pj_status_t pjmedia_vid_stream_set_fec_ratio(pjmedia_vid_stream* stream, float ratio, int32_t mode)
+pj_status_t pjmedia_vid_stream_set_fec_ratio(pjmedia_vid_stream* stream, float ratio, bool protects_key_frames,
+                                             int32_t mode)
 {
+    constexpr float LEAST_SHARE = 16;
     video_sender* sender = stream ? stream->sender : nullptr;
     if (!sender || !sender->fec)
         return PJ_EINVAL;
     const pj_mutex_guard lock(sender->packet_mutex);
     sender->orders.fec.fec_ratio = ratio;
+    sender->orders.fec.min_fec_packets = static_cast<uint8_t>(std::clamp(ratio, 0.0F, 1.0F) * LEAST_SHARE);
+    sender->orders.protects_key_frames = protects_key_frames;
     sender->orders.fec.fec_mode = static_cast<pjmedia_rtp_fec_mode>(mode);
     sender->orders.has_protection = true;
     PJ_LOG(4, SENDER, "FEC ratio used: %g, Mode: %d", ratio, mode);

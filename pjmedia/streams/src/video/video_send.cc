@@ -297,13 +297,7 @@ void keep_for_resending(video_sender* sender, const uint8_t* packet, size_t size
 
 // ---- error correction ----
 
-bool fec_is_on(video_sender* sender)
-{
-    const pj_mutex_guard lock(sender->packet_mutex);
-    return sender->fec && sender->orders.fec_is_on;
-}
-
-/// Parity packets right after a picture.
+/// Parity packets right after a picture. Without them parity comes by its ratio alone.
 size_t get_fec_packet_count(const pjmedia_vid_stream* stream, const coded_picture& picture)
 {
     constexpr uint32_t LARGE = 28;
@@ -349,12 +343,18 @@ void vid_stream_encoder_send_fec_packets(pjmedia_vid_stream* stream, uint32_t rt
 void protect(pjmedia_vid_stream* stream, const uint8_t* packet, size_t size, const coded_picture& picture)
 {
     video_sender* sender = stream->sender;
-    if (!fec_is_on(sender))
-        return;
-    if (picture.is_key() && picture.packets == 1)
+    bool protects_key_frames = false;
+    {
+        const pj_mutex_guard lock(sender->packet_mutex);
+        if (!sender->fec || !sender->orders.fec_is_on)
+            return;
+        protects_key_frames = sender->orders.protects_key_frames;
+    }
+    if (protects_key_frames && picture.is_key() && picture.packets == 1)
         pjmedia_rtp_fec_sender_reset(sender->fec);
-    const size_t wanted =
-        picture.has_more ? 0 : std::min<size_t>(get_fec_packet_count(stream, picture), picture.packets);
+    const size_t wanted = protects_key_frames && !picture.has_more
+                              ? std::min<size_t>(get_fec_packet_count(stream, picture), picture.packets)
+                              : 0;
     pjmedia_rtp_fec_sender_add_media_packet(sender->fec, packet, size, wanted, !picture.has_more);
     vid_stream_encoder_send_fec_packets(stream, picture.rtp_ts);
 }
