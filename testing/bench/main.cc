@@ -3,8 +3,14 @@
 #include "testing/bench/bench.h"
 
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <vector>
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <pj/log.h>
 
 namespace {
 
@@ -17,6 +23,24 @@ std::vector<measurement>& measurements()
 {
     static std::vector<measurement> all;
     return all;
+}
+
+/// In a process of its own: some start an engine, and a process has one.
+void run(const measurement& each)
+{
+    if (const pid_t process = fork()) {
+        int status = 0;
+        waitpid(process, &status, 0);
+        if (status != 0)
+            std::printf("%-56s FAILED\n", each.name);
+        std::fflush(stdout);
+        return;
+    }
+    pj_log_set_log_func([](int, const char*, int) {});  // only figures are printed
+    pj_log_set_level(1);
+    each.measure();
+    std::fflush(stdout);
+    std::_Exit(0);
 }
 
 }  // namespace
@@ -38,6 +62,6 @@ int main(int argc, char** argv)
 {
     for (const measurement& each : measurements()) {
         if (argc < 2 || std::strstr(each.name, argv[1]))
-            each.measure();
+            run(each);
     }
 }

@@ -22,10 +22,10 @@ inline void bench_make_packet(uint8_t* packet)
     write_be32(packet + 8, BENCH_SSRC);
 }
 
-inline srtp_t bench_make_srtp_session(srtp_ssrc_type_t direction)
+inline srtp_t bench_make_srtp_session(srtp_ssrc_type_t direction, const uint8_t* with_key = BENCH_SRTP_KEY)
 {
-    uint8_t key[sizeof BENCH_SRTP_KEY];
-    std::memcpy(key, BENCH_SRTP_KEY, sizeof BENCH_SRTP_KEY);
+    uint8_t key[PJMEDIA_SRTP_KEY_LENGTH];
+    std::memcpy(key, with_key, sizeof key);
     srtp_policy_t policy = {};
     policy.ssrc.type = direction;
     policy.key = key;
