@@ -1,6 +1,6 @@
 'use strict';
 
-const { USERS, element, userOf, jidOf } = require('./stanza.js');
+const { USERS, child, element, userOf, jidOf } = require('./stanza.js');
 
 const HAVE_LEFT = ['rejected', 'terminated'];
 
@@ -11,6 +11,7 @@ class Group {
     this.changes = 0;
     this.members = new Map();  // by user: { state, devices }
     this.pids = new Map();  // by device, for the whole call
+    this.abilities = new Map();  // by device: elements
   }
 
   /** The number by which the relays know a device. */
@@ -18,6 +19,13 @@ class Group {
     if (!this.pids.has(device))
       this.pids.set(device, this.pids.size);
     return this.pids.get(device);
+  }
+
+  /** What a device can do stands in its own entry of an offer and in its preaccept. The others hear it from here. */
+  learnAbilities(device, element) {
+    const [capability, video] = [child(element, 'capability'), child(element, 'video')];
+    if (capability)
+      this.abilities.set(device, [capability, ...(video ? [['video', { dec: video[1].dec }, null]] : [])]);
   }
 
   /** Of all members in that state. */
@@ -55,7 +63,8 @@ class Group {
 
   toStanza(callId, attributes = {}) {
     const users = [...this.members].map(([user, { state, devices }]) => {
-      const elements = devices.map((device) => element('device', { jid: jidOf(device), pid: this.pidOf(device) }));
+      const elements = devices.map((device) => (
+        element('device', { jid: jidOf(device), pid: this.pidOf(device) }, this.abilities.get(device))));
       return element('user', { jid: `${user}@${USERS}`, state }, elements);
     });
     const about = { 'call-id': callId, media: this.media, 'transaction-id': this.changes };

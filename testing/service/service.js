@@ -89,6 +89,9 @@ class Service extends EventEmitter {
     if (groupInfo) {
       call.group ??= new Group(child(offer, 'video') ? 'video' : 'audio');
       call.group.invite(members, called);
+      const own = groupInfo[2].find((member) => this.devicesIn(member).includes(sender));
+      if (own)
+        call.group.learnAbilities(sender, own);
     }
 
     const group = groupInfo ? [call.group.toStanza(call.id)] : [];
@@ -132,6 +135,7 @@ class Service extends EventEmitter {
   receiveForGroup(sender, call, target, stanza) {
     const [tag] = stanza;
     this.acknowledge(sender, target, tag, []);
+    call.group.learnAbilities(sender, stanza);
     if (tag === 'peer_state') {
       const callee = deviceOf(child(stanza, 'user')[1].jid);  // whoever called that user has given up
       this.stopRinging(call, call.group.devicesOf(callee), 'timeout');
