@@ -4,10 +4,13 @@
 
 const { fork } = require('node:child_process');
 const { EventEmitter, once } = require('node:events');
+const path = require('node:path');
 const { Film } = require('./pictures.js');
 
 const STATE_CHANGED = 16;
 const LONGEST_SILENCE = 10000;
+const ADD_ON = process.env.KOVOIP ?? path.join(__dirname, '../../build/plain/kovoip/simulated/kovoip.node');
+const HEAP = path.join(ADD_ON, '../../test/heap.node');
 
 /**
  * Emits 'event' (id, payload, info, name) and 'stanza' (callId, target, stanza) as the add-on tells them. With LOG in its
@@ -54,6 +57,21 @@ class Host extends EventEmitter {
   /** How many there were of each user since the last time, and the size of the last one. */
   seen() {
     return this.request('seen', null, []);
+  }
+
+  /** Like `watch`, for as long as one likes: keeps figures only. */
+  observe(users) {
+    return this.request('observe', null, users);
+  }
+
+  /** These figures of each user since the last time, as a film has them. */
+  observed() {
+    return this.request('observed', null, []);
+  }
+
+  /** How many bytes its process has on the heap, and how many script has. */
+  memory() {
+    return this.request('memory', null, []);
   }
 
   /** Ends the film of what was seen since it was watched, or since the last film, and tells of it. */
@@ -127,11 +145,28 @@ class Eyes {
   }
 
   watch(...users) {
+    this.register(users, () => (users.length === 1 ? new Film() : null));
+  }
+
+  observe(...users) {
+    this.register(users, () => new Film(false));
+  }
+
+  observed() {
+    return [...this.users].map(([user, { film }]) => ({ user, ...film.end() }));
+  }
+
+  memory() {
+    const { heapUsed, external } = process.memoryUsage();
+    return { heap: require(HEAP).bytesInUse(), script: heapUsed + external };
+  }
+
+  register(users, makeFilm) {
     for (const user of users) {
       const header = new Int32Array(5);
       const data = new Uint8Array(1280 * 720 * 3 / 2);
       this.kovoip.registerVideoBuffer(user, data, new Uint8Array(header.buffer));
-      this.users.set(user, { header, data, pictures: 0, film: users.length === 1 ? new Film() : null });
+      this.users.set(user, { header, data, pictures: 0, film: makeFilm() });
     }
   }
 
@@ -161,7 +196,7 @@ class Eyes {
 
 /** In the other process. */
 function runEngine(device) {
-  const kovoip = require(process.env.KOVOIP ?? '../../build/plain/kovoip/simulated/kovoip.node');
+  const kovoip = require(ADD_ON);
   const tell = (...message) => process.send(message, () => {});  // at the end nobody listens
   kovoip.registerEventCallback((id, ...details) => tell('event', id, ...details, kovoip.eventToStr(id)));
   kovoip.registerSignalingXmppCallback((...stanza) => tell('stanza', ...stanza));

@@ -55,8 +55,8 @@ function list(users, people) {
 }
 
 /** Calls the others, who answer, and returns when all are in the call. */
-async function talk([caller, ...others], withVideo = false) {
-  await caller.host.startCall('C1', others.map(({ host }) => host), withVideo);
+async function talk([caller, ...others], withVideo = false, callId = 'C1') {
+  await caller.host.startCall(callId, others.map(({ host }) => host), withVideo);
   await Promise.all(others.map(async ({ host }) => {
     await host.untilState(RINGS);
     await host.run('acceptCall', true, withVideo);

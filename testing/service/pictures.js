@@ -93,7 +93,8 @@ function writePng(file, pictures, rate = 1) {
 
 /** Takes each picture that somebody sees. */
 class Film {
-  constructor() {
+  constructor(keepsPictures = true) {
+    this.keepsPictures = keepsPictures;
     this.views = [];  // { at, delay, width, height }
     this.frames = [];
     this.last = null;
@@ -103,6 +104,8 @@ class Film {
     const at = Date.now();
     const delay = ((at >>> 0) - readTime(data, width, height)) | 0;
     this.views.push({ at, delay, width, height });
+    if (!this.keepsPictures)
+      return;
     this.last = { data: Buffer.from(data.subarray(0, width * height * 3 / 2)), width, height };
     if (this.frames.length === 0 || at - this.frames.at(-1).at >= 1000 / FILM_RATE)
       this.frames.push({ at, ...toRgb(data, width, height, FILM_WIDTH) });

@@ -43,11 +43,15 @@ class Service extends EventEmitter {
   constructor(relay, { settings = {}, route = () => [0] } = {}) {
     super();
     this.relay = relay;
-    // Engines take numbers as texts.
-    this.settings = JSON.stringify(settings, (_, value) => (typeof value === 'number' ? `${value}` : value));
+    this.setParameters(settings);
     this.route = route;
     this.hosts = new Map();
     this.calls = new Map();
+  }
+
+  /** For later calls. Engines take numbers as texts. */
+  setParameters(settings) {
+    this.settings = JSON.stringify(settings, (_, value) => (typeof value === 'number' ? `${value}` : value));
   }
 
   /** Starts an engine for a device of that user; `environment` is for its process. */
