@@ -11,16 +11,23 @@ const { USERS } = require('./stanza.js');
 const { CONDITIONS, readConditions } = require('./conditions.js');
 
 const [RINGS, ACTIVE, OVER] = [3, 6, 0];
+const STATISTICS = 71;
 const FOLDER = path.join(__dirname, '../../build/call');
 
-function tell({ name }, other, view) {
+/** At the end of the call the engine tells of it as a whole. */
+function keyFrames(host) {
+  return host.events.findLast(({ id }) => id === STATISTICS)?.payload.call_ended_stats.video_dec_keyframes ?? 0;
+}
+
+function tell({ name, host }, other, view) {
   if (view.pictures === 0) {
     console.log(`The ${name} sees nothing.`);
     return;
   }
   console.log(`The ${name} sees the ${other.name}: ${view.sizes.join(', then ')}, ${view.rate.toFixed(1)} pictures a second,
   ${view.delay} ms after the camera made them, at worst ${view.worstDelay} ms;
-  ${view.freezes} freezes of half a second or more, the longest gap was ${view.longestGap} ms.
+  ${view.freezes} freezes of half a second or more, the longest gap was ${view.longestGap} ms;
+  ${keyFrames(host)} key frames.
   ${path.relative(process.cwd(), path.join(FOLDER, `${name}-sees.png`))}, and -film.png for a browser`);
 }
 
@@ -50,11 +57,12 @@ async function main() {
   await pause(1000 * Number(seconds));
 
   fs.mkdirSync(FOLDER, { recursive: true });
-  for (const [i, side] of sides.entries())
-    tell(side, sides[1 - i], await side.host.film(FOLDER, `${side.name}-sees`));
+  const views = await Promise.all(sides.map(({ host, name }) => host.film(FOLDER, `${name}-sees`)));
   await caller.host.run('end', true);
   await Promise.all(sides.map(({ host }) => host.untilState(OVER)));
   await service.close();
+  for (const [i, side] of sides.entries())
+    tell(side, sides[1 - i], views[i]);
   console.log('\nThe call is over, as it should be.');
 }
 
