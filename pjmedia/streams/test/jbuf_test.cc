@@ -159,6 +159,17 @@ TEST_F(Jbuf, ComesBackAfterAnOutage)
     EXPECT_EQ(get(), '0');
 }
 
+/// While the network was gone, the peer was taken off the speaker.
+TEST_F(Jbuf, HasNoOldSoundForWhoListensAgain)
+{
+    run_smoothly(0, 50);
+    for (uint32_t number = 50; number < 90; number++) {
+        put(number);
+        let_time_pass(milliseconds(FRAME_MS));
+    }
+    EXPECT_EQ(run("90 91 92 93"), "9012");
+}
+
 TEST_F(Jbuf, MakesRoomForWhatIsNew)
 {
     for (uint32_t number = 0; number < 100; number++)

@@ -248,6 +248,19 @@ pjmedia_jb_frame_type find_wait(pjmedia_jbuf* jbuf)
 
 // ---- playing ----
 
+/// While nobody listens, the buffer fills up. What is left of that would stay as delay.
+void skip_unheard(pjmedia_jbuf* jbuf)
+{
+    constexpr uint32_t LONGEST_BREAK_MS = 500;
+    const pj_timestamp last = jbuf->last_get_time;
+    jbuf->last_get_time = now();
+    if (last.u64 == 0 || pj_elapsed_msec(&last, &jbuf->last_get_time) < LONGEST_BREAK_MS)
+        return;
+    const int32_t excess = jbuf->list.eff_size() - jb_disorder_target(jbuf) - 1;
+    if (excess > 0)
+        jbuf->counters.discard += static_cast<uint32_t>(jb_framelist_remove_head(&jbuf->list, excess));
+}
+
 void note_delay(pjmedia_jbuf* jbuf)
 {
     const int32_t size = jbuf->list.eff_size() + 1;
@@ -404,6 +417,7 @@ pj_status_t pjmedia_jbuf_put(pjmedia_jbuf* jbuf, const pjmedia_frame& frame, boo
 
 pjmedia_jb_frame_type pjmedia_jbuf_get(pjmedia_jbuf* jbuf, pjmedia_frame* out)
 {
+    skip_unheard(jbuf);
     jbuf->list.playout_seq++;
     const pjmedia_jb_frame_type type = next_frame(jbuf, out);
     if (type != PJMEDIA_JB_NORMAL_FRAME) {

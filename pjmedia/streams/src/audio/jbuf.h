@@ -160,6 +160,7 @@ struct pjmedia_jbuf {
     int32_t min_delay = 0;
     int32_t frames_per_packet = 1;  ///< of the last packet
     pj_timestamp last_put_time;
+    pj_timestamp last_get_time;
     pj_timestamp last_discard_time;
     pj_timestamp last_cutoff_log;
 
