@@ -128,6 +128,22 @@ TEST(VideoLosses, AskAgainForAKeyFrame)
     EXPECT_EQ(call.bob.stat(call.bob.other).dec.plis_sent, 1U);
 }
 
+/// More is lost than a key frame costs, and requests for key frames get lost, too. The next one may not follow at once.
+TEST(VideoLosses, DontStopPicturesInBursts)
+{
+    test_video_call call;
+    call.alice.transport.network.loses_first = [](const pjmedia_rtp_header* packet) {
+        return pjmedia_rtp_seq(packet) % 40 < 5;
+    };
+    call.bob.has_camera = false;
+    call.bob.transport.network.loses = [](int number) { return number % 2 == 0; };
+    call.begin(PJMEDIA_FORMAT_H264);
+    call.run(15'000);
+    EXPECT_EQ(call.bob.freezes, 0);
+    EXPECT_GE(call.bob.seen.size(), 170U);  // of 225
+    EXPECT_GT(call.bob.worst_psnr(), 28);
+}
+
 /// As when a call gets pictures: the peer sends some before this side has a stream for them.
 TEST(VideoLosses, HardlyDelayTheFirstPicture)
 {

@@ -180,7 +180,8 @@ uint32_t most_nacks(const pjmedia_vid_stream* stream, const packet_group& group)
         return static_cast<uint32_t>(std::ceil(static_cast<double>(estimate) * std::max(rtt_ms, LEAST_RTT_MS) / 1000 /
                                                (8.0 * (stream->info.mtu ? stream->info.mtu : VID_JBUF_PACKET_SIZE))));
     const uint32_t cost = key_frame_cost(stream, group);
-    return cost ? cost * static_cast<uint32_t>(std::max(params.pli_key_frame_pct, 0)) / 100 : USUAL;
+    // Not even a key frame of one packet costs less than a packet.
+    return cost ? std::max(cost * static_cast<uint32_t>(std::max(params.pli_key_frame_pct, 0)) / 100, 1U) : USUAL;
 }
 
 /// How long packets came in without a picture that could be decoded.
@@ -259,6 +260,52 @@ void ask_for_packets(pjmedia_vid_stream* stream, std::span<const uint16_t> missi
     video_send_nack(stream, missing);
 }
 
+/// A picture that was asked for should be here by now.
+bool is_picture_overdue(const pjmedia_vid_stream* stream)
+{
+    constexpr uint32_t LEAST_MS = 100;
+    const uint32_t rtt_ms = pjmedia_vid_stream_get_peer_times(stream, 0).last_rtt / 1000;
+    const std::lock_guard lock(video_rtcp_mutex());
+    const pjmedia_rtcp_session* session = video_session_of(stream);
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    return session && pj_elapsed_msec(&session->stat.rtcp.pli.last_sent, &now) > LEAST_MS + rtt_ms;
+}
+
+/// Where the newest key frame begins of which something is there; -1: there is none.
+int32_t find_newest_key_frame(const pjmedia_vid_jbuf* jbuf)
+{
+    int32_t found = -1;
+    for (uint32_t start = 0; start < jbuf->size;) {
+        const packet_group group = find_group(jbuf, start);
+        if (group.is_key)
+            found = static_cast<int32_t>(start);
+        start += group.lost_before + group.count;
+    }
+    return found;
+}
+
+/// Both sides hold back pictures that are asked for soon after the last one. A request may also get lost, or a part of
+/// the answer. Until the next one, packets help: all when they are few, else those of a later key frame.
+void ask_for_packets_meanwhile(pjmedia_vid_stream* stream, std::span<const uint16_t> missing, uint32_t min_age_ms)
+{
+    constexpr uint32_t FEW = 10;
+    if (!stream->info.tuning.strm_param.nack_enabled || !is_picture_overdue(stream))
+        return;
+    const auto& params = stream->info.codec_param.decoder_param;
+    uint16_t seqs[PJMEDIA_RTCP_MAX_NACKS];
+    if (missing.size() > (params.nack_if_pli_throttled ? params.max_nacks_throttled : FEW)) {
+        const pjmedia_vid_jbuf* jbuf = stream->receiver->jbuf;
+        const int32_t start = find_newest_key_frame(jbuf);
+        const size_t count = start < 0 ? 0
+                                       : vid_jbuf_get_missing_seqs(jbuf, seqs, std::size(seqs),
+                                                                   static_cast<uint16_t>(start), min_age_ms);
+        missing = std::span(seqs).first(std::min(count, std::size(seqs)));
+    }
+    if (!missing.empty())
+        ask_for_packets(stream, missing);
+}
+
 void decode_frame_send_feedback(pjmedia_vid_stream* stream, const packet_group& group, bool is_discontinuous)
 {
     video_receiver* receiver = stream->receiver;
@@ -279,13 +326,15 @@ void decode_frame_send_feedback(pjmedia_vid_stream* stream, const packet_group& 
         return;
     }
     if (tuning.strm_param.pli_enabled && (should_send_pli(stream, group, count) || is_discontinuous)) {
-        if (ask_for_picture(stream))
+        if (ask_for_picture(stream)) {
             PJ_LOG(4, SENDER,
                    "decode_frame: request to send RTCP PLI, %zu video packet are missing in jb, first seq in "
                    "jb %d, last_processed_seq %d",
                    count, receiver->jbuf->head_seq, receiver->last_seq);
-        else if (!missing.empty())
+        } else if (!missing.empty()) {
             video_retransmit_rtcp(stream, false);
+            ask_for_packets_meanwhile(stream, missing, min_age_ms);
+        }
         return;
     }
     if (tuning.strm_param.nack_enabled && !missing.empty())
