@@ -341,12 +341,14 @@ simulated_video_driver* simulated_video_driver::add(std::vector<simulated_video_
 pjmedia_vid_dev_factory* simulated_video_driver::create_usual(pj_pool_factory*)
 {
     pjmedia_format format;
-    pjmedia_format_init_video(&format, PJMEDIA_FORMAT_I420, 640, 480, 30, 1);
+    pjmedia_format_init_video(&format, PJMEDIA_FORMAT_I420, 640, usual_height, 30, 1);
     auto* driver = new simulated_video_driver;
     driver->op = &operations::TABLE;
     driver->name_ = "simulated";
-    driver->devices_ = {{.name = "camera", .dir = PJMEDIA_DIR_CAPTURE, .hands_over = true, .formats = {format}},
-                        {.name = "screen", .dir = PJMEDIA_DIR_RENDER, .formats = {format}}};
+    driver->devices_ = {
+        {.name = "camera", .dir = PJMEDIA_DIR_CAPTURE, .hands_over = true, .formats = {format}},
+        {.name = "screen", .dir = PJMEDIA_DIR_RENDER, .caps = PJMEDIA_VID_DEV_CAP_FORMAT, .formats = {format}}};
+    usual = driver;
     return driver;
 }
 

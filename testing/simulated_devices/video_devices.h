@@ -84,6 +84,8 @@ public:
 
     /// A "camera" and a "screen" of 640 x 480, for pjmedia_vid_dev_set_built_in_drivers().
     static pjmedia_vid_dev_factory* create_usual(pj_pool_factory* pools);
+    static inline uint32_t usual_height = 480;              ///< of the next one
+    static inline simulated_video_driver* usual = nullptr;  ///< the last one
 
     /// The devices change, as when a camera is plugged in: the next refresh lists these.
     void change_devices(std::vector<simulated_video_device> devices);

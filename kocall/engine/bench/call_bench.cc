@@ -15,19 +15,9 @@ namespace {
 
 constexpr std::chrono::seconds TIME_TO_SETTLE{3}, DURATION{10};
 
-uint64_t nanoseconds_of(clockid_t clock)
-{
-    timespec now;
-    clock_gettime(clock, &now);
-    return static_cast<uint64_t>(now.tv_sec) * 1'000'000'000 + static_cast<uint64_t>(now.tv_nsec);
-}
-double process_microseconds()
-{
-    return static_cast<double>(nanoseconds_of(CLOCK_PROCESS_CPUTIME_ID)) / 1000;
-}
 uint64_t monotonic_us()
 {
-    return nanoseconds_of(CLOCK_MONOTONIC) / 1000;
+    return static_cast<uint64_t>(clock_microseconds(CLOCK_MONOTONIC));
 }
 
 /// A side that is easy to hear: it beeps when a second of the clock begins, which all processes have in common.

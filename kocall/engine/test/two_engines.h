@@ -114,18 +114,19 @@ protected:
     }
 
     bool stays_on_relay = false;
-    std::string call_id = "A";  ///< the callee learns it from the offer
+    std::string further_settings;  ///< of the service: ", " and a section each
+    std::string call_id = "A";     ///< the callee learns it from the offer
 
 private:
     static constexpr char KEY[] = "30313233343536373839616263646566";
     std::string settings_stanza() const
     {
         return std::string(R"(<voip_settings uncompressed='1'>"{"options": {"disable_p2p": ")") +
-               (stays_on_relay ? "1" : "0") + REST_OF_SETTINGS;
+               (stays_on_relay ? "1" : "0") + REST_OF_SETTINGS + further_settings + R"(}"</voip_settings>)";
     }
     static constexpr char REST_OF_SETTINGS[] =
         R"(", "enable_client_ts_logger": "1", "ko_log_time_series": "1"}, "sfu": {"enable_hbh_srtp": "1"}, )"
-        R"("history_storage": {"enabled": "1", "min_duration_to_save_call_transport_record": "0"}}"</voip_settings>)";
+        R"("history_storage": {"enabled": "1", "min_duration_to_save_call_transport_record": "0"})";
     static std::string hexadecimal(std::string_view bytes)
     {
         std::string text;

@@ -9,12 +9,21 @@
 #include <utility>
 #include <vector>
 
+inline double clock_microseconds(clockid_t clock)
+{
+    timespec now;
+    clock_gettime(clock, &now);
+    return static_cast<double>(now.tv_sec) * 1e6 + static_cast<double>(now.tv_nsec) / 1e3;
+}
 /// Microseconds that the calling thread has worked: others on the machine don't count.
 inline double thread_microseconds()
 {
-    timespec now;
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &now);
-    return static_cast<double>(now.tv_sec) * 1e6 + static_cast<double>(now.tv_nsec) / 1e3;
+    return clock_microseconds(CLOCK_THREAD_CPUTIME_ID);
+}
+/// The same of all threads of the process, also of those that ended.
+inline double process_microseconds()
+{
+    return clock_microseconds(CLOCK_PROCESS_CPUTIME_ID);
 }
 
 /// Compares two ways to work through the same pictures. They take turns at each picture, so that both meet the same

@@ -43,6 +43,8 @@ private:
     {
         static pj_caching_pool factory;
         static pjmedia_vid_codec_mgr* const manager = [] {
+            if (pjmedia_vid_codec_mgr* of_engine = pjmedia_vid_codec_mgr_instance())
+                return of_engine;
             pjmedia_vid_codec_mgr* created = nullptr;
             pjmedia_video_format_mgr* formats = nullptr;
             pj_caching_pool_init(&factory, PJ_POOL_POLICY_MALLOC, 0);
