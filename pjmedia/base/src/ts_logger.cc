@@ -108,7 +108,8 @@ struct ko_ts_logger {
     uint64_t server_time_ms = 0;  ///< 0: unknown
     int32_t server_rtt_ms = 0;
 
-    pj_event_t* closed = nullptr;  ///< "ev_thread" has closed a file
+    std::atomic<log_segment*> finishing{nullptr};  ///< whose end is waited for
+    pj_event_t* closed = nullptr;                  ///< "ev_thread" has closed that one's file
     std::atomic<int32_t> in_callback{0};
     sample_register registers[KO_TS_EVENT_COUNT][SOURCES];
 };
@@ -241,7 +242,8 @@ pj_status_t on_event(const pjmedia_event* event, void* user_data)
     const auto request = pjmedia_event_get_data<flush_request>(event);
     if (event->type == PJMEDIA_EVENT_FLUSH_FIELD_STATS) {
         close_segment(logger, request.segment);
-        pj_event_set(logger->closed);
+        if (request.segment == logger->finishing)
+            pj_event_set(logger->closed);
     } else if (event->type == PJMEDIA_EVENT_FLUSH_EVENT_BUFFER && request.segment->file) {
         write_header_once(logger, request.segment);
         if (request.event == KO_TS_EVENT_COUNT)
@@ -473,7 +475,7 @@ void ko_ts_logger_finish(ko_ts_logger* logger, uint32_t msec, char* directory, s
     }
     log_segment* const last = logger->segment;
     if (last) {
-        pj_event_reset(logger->closed);
+        logger->finishing = last;
         request_end_of_segment(logger);
         pj_event_timed_wait(logger->closed, msec);
     }
