@@ -6,6 +6,7 @@
 
 #include <pj/pool.h>
 #include <pj/status.h>
+#include <pj/sync.h>
 #include <pj/thread.h>
 #include <pj/time.h>
 
@@ -23,6 +24,7 @@ struct pjmedia_clock {
     pj_thread_t* thread = nullptr;
     std::atomic<bool> running{false};  ///< callbacks are made
     std::atomic<bool> quitting{false};
+    pj_event_t* quits = nullptr;  ///< ends the wait for the next tick: ports are stopped under the engine's mutexes
 };
 
 namespace {
@@ -57,11 +59,12 @@ uint64_t tick_after(const pjmedia_clock* clock, uint64_t tick)
     return (is_lost ? time : tick) + clock->interval;
 }
 
+/// Or until the thread has to end.
 void sleep_until(const pjmedia_clock* clock, uint64_t tick)
 {
     const uint64_t time = now();
     if (time < tick)
-        pj_thread_sleep(static_cast<uint32_t>((tick - time) * MSEC_PER_SEC / clock->frequency));
+        pj_event_timed_wait(clock->quits, static_cast<uint32_t>((tick - time) * MSEC_PER_SEC / clock->frequency));
 }
 
 int32_t run_clock(void* argument)
@@ -85,9 +88,11 @@ void end_thread(pjmedia_clock* clock)
     if (!clock->thread)
         return;
     clock->quitting = true;
+    pj_event_set(clock->quits);
     pj_thread_join(clock->thread);
     clock->thread = nullptr;
     clock->quitting = false;
+    pj_event_reset(clock->quits);
     clock->running = false;  // the last callback may have started it again
     pj_pool_reset(clock->pool);
 }
@@ -117,6 +122,10 @@ pj_status_t pjmedia_clock_create2(pj_pool_t* pool, const pjmedia_clock_param& pa
     clock->pool = pj_pool_create(pool->factory, "clock_p", 512, 512);
     if (!clock->pool)
         return PJ_ENOMEM;
+    if (const pj_status_t status = pj_event_create(pool, "clock quits", true, false, &clock->quits)) {
+        pj_pool_safe_release(&clock->pool);
+        return status;
+    }
     clock->options = options;
     clock->callback = callback;
     clock->user_data = user_data;
@@ -161,6 +170,7 @@ pj_status_t pjmedia_clock_destroy(pjmedia_clock* clock)
         return pj_invalid_arg();
     clock->running = false;
     end_thread(clock);
+    pj_event_destroy(clock->quits);
     pj_pool_safe_release(&clock->pool);
     return PJ_SUCCESS;
 }

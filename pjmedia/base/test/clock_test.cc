@@ -103,6 +103,17 @@ TEST_F(MediaClock, TellsAndChangesItsInterval)
     EXPECT_EQ(pjmedia_clock_modify(clock_, {0, 16'000}), PJ_EINVAL);
 }
 
+/// Calls with dozens of pictures stop as many clocks, one after the other.
+TEST_F(MediaClock, DoesNotWaitForItsNextTickToStop)
+{
+    create();
+    ASSERT_EQ(pjmedia_clock_modify(clock_, {60'000'000, 48'000}), PJ_SUCCESS);
+    ASSERT_EQ(pjmedia_clock_start(clock_, "clock"), PJ_SUCCESS);
+    const auto start = steady_clock::now();
+    EXPECT_EQ(pjmedia_clock_stop(clock_), PJ_SUCCESS);
+    EXPECT_LT(steady_clock::now() - start, std::chrono::seconds(30));
+}
+
 /// What is lost in a delay of more than half a second stays lost.
 TEST_F(MediaClock, DoesNotMakeUpForALongDelay)
 {
