@@ -2,6 +2,8 @@
 
 // Figures of a measured call (measured_call.js). Seconds count from the moment when both were in the call.
 
+const { SPOKEN_SHARE } = require('./timed_sound.js');
+
 const FREEZE = 500;  // ms
 const NEVER = Infinity;
 
@@ -17,10 +19,12 @@ const within = (points, from, to = Infinity) => points.filter(({ at }) => at >= 
 /** After how many seconds the video's target is so high. */
 const reaches = (target) => ({ targets }) => targets.find((point) => point.target >= target)?.at ?? NEVER;
 
-/** After how many seconds from the drop on the queue stays shorter than that. */
-const queueFalls = (msec, drop, end) => ({ samples }) => {
-  const last = within(samples, drop, end).findLast(({ queue }) => queue >= msec);
-  return last ? last.at - drop : 0;
+/** After how many seconds from the drop on the queue is shorter than that, and for a while. */
+const queueFalls = (msec, drop) => ({ samples }) => {
+  const WHILE = 5;
+  const isShort = ({ queue }) => queue < msec;
+  const first = within(samples, drop).find(({ at }) => within(samples, at, at + WHILE).every(isShort));
+  return first ? first.at - drop : NEVER;
 };
 
 /** After how many seconds the target has again that share of what it was before the drop, or of `most`. */
@@ -32,8 +36,8 @@ const comesBack = (share, drop, end, most) => ({ targets }) => {
 
 const longestGap = (from) => ({ gaps }) => highest(within(gaps, from).map(({ length }) => length));
 
-/** In percent. */
-const soundLost = ({ gaps, seconds }) => gaps.reduce((sum, { length }) => sum + length, 0) / seconds / 10;
+/** In percent of what was said. */
+const soundLost = ({ gaps, seconds }) => gaps.reduce((sum, { length }) => sum + length, 0) / seconds / 10 / SPOKEN_SHARE;
 
 // ---- for the table ----
 

@@ -35,7 +35,7 @@ const NETWORKS = [
     name: 'drop', text: '2 Mbit/s, for 40 s only 300 kbit/s, 2 Mbit/s', seconds: 115,
     stages: [[0, { rate: 2 * MBIT }], [40, { rate: 300 * KBIT }], [80, { rate: 2 * MBIT }]],
     promises: [
-      { text: 'after the drop the queue adds less than 300 ms', unit: 's', limit: 8, of: queueFalls(300, 40, 80) },
+      { text: 'after the drop the queue adds less than 300 ms', unit: 's', limit: 8, of: queueFalls(300, 40) },
       { text: 'the target is back at 80 %', unit: 's', limit: 30, of: comesBack(0.8, 40, 80, MBIT) },
     ],
   },

@@ -1,13 +1,14 @@
 'use strict';
 
-// A sound that tells the time: its pitch rises for four seconds, and begins anew. So each moment that is heard tells when
-// it was said, and what was never heard is lost.
+// A sound that tells the time: its pitch rises, and begins anew after a pause. So each moment that is heard tells when it
+// was said, and what was never heard is lost. In pauses the engine can make up for delays, as it does when people talk.
 
 const { readWav } = require('../service/sound.js');
 
 const RATE = 16000;
 const PERIOD = 4000;  // ms
-const [LOWEST, HIGHEST] = [500, 1500];  // Hz
+const SPOKEN = 3000;  // of it; the rest is a pause
+const [LOWEST, HIGHEST] = [500, 1500];  // Hz, over the whole period
 const SYLLABLES = 4;  // a second: a steady tone would be taken for noise
 
 // For listening.
@@ -17,7 +18,7 @@ const STEP = 10;
 const PITCHES = 120;
 const QUIET = 60;
 const STEADY = 3;  // steps
-const BLIND = 110;
+const BLIND = 60;  // around a pause
 const SHORTEST_GAP = 40;
 
 /** So many seconds of it. */
@@ -28,7 +29,8 @@ function timedSound(seconds) {
     const time = i / RATE;
     const loudness = 4000 + 2000 * Math.sin(2 * Math.PI * SYLLABLES * time);
     phase += 2 * Math.PI * pitchAt(1000 * time) / RATE;
-    samples[i] = loudness * Math.sin(phase);
+    // A room is never quite silent.
+    samples[i] = 1000 * time % PERIOD < SPOKEN ? loudness * Math.sin(phase) : 5 * Math.random() - 2;
   }
   return { rate: RATE, samples };
 }
@@ -101,19 +103,21 @@ function listen(saidFile, heardFile) {
   }
   // Where a piece is missing, the engine draws out the sound before it: time stands still.
   const isGoingOn = (i) => Math.abs(all[i + STEADY]?.delay - all[i]?.delay) < STEADY * STEP / 2;
-  const delays = all.filter((_, i) => Array.from({ length: STEADY + 1 }, (__, j) => i - j).some(isGoingOn));
+  const delays = all.filter(({ delay }, i) => (
+    !Number.isNaN(delay) && Array.from({ length: STEADY + 1 }, (_, j) => i - j).some(isGoingOn)));
   return { delays, gaps: findGaps(delays, began) };
 }
 
-/** At the top of the pitch nothing can be told. */
+/** Pauses are none. */
 function findGaps(delays, began) {
   const heard = delays.map(({ at, delay }) => at - delay).sort((a, b) => a - b);
+  const countPauses = (time) => Math.floor((time - began + BLIND) / PERIOD);
   return heard.slice(1).flatMap((end, i) => {
     const first = heard[i];
-    const hasTop = Math.floor((end - began) / PERIOD) > Math.floor((first - began) / PERIOD);
-    const length = end - first - STEP - (hasTop ? BLIND : 0);
+    const pauses = countPauses(end) - countPauses(first);
+    const length = end - first - STEP - pauses * (PERIOD - SPOKEN + BLIND);
     return length > SHORTEST_GAP ? [{ at: first, length }] : [];
   });
 }
 
-module.exports = { timedSound, listen };
+module.exports = { timedSound, listen, SPOKEN_SHARE: SPOKEN / PERIOD };
