@@ -8,7 +8,6 @@
 namespace {
 
 constexpr uint32_t MAX_COUNT = 1000;
-constexpr size_t MAX_PERIODS = 60;
 constexpr double PICTURE_PERIOD_MS = 1000.0 / 30;
 constexpr double PROCESS_NOISE[2] = {1e-13, 1e-3};
 constexpr double OVERUSING_MS = 100;
@@ -19,13 +18,8 @@ constexpr double OVERUSING_MS = 100;
 
 double overuse_estimator::update_shortest_period(double sent_ms)
 {
-    if (periods_.size() >= MAX_PERIODS)
-        periods_.pop_front();
-    double shortest = sent_ms;
-    for (const double period : periods_)
-        shortest = std::min(shortest, period);
-    periods_.push_back(sent_ms);
-    return shortest;
+    periods_[next_period_++ % periods_.size()] = sent_ms;
+    return std::ranges::min(periods_);
 }
 
 void overuse_estimator::update_noise(double residual, double period_ms)

@@ -2,9 +2,11 @@
 
 /// Whether the delay of packets grows: two filters that find the trend in noisy times, and the detector that judges it.
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <limits>
 
 enum bwe_usage : int32_t { kBweNormal = 0, kBweUnderusing = 1, kBweOverusing = 2 };
 
@@ -12,7 +14,10 @@ enum bwe_usage : int32_t { kBweNormal = 0, kBweUnderusing = 1, kBweOverusing = 2
 class overuse_estimator {
 public:
     /// `adapts_to_frame_rate`: for streams whose packets come at other rates than pictures do.
-    explicit overuse_estimator(bool adapts_to_frame_rate) : adapts_(adapts_to_frame_rate) {}
+    explicit overuse_estimator(bool adapts_to_frame_rate) : adapts_(adapts_to_frame_rate)
+    {
+        periods_.fill(std::numeric_limits<double>::max());
+    }
 
     void update(double arrived_ms, double sent_ms, double size_delta, bwe_usage usage);
     double offset() const { return offset_; }
@@ -32,7 +37,8 @@ private:
     double covariance_[2][2] = {{100, 0}, {0, 0.1}};
     double average_noise_ = 0;
     double noise_variance_ = 50;
-    std::deque<double> periods_;  ///< between the last groups, ms
+    std::array<double, 60> periods_;  ///< between the last groups, ms; a ring
+    size_t next_period_ = 0;
 };
 
 /// The slope of the accumulated delay.
