@@ -77,7 +77,7 @@ bool is_report_due(pjmedia_vid_stream* stream, const video_rtcp_request& request
     if (stream->info.is_sfu || (params.no_sr_rr_piggyback && !request.force && !is_alone))
         return false;
     if (!request.force &&
-        pj_elapsed_msec(&stream->last_report, &now) < std::min(params.min_interval_rr, params.min_interval_sr)) {
+        pj_elapsed_msec(&stream->last_report, &now) < std::max(params.min_interval_rr, params.min_interval_sr)) {
         PJ_LOG(4, SENDER, "RTCP RR suppressed");
         return false;
     }
