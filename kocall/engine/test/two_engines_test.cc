@@ -5,6 +5,7 @@
 #include <sstream>
 
 #include <gmock/gmock.h>
+#include <pjmedia/event.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/vid_port.h>
@@ -13,6 +14,7 @@
 
 #include "signaling/transport_events.h"
 #include "state/call_times.h"
+#include "state/engine_state.h"
 #include "state/group_call.h"
 #include "two_engines.h"
 
@@ -199,6 +201,21 @@ TEST_F(TwoEngines, EndCallsWithSoundAtAnyStage)
     }
 }
 
+/// The camera goes on; tells how many of the peer's pictures were seen.
+uint32_t look(uint32_t* codec = nullptr)
+{
+    const ko_stream_mutex_guard lock;
+    const ko_call_ctx* const ctx = ko_call_engine().ctx;
+    pjmedia_vid_port* const camera = call_get_self(ctx)->media->vid_stream_slot[0].capture_port;
+    pjmedia_vid_stream* const stream = call_get_peer_participant(ctx)->media->vid_stream_slot[0].vid_stream;
+    if (camera)
+        static_cast<simulated_video_stream*>(pjmedia_vid_port_get_stream(camera))->tick();
+    if (stream && codec)
+        *codec = pjmedia_vid_stream_get_codec_pt(stream);
+    pjmedia_vid_stream_stat stat;
+    return stream && pjmedia_vid_stream_get_stream_stat(stream, &stat) == PJ_SUCCESS ? stat.dec.decoded.count : 0;
+}
+
 /// What the next call begins with, and what the service learns.
 TEST_F(TwoEngines, LeaveARecordOfTheirPictures)
 {
@@ -208,16 +225,6 @@ TEST_F(TwoEngines, LeaveARecordOfTheirPictures)
     std::filesystem::create_directory(directory);
     set_text(settings.media_log_directory, directory.c_str());
     ASSERT_TRUE(begin_call(true));
-    /// The camera goes on; tells how many of the peer's pictures were seen.
-    const auto look = [] {
-        const ko_stream_mutex_guard lock;
-        pjmedia_vid_port* const camera = call_get_self(ctx())->media->vid_stream_slot[0].capture_port;
-        pjmedia_vid_stream* const stream = call_get_peer_participant(ctx())->media->vid_stream_slot[0].vid_stream;
-        if (camera)
-            static_cast<simulated_video_stream*>(pjmedia_vid_port_get_stream(camera))->tick();
-        pjmedia_vid_stream_stat stat;
-        return stream && pjmedia_vid_stream_get_stream_stat(stream, &stat) == PJ_SUCCESS ? stat.dec.decoded.count : 0;
-    };
     ASSERT_TRUE(carry_until([&] { return look() >= ENOUGH; }));
     if (is_caller()) {
         ASSERT_TRUE(carry_until([&] { return look() && count_events(KO_EVENT_MUTE_STATE_CHANGED) == 1; }));
@@ -236,6 +243,73 @@ TEST_F(TwoEngines, LeaveARecordOfTheirPictures)
     history << std::ifstream(directory / "ko_voip_history.json").rdbuf();
     EXPECT_THAT(history.str(), testing::HasSubstr("one_on_one_call_transport"));
     std::filesystem::remove_all(directory);
+}
+
+/// Streams come and go while packets, clocks and events run. More rounds, with ROUNDS=20, are for the sanitizers.
+TEST_F(TwoEngines, GoFromVoiceToPicturesAndBack)
+{
+    constexpr uint32_t ENOUGH = 5;
+    const char* wanted = std::getenv("ROUNDS");
+    const uint32_t rounds = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 2;
+    headset().has_a_clock = true;
+    ASSERT_TRUE(begin_call());
+    const auto count_states = [](ko_video_state state) {
+        return std::ranges::count(numbers_of(KO_EVENT_PEER_VIDEO_STATE_CHANGED), state);
+    };
+    const auto is_peer_muted = [] {
+        const ko_stream_mutex_guard lock;
+        return call_get_peer_participant(ctx())->info.is_muted;
+    };
+    for (uint32_t round = 1; round <= rounds; round++) {
+        SCOPED_TRACE(round);
+        if (is_caller()) {
+            ASSERT_EQ(ko_call_video_request_upgrade(), PJ_SUCCESS);
+        } else {
+            ASSERT_TRUE(carry_until([&] { return count_states(kVideoStateUpgradeRequest) == round; }));
+            ASSERT_EQ(ko_call_video_upgrade_asymmetric(true), PJ_SUCCESS);
+        }
+        ASSERT_TRUE(carry_until([] { return ctx()->video.is_enabled; }));
+        const uint32_t before = look();
+        ASSERT_TRUE(carry_until([&] { return look() >= before + ENOUGH; }));
+        if (is_caller()) {
+            ASSERT_TRUE(carry_until([&] { return look() && is_peer_muted() == (round % 2 == 1); }));
+            ASSERT_EQ(ko_call_video_turn_camera_off(), PJ_SUCCESS);
+        } else {
+            ASSERT_EQ(ko_call_mute(round % 2 == 1), PJ_SUCCESS);  // tells the caller that this side has seen enough
+            ASSERT_TRUE(carry_until([&] { return look() && count_states(kVideoStateStopped) == round; }));
+            ASSERT_EQ(ko_call_video_turn_camera_off(), PJ_SUCCESS);
+        }
+        ASSERT_TRUE(carry_until([] { return !ctx()->video.is_enabled; }));
+    }
+    if (is_caller()) {
+        EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
+    }
+    EXPECT_TRUE(carry_until(kCallStateNone));
+}
+
+TEST_F(TwoEngines, GoOnWithVp8WhenH264Fails)
+{
+    constexpr uint32_t ENOUGH = 5;
+    ASSERT_TRUE(begin_call(true));
+    uint32_t codec = 0;
+    ASSERT_TRUE(carry_until([&] { return look(&codec) >= ENOUGH; }));
+    EXPECT_EQ(codec, PJMEDIA_FORMAT_H264);
+    if (is_caller()) {
+        ASSERT_TRUE(carry_until([] { return look() && count_events(KO_EVENT_MUTE_STATE_CHANGED) == 1; }));
+        pjmedia_vid_stream* const own = call_get_self(ctx())->media->vid_stream_slot[0].vid_stream;
+        pjmedia_event failure;
+        pjmedia_event_init_with_name(&failure, PJMEDIA_EVENT_VIDEO_ENCODE_FATAL_ERROR, "", nullptr, own);
+        pjmedia_event_publish(nullptr, own, &failure, PJMEDIA_EVENT_PUBLISH_POST);
+        ASSERT_TRUE(carry_until([] { return look() && count_events(KO_EVENT_MUTE_STATE_CHANGED) == 2; }));
+        EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
+    } else {
+        ASSERT_EQ(ko_call_mute(true), PJ_SUCCESS);  // tells the caller that this side has seen enough
+        ASSERT_TRUE(carry_until([&] { return look(&codec) && codec == PJMEDIA_FORMAT_VP8; }));
+        const uint32_t before = look();
+        ASSERT_TRUE(carry_until([&] { return look() >= before + ENOUGH; }));
+        ASSERT_EQ(ko_call_mute(false), PJ_SUCCESS);
+    }
+    EXPECT_TRUE(carry_until([] { return ko_call_get_call_state() == kCallStateNone || !look(); }));
 }
 
 TEST_F(TwoEngines, OneTurnsTheOtherDown)
