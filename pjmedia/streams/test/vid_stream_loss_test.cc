@@ -128,6 +128,25 @@ TEST(VideoLosses, AskAgainForAKeyFrame)
     EXPECT_EQ(call.bob.stat(call.bob.other).dec.plis_sent, 1U);
 }
 
+/// The picture behind them may be there, but can't be decoded.
+TEST(VideoLosses, WaitForTheParameterSetsOfKeyFrames)
+{
+    constexpr uint8_t AGGREGATE = 24;
+    test_video_call call;
+    call.info.fec_is_on = false;
+    call.set_codec_param = [](pjmedia_vid_codec_param* param) { param->enc_fmt.vid.key_frame_interval = 1; };
+    call.alice.transport.network.loses_first = [](const pjmedia_rtp_header* packet) {
+        const auto* bytes = reinterpret_cast<const uint8_t*>(packet);
+        const size_t extension = 4 + 4 * size_t{bytes[PJMEDIA_RTP_HEADER_SIZE + 3]};
+        return (bytes[PJMEDIA_RTP_HEADER_SIZE + extension] & 31) == AGGREGATE;
+    };
+    call.begin(PJMEDIA_FORMAT_H264);
+    call.run(5000);
+    EXPECT_GE(call.bob.stat(call.bob.other).dec.key_frames.count, 4U);
+    EXPECT_EQ(call.bob.stat(call.bob.other).dec.plis_sent, 0U);
+    EXPECT_GE(call.bob.seen.size(), 50U);  // of 75
+}
+
 /// More is lost than a key frame costs, and requests for key frames get lost, too. The next one may not follow at once.
 TEST(VideoLosses, DontStopPicturesInBursts)
 {

@@ -53,18 +53,20 @@ packet_group find_group(const pjmedia_vid_jbuf* jbuf, uint32_t start)
     return group;
 }
 
-/// Whether nothing of the frame can be missing in front of this packet.
-bool begins_frame(const pjmedia_frame& packet)
+/// Whether nothing of the frame can be missing in front of its first packet that is there.
+bool has_beginning(const packet_group& group)
 {
-    const int32_t flags = packet.codec_info.flags;
-    if (packet.format_id == PJMEDIA_FORMAT_VP8 || packet.format_id == PJMEDIA_FORMAT_VP9)
+    const int32_t flags = group.first->codec_info.flags;
+    if (group.first->format_id == PJMEDIA_FORMAT_VP8 || group.first->format_id == PJMEDIA_FORMAT_VP9)
         return flags & PJMEDIA_VPX_FRAME_PARTITION_START;
+    if (group.is_key)
+        return flags & PJMEDIA_H26X_FRAME_AGGREGATE;  // without its parameter sets, no picture follows it
     return !(flags & PJMEDIA_H26X_FRAME_FRAGMENT) || flags & PJMEDIA_H26X_FRAME_FIRST_FRAGMENT;
 }
 
 bool is_whole(const packet_group& group)
 {
-    return group.is_complete && group.missing == 0 && (group.lost_before == 0 || begins_frame(*group.first));
+    return group.is_complete && group.missing == 0 && (group.lost_before == 0 || has_beginning(group));
 }
 
 /// Calls `is_wanted` for each frame from the head on, with its first packet's place. Returns that of the first one that
