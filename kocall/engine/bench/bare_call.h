@@ -45,8 +45,7 @@ public:
         opus_encoder_ctl(encoder_, OPUS_SET_COMPLEXITY(1));
         opus_encoder_ctl(encoder_, OPUS_SET_BITRATE(25000));
         for (size_t i = 0; i < peers.size(); i++) {
-            voices_[i].ssrc = peers[i].ssrc;
-            voices_[i].srtp = bench_make_srtp_session(ssrc_any_inbound, peers[i].key);
+            voices_[i].peer = peers[i];
             voices_[i].decoder = opus_decoder_create(RATE, 1, &error);
         }
         const pjmedia_echo_settings settings = {.options = PJMEDIA_ECHO_USE_SW_ECHO | PJMEDIA_ECHO_SUPPORTED,
@@ -76,9 +75,13 @@ public:
 
     uint16_t port() const { return ntohs(address_.sin_port); }
 
-    /// The microseconds that its threads worked.
+    /// The microseconds that its threads worked. Once, while an engine is in a call, since that sets the SRTP library
+    /// up.
     double run(std::chrono::seconds duration)
     {
+        sending_ = bench_make_srtp_session(ssrc_any_outbound);
+        for (voice& each : voices_)
+            each.srtp = bench_make_srtp_session(ssrc_any_inbound, each.peer.key);
         std::atomic<double> total = 0;
         const auto measured = [&](auto work) {
             return std::thread([&total, work] {
@@ -114,7 +117,7 @@ private:
         int size = 0;
     };
     struct voice {
-        uint32_t ssrc = 0;
+        bare_call::peer peer;
         srtp_t srtp = nullptr;
         OpusDecoder* decoder = nullptr;
         packet arrived;  ///< the last one; guarded by `mutex_`
@@ -164,7 +167,9 @@ private:
     {
         packet in;
         while ((in.size = static_cast<int>(recv(socket_, in.bytes, sizeof in.bytes, 0))) > 0 && is_running_) {
-            const auto sender = std::ranges::find(voices_, read_be32(in.bytes + SSRC_OFFSET), &voice::ssrc);
+            const uint32_t ssrc = read_be32(in.bytes + SSRC_OFFSET);
+            const auto sender =
+                std::ranges::find_if(voices_, [&](const voice& each) { return each.peer.ssrc == ssrc; });
             if (sender == voices_.end() || srtp_unprotect(sender->srtp, in.bytes, &in.size))
                 continue;
             const std::lock_guard lock(mutex_);
@@ -177,7 +182,7 @@ private:
     test_pool pool_;
     OpusEncoder* encoder_ = nullptr;
     pjmedia_echo_state* echo_ = nullptr;
-    srtp_t sending_ = bench_make_srtp_session(ssrc_any_outbound);
+    srtp_t sending_ = nullptr;
     const int socket_ = socket(AF_INET, SOCK_DGRAM, 0);
     sockaddr_in address_ = {};
     int16_t said_[FRAME] = {}, heard_[FRAME] = {};
