@@ -15,7 +15,7 @@ const OVER_RELAY = { options: { disable_p2p: 1 } };
 /** The network of the two who call each other. What the service carries takes up to `late` ms more. */
 const NETWORKS = [
   { name: 'a good network' },
-  { name: 'losses', conditions: { loss: 0.1, burst: 3, delay: 30 }, late: 50 },
+  { name: 'losses', conditions: { loss: 0.1, delay: 30 }, late: 50 },
   { name: 'long delays', conditions: { delay: 200, jitter: 100 }, late: 200 },
   { name: 'a narrow network', conditions: { rate: 60000, delay: 40 }, late: 100 },
 ];

@@ -9,6 +9,7 @@ const { Film } = require('./pictures.js');
 
 const STATE_CHANGED = 16;
 const LONGEST_SILENCE = 10000;
+const MOST_EVENTS = 20;
 const ADD_ON = process.env.KOVOIP ?? path.join(__dirname, '../../build/plain/kovoip/simulated/kovoip.node');
 const HEAP = path.join(ADD_ON, '../../test/heap.node');
 
@@ -98,8 +99,8 @@ class Host extends EventEmitter {
       } catch (error) {
         if (!signal.aborted)
           throw error;
-        const events = this.events.map(({ name }) => name);
-        throw new Error(`the engine of ${this.device} waited in vain for ${what}; there were [${events}]`);
+        const events = this.events.slice(-MOST_EVENTS).map(({ name }) => name);
+        throw new Error(`the engine of ${this.device} waited in vain for ${what}; the last events were [${events}]`);
       }
     }
   }

@@ -14,6 +14,7 @@ const { USERS } = require('./stanza.js');
 const [RINGS, ACTIVE, OVER] = [3, 6, 0];
 const FIRST_USER = 1001;
 const SECONDS = 5;
+const LONGEST_SILENCE = 2000;  // it writes twice a second
 const LONGEST_SETTLING = 30;
 
 /** Somebody with an engine, whose voice the others can tell from the rest. */
@@ -33,6 +34,8 @@ class Person {
 
   /** The users who were heard in at least half of the last seconds. */
   heard(seconds = SECONDS) {
+    if (Date.now() - fs.statSync(this.heardFile).mtimeMs > LONGEST_SILENCE)
+      return [];  // the speaker plays nothing any more
     const lines = fs.readFileSync(this.heardFile, 'utf8').trimEnd().split('\n').slice(-2 * seconds);
     const times = new Map();
     for (const number of lines.join(' ').split(' ').filter(Boolean))

@@ -8,6 +8,7 @@
 #include <ko/call_api.h>
 #include <ko/call_events.h>
 #include <ko/field_stats_manager.h>
+#include <pj/heap.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
@@ -234,6 +235,13 @@ void destroy_transport(ko_call_ctx* ctx)
     pjmedia_rtcp_registrar_destroy();
 }
 
+/// Most of what a call used lies in its streams. The threads that used it each left a part of the heap behind.
+void give_memory_back()
+{
+    const ko_engine_mutexes_release released;
+    pj_heap_trim();
+}
+
 template <class Message>
 void wipe_message(Message* message)
 {
@@ -287,6 +295,7 @@ void end_call_no_msg(ko_call_ctx* ctx, ko_end_action action)
         destroy_participants(ctx);
         destroy_transport(ctx);
     }
+    give_memory_back();
     destroy_call_timer_worker(ctx);
 
     // Nothing gives the mutexes up from here on: who is told that the call is over can begin the next one.
