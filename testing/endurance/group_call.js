@@ -103,6 +103,8 @@ class Party {
         found.push(`${person.user} still ${verb}s ${tooMany}`);
     };
     for (const person of this.present) {
+      if (person.host.states.at(-1) !== ACTIVE)
+        found.push(`${person.user} isn't in the call any more`);
       const others = this.present.filter((other) => other !== person);
       const usersOf = (people) => people.map(({ user }) => user);
       compare(person, 'hear', person.heard(1), usersOf(others.filter(({ isMuted }) => !isMuted)));

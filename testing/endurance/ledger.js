@@ -14,6 +14,8 @@ const COLUMNS = { cpu: '% of a core', heap: 'MB of heap', memory: 'MB in all', t
 
 /** How much more than before the heap may hold when an engine is idle again, and in the course of a call. */
 const MOST_GROWTH = 2;
+/** The same for the whole process, script too. Sanitizers keep what was freed. */
+const MOST_GROWTH_IN_ALL = process.env.LD_PRELOAD ? Infinity : 30;
 
 const median = (values) => [...values].sort((a, b) => a - b)[values.length >> 1];
 
@@ -104,6 +106,7 @@ class Ledger {
         now.threads > before.threads && `${now.threads} threads, not ${before.threads}: ${JSON.stringify(threadNames(host))}`,
         now.files > before.files && `${now.files} open files, not ${before.files}`,
         now.heap > before.heap + MOST_GROWTH && `${now.heap.toFixed(1)} MB on the heap, not ${before.heap.toFixed(1)}`,
+        now.memory > before.memory + MOST_GROWTH_IN_ALL && `${Math.round(now.memory)} MB in all, not ${Math.round(before.memory)}`,
       ].filter(Boolean);
     };
     for (const host of hosts) {

@@ -7,7 +7,6 @@ const { Person } = require('../service/people.js');
 
 const [NONE, RINGS, ACTIVE] = [0, 3, 6];
 const PATIENCE = 15000;
-const PARTS = 20;
 
 const GONE = { loss: 1 };
 const OVER_RELAY = { options: { disable_p2p: 1 } };
@@ -96,7 +95,7 @@ async function makeCall(service, number, [caller, callee]) {
 }
 
 /** With so many engines, each of which has many calls. From time to time all are idle, and then nothing may have grown. */
-async function manyCalls({ service, ledger, calls, people: count }) {
+async function manyCalls({ service, ledger, calls, people: count, parts = 20 }) {
   service.late = new Map();
   service.route = ({ to }) => [Math.random() * (service.late.get(to) ?? 0)];
   const people = Person.gather(service, count);
@@ -112,14 +111,14 @@ async function manyCalls({ service, ledger, calls, people: count }) {
       free.push(...pair);
     }
   };
-  for (let part = 1; part <= PARTS; part++) {
+  for (let part = 1; part <= parts; part++) {
     const isOverRelay = part % 2 === 0;
     service.setParameters(isOverRelay ? OVER_RELAY : {});
-    await Promise.all(Array.from({ length: count / 2 }, () => goOnTo(Math.ceil(calls * part / PARTS))));
+    await Promise.all(Array.from({ length: count / 2 }, () => goOnTo(Math.ceil(calls * part / parts))));
     await pause(1000);
     await ledger.note(hosts, `idle after ${number} calls`);
   }
-  await ledger.checkIdle(hosts, ledger.looks[PARTS >> 2]);
+  await ledger.checkIdle(hosts, ledger.looks[parts >> 2]);
 }
 
 module.exports = { manyCalls };
