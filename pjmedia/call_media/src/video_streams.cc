@@ -416,10 +416,12 @@ pj_status_t disconnect_video_streams_for_participant(ko_system_context* context,
         return PJ_EBUG;
     if (!participant.valid)
         return PJ_SUCCESS;
+    // Who ends the call takes both away.
+    const bool is_end = ko_system_context_is_call_ending(context);
     const ko_call_watch watch(context->call_ctx);
     for (int32_t stream_id = 0; stream_id < KO_VIDEO_STREAMS; stream_id++) {
         remove_video(context, participant, stream_id, destroys_ports);
-        if (watch.is_over())
+        if (!is_end && watch.is_over())
             return KO_ECALL_NOT_ACTIVE;
     }
     if (participant.media->audio_stream)

@@ -49,8 +49,7 @@ public:
         conductor_ = ends[process_ ? 0 : 1];
         if (process_)
             return;
-        song text;
-        if (recv(conductor_, &text, sizeof text, 0) == ssize_t{sizeof text})
+        for (song text; recv(conductor_, &text, sizeof text, 0) == ssize_t{sizeof text};)
             perform(text);
         _exit(0);
     }
@@ -61,7 +60,7 @@ public:
     }
     choir(const choir&) = delete;
 
-    /// They begin, and go on until they are destroyed.
+    /// They begin, in place of what they sang before.
     void sing(const song& text) { send(conductor_, &text, sizeof text, 0); }
 
 private:
@@ -123,32 +122,37 @@ private:
 
     void perform(const song& text)
     {
-        socket_ = socket(AF_INET, SOCK_DGRAM, 0);
+        socket_ = socket(AF_INET, SOCK_DGRAM, 0);  // the relay takes them for somebody else than before
         relay_port_ = text.relay_port;
         second_port_ = text.second_port;
-        srtp_init();
+        static const srtp_err_status_t started = srtp_init();
+        if (started)
+            std::abort();
         come_in(text.token);
         std::vector<voice> voices, pictures;
         for (const singer& each : std::span(text.singers).first(text.count)) {
             voices.push_back({.ssrc = each.voice, .srtp = bench_make_srtp_session(ssrc_any_outbound, each.key)});
             pictures.push_back({.ssrc = each.video, .srtp = bench_make_srtp_session(ssrc_any_outbound, each.key)});
         }
-        const part words = make_words();
-        const part film = text.has_pictures ? make_film() : part{.interval = std::chrono::hours(1)};
+        static const part words = make_words(), film = make_film();
         auto next_words = std::chrono::steady_clock::now(), next_picture = next_words;
-        for (size_t turn = 0; !is_over(std::min(next_words, next_picture)); turn++) {
+        size_t speaker = 0, actor = 0;
+        // One after the other, so that each interval is filled evenly.
+        while (!is_over(text.has_pictures ? std::min(next_words, next_picture) : next_words)) {
             const auto now = std::chrono::steady_clock::now();
-            // One after the other, so that each interval is filled evenly.
             if (now >= next_words) {
-                send_frame(words, voices[word_turn_++ % voices.size()]);
-                next_words += words.interval / voices.size();
+                send_frame(words, voices[speaker++ % text.count]);
+                next_words += words.interval / text.count;
             }
-            if (now >= next_picture) {
-                if (text.has_pictures)
-                    send_frame(film, pictures[picture_turn_++ % pictures.size()]);
-                next_picture += film.interval / pictures.size();
+            if (text.has_pictures && now >= next_picture) {
+                send_frame(film, pictures[actor++ % text.count]);
+                next_picture += film.interval / text.count;
             }
         }
+        for (const auto& all : {voices, pictures})
+            for (const voice& each : all)
+                srtp_dealloc(each.srtp);
+        close(socket_);
     }
     /// Waits until then.
     bool is_over(std::chrono::steady_clock::time_point until) const
@@ -210,6 +214,4 @@ private:
     int socket_ = -1;
     uint16_t relay_port_ = 0;
     uint16_t second_port_ = 0;
-    size_t word_turn_ = 0;
-    size_t picture_turn_ = 0;
 };
