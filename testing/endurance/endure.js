@@ -5,6 +5,7 @@
 const { parseArgs } = require('node:util');
 const { Service } = require('../service/service.js');
 const { groupCall } = require('./group_call.js');
+const { hardStops } = require('./hard_stops.js');
 const { Ledger } = require('./ledger.js');
 const { longCall } = require('./long_call.js');
 const { manyCalls } = require('./many_calls.js');
@@ -17,6 +18,7 @@ const USAGE = `./dev endure [SCENARIO...] [--minutes N] [--calls N] [--people N]
   voices    32 people talk for ten minutes; they come, go, mute and lose their
             network
   pictures  the same with 8 people who see each other
+  stops     an application is stopped hard in mid-call, 20 times, and starts again
 
 All of them without a name. The options make them shorter. Each look at the
 engines leaves a line here, and one for each engine in build/endurance/.`;
@@ -28,6 +30,7 @@ const SCENARIOS = {
   calls: { run: manyCalls, calls: 1000, people: 8 },
   voices: { run: groupCall, minutes: 10, people: 32 },
   pictures: { run: groupCall, minutes: 10, people: 8, withVideo: true },
+  stops: { run: hardStops, calls: 20 },
 };
 
 async function endure(name, options) {

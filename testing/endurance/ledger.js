@@ -35,16 +35,6 @@ async function look(host) {
   };
 }
 
-/** The names of its threads, and how many have each. */
-function threadNames({ process: { pid } }) {
-  const names = {};
-  for (const thread of fs.readdirSync(`/proc/${pid}/task`)) {
-    const name = fs.readFileSync(`/proc/${pid}/task/${thread}/comm`, 'utf8').trim();
-    names[name] = (names[name] ?? 0) + 1;
-  }
-  return names;
-}
-
 /** One line for each look at the engines on the screen, and one for each engine in a table that stays behind. */
 class Ledger {
   constructor(name) {
@@ -103,7 +93,7 @@ class Ledger {
     const excess = async (host) => {
       const [now, before] = [await look(host), earlier.entries.get(host.device)];
       return [
-        now.threads > before.threads && `${now.threads} threads, not ${before.threads}: ${JSON.stringify(threadNames(host))}`,
+        now.threads > before.threads && `${now.threads} threads, not ${before.threads}`,
         now.files > before.files && `${now.files} open files, not ${before.files}`,
         now.heap > before.heap + MOST_GROWTH && `${now.heap.toFixed(1)} MB on the heap, not ${before.heap.toFixed(1)}`,
         now.memory > before.memory + MOST_GROWTH_IN_ALL && `${Math.round(now.memory)} MB in all, not ${Math.round(before.memory)}`,

@@ -4,9 +4,9 @@
 
 const { setTimeout: pause } = require('node:timers/promises');
 const { Person } = require('../service/people.js');
+const { untilTheyHear } = require('./hearing.js');
 
 const [NONE, RINGS, ACTIVE] = [0, 3, 6];
-const PATIENCE = 15000;
 
 const GONE = { loss: 1 };
 const OVER_RELAY = { options: { disable_p2p: 1 } };
@@ -18,16 +18,6 @@ const NETWORKS = [
   { name: 'long delays', conditions: { delay: 200, jitter: 100 }, late: 200 },
   { name: 'a narrow network', conditions: { rate: 60000, delay: 40 }, late: 100 },
 ];
-
-async function untilTheyHear(people) {
-  const end = Date.now() + PATIENCE;
-  const isHeard = ({ user }, i) => people[1 - i].heard(1).includes(user);
-  while (!people.every(isHeard)) {
-    if (Date.now() > end)
-      throw new Error(`they don't hear each other: ${people.map((person) => `${person.user} hears [${person.heard(1)}]`).join(', ')}`);
-    await pause(50);
-  }
-}
 
 /** How far a call gets before somebody hangs up. Each gets { caller, callee, withVideo, setNetwork }. */
 const STAGES = {
@@ -52,7 +42,6 @@ const STAGES = {
   },
   'they talk': async (call) => {
     await STAGES['both are in it'](call);
-    await pause(1000);  // what they heard before was another call
     await untilTheyHear([call.caller, call.callee]);
   },
   'their network is gone': async (call) => {

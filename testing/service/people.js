@@ -4,6 +4,7 @@
 //
 //     node people.js COUNT [video] [SETTINGS]     the settings are those of the service, in JSON
 
+const { once } = require('node:events');
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
@@ -29,7 +30,16 @@ class Person {
   constructor(service, number, folder) {
     this.user = FIRST_USER + number;
     this.heardFile = path.join(folder, `${this.user}`);
-    this.host = service.join(this.user, 0, { VOICE: number, HEARD: this.heardFile });
+    this.start = () => { this.host = service.join(this.user, 0, { VOICE: number, HEARD: this.heardFile }); };
+    this.start();
+  }
+
+  /** The engine's process ends at once, wherever it is. `start` begins another one. */
+  async kill() {
+    const { host } = this;
+    host.on('error', () => {});  // it tells that it is gone
+    host.process.kill('SIGKILL');
+    await once(host.process, 'exit');
   }
 
   /** The users who were heard in at least half of the last seconds. */
