@@ -31,6 +31,7 @@ inline bool pj_time_val_less(const pj_time_val& a, const pj_time_val& b)
 }
 
 pj_status_t pj_get_timestamp(pj_timestamp* ts);
+pj_timestamp pj_now();
 /// Ticks per second.
 pj_status_t pj_get_timestamp_freq(pj_timestamp* freq);
 
@@ -42,6 +43,8 @@ uint32_t pj_elapsed_msec(const pj_timestamp* start, const pj_timestamp* stop);
 uint32_t pj_elapsed_usec(const pj_timestamp* start, const pj_timestamp* stop);
 uint64_t pj_elapsed_msec64(const pj_timestamp* start, const pj_timestamp* stop);
 pj_time_val pj_elapsed_time(const pj_timestamp* start, const pj_timestamp* stop);
+/// From then until now.
+uint32_t pj_msec_since(const pj_timestamp& start);
 
 void pj_timestamp_add_msec(pj_timestamp* ts, uint32_t msec);
 /// Returns the ticks that were subtracted.

@@ -127,6 +127,13 @@ pj_status_t pj_get_timestamp(pj_timestamp* ts)
     return PJ_SUCCESS;
 }
 
+pj_timestamp pj_now()
+{
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    return now;
+}
+
 pj_status_t pj_get_timestamp_freq(pj_timestamp* freq)
 {
     if (!freq)
@@ -175,6 +182,12 @@ pj_time_val pj_elapsed_time(const pj_timestamp* start, const pj_timestamp* stop)
     const uint64_t msec = pj_elapsed_msec64(start, stop);
     constexpr uint64_t max_sec = std::numeric_limits<int32_t>::max();
     return {static_cast<int32_t>(std::min(msec / 1000, max_sec)), static_cast<int32_t>(msec % 1000)};
+}
+
+uint32_t pj_msec_since(const pj_timestamp& start)
+{
+    const pj_timestamp now = pj_now();
+    return pj_elapsed_msec(&start, &now);
 }
 
 void pj_timestamp_add_msec(pj_timestamp* ts, uint32_t msec)
