@@ -17,9 +17,7 @@ pj_status_t ko_stopwatch_start(ko_stopwatch* watch)
 
 uint32_t ko_stopwatch_elapsed_ms(const ko_stopwatch& watch)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return pj_elapsed_msec(&watch, &now);
+    return pj_msec_since(watch);
 }
 
 pj_status_t ko_stopwatch_stop_add(ko_stopwatch* watch, int32_t* total_ms)

@@ -333,8 +333,7 @@ void end_send(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key, pj_status_t st
         ++stat.failures;
         stat.last_failure = status;
     }
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (op_key->pending.queued_at.u64 != 0) {
         ++stat.completed;
         stat.wait_total_msec += pj_elapsed_msec(&op_key->pending.queued_at, &now);
@@ -678,9 +677,7 @@ pj_status_t pj_ioqueue_get_send_stat(pj_ioqueue_key_t* key, pj_ioqueue_send_stat
         return PJ_SUCCESS;
     const pj_timestamp& queued_at = static_cast<pj_ioqueue_op_key_t*>(key->sends.next)->pending.queued_at;
     if (queued_at.u64 != 0) {
-        pj_timestamp now;
-        pj_get_timestamp(&now);
-        stat->oldest_age_msec = pj_elapsed_msec(&queued_at, &now);
+        stat->oldest_age_msec = pj_msec_since(queued_at);
     }
     return PJ_SUCCESS;
 }

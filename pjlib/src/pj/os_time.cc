@@ -226,8 +226,7 @@ pj_time_limit::pj_time_limit(std::chrono::nanoseconds wait)
 
 std::chrono::nanoseconds pj_time_limit::stretch() const
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const std::chrono::nanoseconds left(end_.u64 > now.u64 ? end_.u64 - now.u64 : 0);
     return pj_test_clock.is_used ? std::min<std::chrono::nanoseconds>(left, TEST_STRETCH) : left;
 }

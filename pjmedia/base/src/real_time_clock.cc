@@ -32,8 +32,7 @@ int64_t real_time_clock::milliseconds() const
 int64_t real_time_clock::microseconds() const
 {
     const pj_timestamp zero;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     return static_cast<int64_t>(pj_elapsed_usec_double(&zero, &now));
 }
 

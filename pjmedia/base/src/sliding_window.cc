@@ -17,8 +17,7 @@ pj_timestamp time_or_now(const pj_timestamp* time)
 {
     if (time)
         return *time;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     return now;
 }
 

@@ -48,8 +48,7 @@ void drop(ko_ltr_frame_pool* frames, ltr_frame& frame)
 
 bool is_too_old(const ltr_frame& frame, uint32_t max_age_ms)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (max_age_ms == 0 || pj_elapsed_msec64(&frame.filled_at, &now) <= max_age_ms)
         return false;
     PJ_LOG(3, SENDER, "Declaring LTR with index %u invalid since it is too old", frame.ltr_index % 256);

@@ -116,8 +116,7 @@ pj_status_t audio_sender_bwe::update(const rc_rtcp_report* report, sender_bwe_up
 {
     if (!report || report->kind != RC_REPORT_AUDIO)
         return pj_invalid_arg();
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (estimate_ == 0) {
         estimate_ = report->initial_bitrate;
         last_update_ = now;

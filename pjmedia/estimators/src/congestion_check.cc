@@ -69,8 +69,7 @@ const char* link_of(const rc_sfu_report& sfu)
 void check_report(const ko_vid_rc_params& params, const rc_rtcp_report& report, uint32_t rtt_ms, uint32_t signals,
                   const ko_congestion_thresholds& thresholds, rc_congestion* found)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const uint32_t age_ms = ms_since(report.stat_start, now);
     if (signals & RC_CONGESTION_REMOTE_LOSS)
         check_loss(params, "remote", report.loss, found);

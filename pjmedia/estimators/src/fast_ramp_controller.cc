@@ -32,13 +32,6 @@ uint8_t next_step(uint32_t step)
     return (step + 1) & 3;
 }
 
-pj_timestamp current_time()
-{
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return now;
-}
-
 /// What the peer's packet makes the controller tell its call.
 struct fast_ramp_news {
     bool is_step_confirmed = false;
@@ -318,7 +311,7 @@ pj_status_t fast_ramp_controller_on_rx_ext(ko_fast_ramp_controller* controller, 
 {
     if (!controller)
         return pj_invalid_arg();
-    const pj_timestamp now = current_time();
+    const pj_timestamp now = pj_now();
     fast_ramp_news news;
     {
         const pj_mutex_guard lock(controller->mutex);
@@ -366,7 +359,7 @@ pj_status_t fast_ramp_controller_fill_ext(ko_fast_ramp_controller* controller, p
         fast_ramp_extender_set_rate(extender, 0, 0);
         return PJ_SUCCESS;
     }
-    const pj_timestamp now = current_time();
+    const pj_timestamp now = pj_now();
     const auto rate = static_cast<uint16_t>(
         std::min<uint32_t>(sliding_window_meter_get_rate(&controller->received, &now) / 1024, UINT16_MAX));
     fast_ramp_extender_set_rate(extender, STOP_NOTIFICATION, rate);
@@ -493,7 +486,7 @@ pj_status_t ko_fast_ramp_controller_hbwe_restart(ko_fast_ramp_controller* contro
     if (restarts) {
         reset(controller);
         controller->stopped = 0;
-        controller->last_ext = current_time();  // the peer, too, has to begin once more
+        controller->last_ext = pj_now();  // the peer, too, has to begin once more
     }
     PJ_LOG(4, SENDER, "%s: fast ramp-up controller %s. init_threshold: %u, hbwe_bitrate: %u, sender_bwe: %u",
            "ko_fast_ramp_controller_hbwe_restart", restarts ? "restarted" : "restart failed",

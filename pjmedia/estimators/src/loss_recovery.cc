@@ -253,8 +253,7 @@ void plrh_process_rtt(ko_pkt_loss_recovery_helper* helper, uint32_t rtt_ms)
         return;
     const auto& config = helper->config.rtt_config;
     rtt_trend& rtt = helper->rtt;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (ms_since(rtt.taken_at, now) < config.min_rtt_update_time_ms)
         return;
     rtt.taken_at = now;
@@ -269,8 +268,7 @@ plrh_rtt_stats plrh_get_rtt_stats(const ko_pkt_loss_recovery_helper* helper)
 {
     if (!check_configured(helper, "get_rtt_stats"))
         return {};
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     return {.short_term = whole_ms(helper->rtt.short_term),
             .long_term = whole_ms(helper->rtt.long_term),
             .is_congested = ms_since(helper->rtt.congested_at, now) < helper->config.rtt_config.congestion_hold_ms};

@@ -126,8 +126,7 @@ void tfrc_sender_bwe::clamp_bitrate(uint32_t min, uint32_t max)
     if (turned_with_remote(before))
         update_ceiling_stats(true, before, ENUM_UPDATE_CEILING_STATS_FROM_TURNING_POINT);
 
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     time_series_.log(KO_TS_SBWE_KBPS, static_cast<int32_t>(estimate_ / 1000), now);
 }
 
@@ -146,8 +145,7 @@ void tfrc_sender_bwe::take_probed_bitrate(uint32_t probed, uint32_t min, uint32_
            estimate_ / 1000, probed / 1000, bitrate / 1000);
     estimate_ = remote_ = bitrate;
     running_stat_add(&actions_.estimate, static_cast<int32_t>(bitrate / 8192));
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     note_estimate(now);
 }
 
@@ -164,8 +162,7 @@ pj_status_t tfrc_sender_bwe::update(const rc_rtcp_report* report, sender_bwe_upd
     if (report->is_paused && !runs_while_paused)
         return PJ_EIGNORED;
 
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     tfrc_update step = {
         .report = *report,
         .source = source,

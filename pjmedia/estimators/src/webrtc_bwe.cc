@@ -38,8 +38,7 @@ constexpr uint32_t ALIGNED_SSRC = 1;
 int64_t now_ms()
 {
     const pj_timestamp zero;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     return static_cast<int64_t>(pj_elapsed_msec64(&zero, &now));
 }
 

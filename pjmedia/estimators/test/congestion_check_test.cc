@@ -30,8 +30,7 @@ TEST(CongestionCheck, EachSignHasItsThresholds)
         {"more than that", RC_CONGESTION_REMOTE_LOSS, loss(0.0801f), 2},
         {"all lost", RC_CONGESTION_REMOTE_LOSS, loss(1), 3},
         {"lost here", RC_CONGESTION_LOCAL_LOSS, [](rc_rtcp_report& report) { report.local_loss = 0.1f; }, 2},
-        {"reports come", RC_CONGESTION_NO_RTCP, [](rc_rtcp_report& report) { report.last_rtcp_time = current_time(); },
-         0},
+        {"reports come", RC_CONGESTION_NO_RTCP, [](rc_rtcp_report& report) { report.last_rtcp_time = pj_now(); }, 0},
         {"no report", RC_CONGESTION_NO_RTCP, [](rc_rtcp_report&) {}, 2},
         {"no media", RC_CONGESTION_NO_DATA, [](rc_rtcp_report&) {}, 2},
         {"no media, as expected", RC_CONGESTION_NO_DATA, [](rc_rtcp_report& report) { report.is_peer_paused = true; },
@@ -44,14 +43,14 @@ TEST(CongestionCheck, EachSignHasItsThresholds)
     const ko_congestion_thresholds thresholds = {1000, 5000, 5000, 5000};
     for (const sign& s : signs) {
         rc_rtcp_report report;
-        report.stat_start = current_time();
+        report.stat_start = pj_now();
         let_time_pass(5s);
         s.tell(report);
         const rc_congestion found = rc_rtt_congestion_check(params, &report, 0, s.signals, &thresholds);
         EXPECT_EQ(found.is_approaching + found.is_congested + found.is_heavy, s.verdict) << s.what;
     }
     rc_rtcp_report late;
-    late.stat_start = current_time();
+    late.stat_start = pj_now();
     let_time_pass(30s);
     EXPECT_FALSE(rc_rtt_congestion_check(params, &late, 0, RC_CONGESTION_NO_INITIAL_RTT, &thresholds).is_congested);
     EXPECT_TRUE(rc_rtt_congestion_check(params, nullptr, 2000, 0xFFFF, &thresholds).is_heavy);

@@ -23,8 +23,7 @@ TEST(AfbModule, GrowthIsToldByLevel)
     ko_afb_module* module = nullptr;
     ASSERT_EQ(ko_afb_module_create(pool, 1000, descs, &module), PJ_SUCCESS);
 
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    pj_timestamp now = pj_now();
     const auto update = [&](double key, double first, double second) {
         const double counters[] = {first, second};
         return ko_afb_module_update_counter(module, 4, key, counters, now);
@@ -57,8 +56,7 @@ TEST(RxLossWindow, LatePacketsAreNotLost)
     test_pool pool;
     fast_ramp_rx_loss_window window;
     ASSERT_EQ(window.create(pool, 15, 1000), PJ_SUCCESS);
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const auto receive = [&](int first, int last) {
         for (int seq = first; seq <= last; ++seq)
             window.on_packet(static_cast<uint16_t>(seq), now);

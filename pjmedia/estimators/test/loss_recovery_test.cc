@@ -19,9 +19,9 @@ protected:
     plrh_loss_class take(uint16_t seq, plrh_packet_kind kind = PLRH_UNKNOWN, bool is_recovered = false)
     {
         return plrh_take_packet(
-            helper, {.seq = seq, .is_recovered = is_recovered, .kind = kind, .rtt_ms = 100, .arrival = current_time()});
+            helper, {.seq = seq, .is_recovered = is_recovered, .kind = kind, .rtt_ms = 100, .arrival = pj_now()});
     }
-    plrh_stats stats() { return plrh_get_stats(helper, current_time()); }
+    plrh_stats stats() { return plrh_get_stats(helper, pj_now()); }
 
     test_pool pool;
     ko_plrh_config config = ko_vid_rc_params{}.plrh_config;
@@ -30,22 +30,22 @@ protected:
 
 TEST_F(LossRecovery, RemembersWhenPacketsWereAskedForFirst)
 {
-    const pj_timestamp before = current_time();
+    const pj_timestamp before = pj_now();
     plrh_add_nacks(helper, 65'530, 5, before);
     let_time_pass(1s);
-    plrh_add_nacks(helper, 2, 8, current_time());
+    plrh_add_nacks(helper, 2, 8, pj_now());
     EXPECT_EQ(plrh_get_nack_time(helper, 65'535).u64, before.u64);
     EXPECT_EQ(plrh_get_nack_time(helper, 5).u64, before.u64);
-    EXPECT_EQ(plrh_get_nack_time(helper, 6).u64, current_time().u64);
+    EXPECT_EQ(plrh_get_nack_time(helper, 6).u64, pj_now().u64);
     EXPECT_EQ(plrh_get_nack_time(helper, 9).u64, 0u);
-    plrh_add_nacks(helper, 20, 20, current_time());  // there is room for three
+    plrh_add_nacks(helper, 20, 20, pj_now());  // there is room for three
     EXPECT_EQ(plrh_get_nack_time(helper, 65'535).u64, 0u);
 }
 
 TEST_F(LossRecovery, TellsAnswersFromLatePacketsByTheTime)
 {
     take(40'000);
-    plrh_add_nacks(helper, 40'001, 40'004, current_time());
+    plrh_add_nacks(helper, 40'001, 40'004, pj_now());
     let_time_pass(50ms);
     take(40'001);  // it was only late
     let_time_pass(100ms);
@@ -79,7 +79,7 @@ TEST_F(LossRecovery, JudgesWhetherLossesComeInBursts)
         config.pl_det_config.rand_loss_det_config.algo = p.algo;
         config.pl_det_config.rand_loss_det_config.win_size = 50;
         plrh_set_config(helper, config);
-        plrh_reset_stats(helper, current_time());
+        plrh_reset_stats(helper, pj_now());
         // Across the middle of all numbers, and their end.
         int wrong = 0;
         for (int i = 32'000; i < 32'000 + 40'000; i++) {
@@ -118,16 +118,16 @@ TEST_F(LossRecovery, SeesTheRoundTripTimeRise)
 
 TEST_F(LossRecovery, CountsForHowLongRulesWereInForce)
 {
-    plrh_set_rc_dyn(helper, true, current_time());
+    plrh_set_rc_dyn(helper, true, pj_now());
     let_time_pass(3s);
-    plrh_set_rc_dyn(helper, false, current_time());
+    plrh_set_rc_dyn(helper, false, pj_now());
     let_time_pass(2s);
-    plrh_set_rc_dyn(helper, true, current_time());
+    plrh_set_rc_dyn(helper, true, pj_now());
     let_time_pass(1s);
     EXPECT_EQ(stats().rc_dyn_count, 2u);
     EXPECT_EQ(stats().rc_dyn_ms, 4'000u);
     EXPECT_EQ(stats().no_rc_dyn_ms, 2'000u);
-    plrh_reset_stats(helper, current_time());
+    plrh_reset_stats(helper, pj_now());
     let_time_pass(1s);
     EXPECT_EQ(stats().rc_dyn_count, 1u);
     EXPECT_EQ(stats().rc_dyn_ms, 1'000u);

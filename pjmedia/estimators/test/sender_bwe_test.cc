@@ -33,7 +33,7 @@ TEST(SenderBwe, ReportsChangeTheEstimateByTheRules)
          [](sender_side& side) {
              side.params.use_sbwe_ramp_down_target_lower = true;
              side.report.peer_video_rx_rate = side.report.peer_audio_rx_rate = 100'000;
-             side.report.peer_video_rx_time = current_time();
+             side.report.peer_video_rx_time = pj_now();
          },
          50, 1, 80'000, 80'000},
     };

@@ -78,7 +78,7 @@ private:
         report.rr_seq += received_;
         report.loss = static_cast<float>(lost_) / static_cast<float>(std::max(received_ + lost_, 1u));
         report.peer_video_rx_rate = report.peer_audio_rx_rate = received_ * packet_ * 8;
-        report.peer_video_rx_time = report.last_rtcp_time = current_time();
+        report.peer_video_rx_time = report.last_rtcp_time = pj_now();
         running_stat_add(&report.rtt, static_cast<int32_t>(2 * PATH_MS + queue_ms()) * 1000);
         received_ = lost_ = 0;
         sender_bwe_set_remote_bitrate(side_.bwe, bwe_get_estimate(receiver_));

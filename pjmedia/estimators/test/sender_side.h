@@ -16,18 +16,11 @@ using namespace std::chrono_literals;
 /// Estimates depend on every millisecond, and a busy machine has too many of them.
 inline const standing_clock only_tests_move_time;
 
-inline pj_timestamp current_time()
-{
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return now;
-}
-
 struct sender_side {
     explicit sender_side(rc_report_kind kind = RC_REPORT_VIDEO, uint32_t bitrate = 100'000)
     {
         report.kind = kind;
-        report.segment_start = report.stat_start = current_time();
+        report.segment_start = report.stat_start = pj_now();
         report.is_one_to_one = true;
         const pj_status_t status = kind == RC_REPORT_VIDEO
                                        ? tfrc_sender_bwe_create(pool, &params, bitrate, &bwe)
@@ -41,7 +34,7 @@ struct sender_side {
         let_time_pass(1s);
         report.rr_seq++;
         report.loss = loss;
-        report.last_rtcp_time = current_time();
+        report.last_rtcp_time = pj_now();
         running_stat_add(&report.rtt, rtt_ms * 1000);
         return sender_bwe_update(bwe, &report, source);
     }

@@ -20,8 +20,7 @@ constexpr uint32_t LONG_FREEZE_MS = 20'000;
 
 void count_callback(ko_audio_health* health)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const uint32_t gap = health->callback_count ? pj_elapsed_msec(&health->last_callback, &now) : 0;
     health->last_callback = now;
     health->callback_count++;

@@ -212,8 +212,7 @@ pj_status_t pjmedia_delay_buf_get_stats(pjmedia_delay_buf* buf, uint32_t* underf
     const pj_lock_guard lock(buf->lock);
     PJ_LOG(4, buf->name, "pjmedia_delay_buf_get_stats total underflow = %u, total overflow = %u", buf->underflows,
            buf->overflows);
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const uint64_t msec = pj_elapsed_msec64(&buf->counted_since, &now);
     const auto per_second = [&](uint64_t total) { return static_cast<uint32_t>(msec ? total * 1000 / msec : 0); };
     *underflows = per_second(buf->underflows);

@@ -16,16 +16,9 @@ constexpr uint32_t LONG_CALL_MS = 19;
 constexpr uint32_t LONG_INTERVAL_MS = 20;
 constexpr uint32_t OVERFLOW_LOG_INTERVAL_MS = 1000;
 
-pj_timestamp now()
-{
-    pj_timestamp time;
-    pj_get_timestamp(&time);
-    return time;
-}
-
 uint32_t msec_since(const pj_timestamp& start)
 {
-    const pj_timestamp end = now();
+    const pj_timestamp end = pj_now();
     return pj_elapsed_msec(&start, &end);
 }
 
@@ -127,7 +120,7 @@ void buffer_frame(pjmedia_snd_port* port, const pjmedia_frame& frame)
     port->overflows++;
     if (port->last_overflow_log.u64 == 0 || msec_since(port->last_overflow_log) >= OVERFLOW_LOG_INTERVAL_MS) {
         PJ_LOG(3, SND_PORT_SENDER, "rec_circ_buf write failed %u times: %d", port->overflows.load(), status);
-        port->last_overflow_log = now();
+        port->last_overflow_log = pj_now();
     }
 }
 
@@ -150,7 +143,7 @@ pj_status_t snd_port_on_play(void* user_data, pjmedia_frame* frame)
 {
     auto* port = static_cast<pjmedia_snd_port*>(user_data);
     ko_thread_register_if_needed();
-    const pj_timestamp start = now();
+    const pj_timestamp start = pj_now();
     pjmedia_clock_src_update(&port->play_clock_src, &frame->timestamp);
 
     const size_t device_size = snd_port_device_frame_size(port);
@@ -180,7 +173,7 @@ pj_status_t snd_port_on_capture(void* user_data, pjmedia_frame* frame)
 {
     auto* port = static_cast<pjmedia_snd_port*>(user_data);
     ko_thread_register_if_needed();
-    const pj_timestamp start = now();
+    const pj_timestamp start = pj_now();
     snd_port_callback_stats& stats = port->rec_stats;
     const pj_timestamp previous = {stats.last_callback.exchange(start.u64)};
     frame->timestamp = start;
@@ -213,7 +206,7 @@ void snd_port_on_clock(const pj_timestamp*, void* user_data)
         return;
     }
 
-    const pj_timestamp start = now();
+    const pj_timestamp start = pj_now();
     uint32_t frames = 0;
     // Whatever waits: a late tick catches up.
     for (pj_timestamp timestamp; port->media_port && take_buffered_frame(port, &timestamp); frames++) {

@@ -16,8 +16,7 @@ uint32_t average(uint64_t sum, uint32_t count)
 
 uint64_t counter_now()
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     return now.u64;
 }
 

@@ -22,8 +22,7 @@ constexpr uint32_t SYNC_LOG_INTERVAL_MS = 2000;
 /// True once in two seconds, so that a long deviation doesn't fill the log.
 bool may_log_sync(pjmedia_vid_port* port)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (port->last_sync_log.u64 && pj_elapsed_msec(&port->last_sync_log, &now) < SYNC_LOG_INTERVAL_MS)
         return false;
     port->last_sync_log = now;
@@ -65,8 +64,7 @@ int64_t video_ms(const pjmedia_vid_port* port, uint64_t timestamp)
 
 int64_t since_last_render(pjmedia_vid_port* port)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const std::lock_guard lock(port->stat_lock);
     return vid_port_moment(port, now) - port->history.last_render;
 }

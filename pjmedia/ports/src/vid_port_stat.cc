@@ -16,8 +16,7 @@ constexpr int64_t LONGEST_START_MS = 3000;
 
 int64_t moment_now(const pjmedia_vid_port* port)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     return vid_port_moment(port, now);
 }
 
@@ -79,8 +78,7 @@ int64_t vid_port_moment(const pjmedia_vid_port* port, const pj_timestamp& time)
 
 void dec_clock_cb(pjmedia_vid_port* port, bool with_picture)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const int64_t moment = vid_port_moment(port, now);
     render_freeze freeze;
     uint32_t freezes = 0;

@@ -22,8 +22,7 @@ BENCH(rtp_packet)
     pjmedia_rtp_session sender, receiver;
     pjmedia_rtp_session_setup(&sender, 111, 5, 0, nullptr);
     pjmedia_rtp_session_setup(&receiver, 111, 6, 0, nullptr);
-    pj_timestamp start;
-    pj_get_timestamp(&start);
+    const pj_timestamp start = pj_now();
     pjmedia_rtp_extender *frame_info = nullptr, *offset = nullptr, *piggyback = nullptr;
     media_frame_info_extender_create(pool, &frame_info);
     short_offset_extender_create(pool, 90'000, 0, &start, true, false, &offset);

@@ -218,8 +218,7 @@ void pjmedia_rtcp_update_rx_rtp(pjmedia_rtcp_session* session, const pjmedia_rtc
     rx->average_packet_size = (packet->payload_size + 31 * rx->average_packet_size) / 32;
     if (packet->size_only)
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (rx->packets == 0)
         start(session, *packet, now);
     if (packet->discard) {
@@ -282,8 +281,7 @@ void pjmedia_rtcp_update_rx_bytes(pjmedia_rtcp_session* session, uint32_t bytes,
 
 uint32_t pjmedia_rtcp_get_rx_bitrate(const pjmedia_rtcp_session* session)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (session->params.use_new_cur_bitrate) {
         sliding_window_meter meter = session->stat.rx.meter;
         return sliding_window_meter_get_rate(&meter, &now);

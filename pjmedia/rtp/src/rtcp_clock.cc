@@ -104,8 +104,7 @@ int32_t rtcp_units_to_usec(uint64_t units, uint32_t rate)
 
 pj_timestamp rtcp_get_now_ref(pj_timestamp arrival)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const bool is_recent = arrival.u64 != 0 && arrival.u64 < now.u64 && pj_elapsed_msec64(&arrival, &now) < 1000;
     return is_recent ? arrival : now;
 }
@@ -120,8 +119,7 @@ void rtcp_get_ntp(const pjmedia_rtcp_sender* sender, pj_timestamp time, uint64_t
 
 void pjmedia_rtcp_get_ntp_now(const pjmedia_rtcp_sender* sender, uint64_t* ntp)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     rtcp_get_ntp(sender, now, ntp);
 }
 

@@ -99,8 +99,7 @@ void pjmedia_rtcp_build_report_block(pjmedia_rtcp_session* session, uint32_t est
     write_be32(block + 8, (session->seq.cycles & 0xFFFF0000) + session->seq.max_seq);
     write_be32(block + 12, session->jitter >> 4);
     if (session->has_sr && session->lsr != 0) {
-        pj_timestamp now;
-        pj_get_timestamp(&now);
+        const pj_timestamp now = pj_now();
         const auto since_sr = static_cast<int64_t>(now.u64 - session->last_sr_arrival.u64);
         write_be32(block + 16, session->lsr);
         write_be32(block + 20, static_cast<uint32_t>(std::max<int64_t>(rtcp_ticks_to_units(since_sr, 65536), 0)));

@@ -13,13 +13,6 @@ namespace {
 
 constexpr char SENDER[] = "rtp_ext";
 
-pj_timestamp now()
-{
-    pj_timestamp time;
-    pj_get_timestamp(&time);
-    return time;
-}
-
 /// A time of 0 means that it never happened.
 bool has_happened(const pj_timestamp& time)
 {
@@ -28,7 +21,7 @@ bool has_happened(const pj_timestamp& time)
 
 uint32_t msec_since(const pj_timestamp& time)
 {
-    const pj_timestamp current = now();
+    const pj_timestamp current = pj_now();
     return pj_elapsed_msec(&time, &current);
 }
 
@@ -60,7 +53,7 @@ pj_status_t fast_ramp_update(pjmedia_rtp_extender* ext, const pjmedia_rtp_header
     if (length < 2)
         return PJ_EBUG;
     const auto* ramp = static_cast<fast_ramp_extender*>(ext);
-    const pj_timestamp zero, current = now();
+    const pj_timestamp zero, current = pj_now();
     const uint64_t msec = ramp->own_clock ? pj_elapsed_msec64(&zero, &current)
                                           : pj_elapsed_msec64(&ramp->reference, &current) + ramp->offset_ms;
     // 11 bits in steps of 16 ms. A zero would mean that there is no time.
@@ -130,7 +123,7 @@ pj_status_t fast_remb_build(pjmedia_rtp_extender* ext, const pjmedia_rtp_header*
     auto* remb = static_cast<fast_remb_extender*>(ext);
     PJ_LOG(4, SENDER, "EXT HDR: sending fast REMB bitrate %u, stream: %s", remb->bitrate, remb->stream());
     write_be32(data, remb->bitrate);
-    remb->sent_at = now();
+    remb->sent_at = pj_now();
     remb->pending = false;
     return PJ_SUCCESS;
 }
@@ -196,7 +189,7 @@ uint32_t delay_since(const rtp_last_sr& last_sr)
 {
     if (last_sr.lsr == 0)
         return 0;
-    const pj_timestamp current = now();
+    const pj_timestamp current = pj_now();
     return static_cast<uint32_t>(static_cast<uint64_t>(pj_elapsed_usec_double(&last_sr.arrival, &current)) * 65536 /
                                  1'000'000);
 }
@@ -228,7 +221,7 @@ pj_status_t fast_rr_update(pjmedia_rtp_extender* ext, const pjmedia_rtp_header*,
            "EXT HDR: sending fast RR bitrate %u, loss_perc: %u, total_loss:%u, lsr: %u, dlsr: %u (%us:%03ums)",
            report->bitrate, report->loss, report->total_lost, report->last_sr.lsr, dlsr, dlsr >> 16,
            (dlsr & 0xFFFF) * 1000 >> 16);
-    report->sent_at = now();
+    report->sent_at = pj_now();
     report->forced = false;
     report->parts = 0;
     return PJ_SUCCESS;
@@ -458,7 +451,7 @@ pj_status_t loss_info_get_len(pjmedia_rtp_extender* ext, size_t* length)
     auto* info = static_cast<loss_info_extender*>(ext);
     if (msec_since(info->sent_at) < info->send_interval_ms)
         return PJ_EIGNORED;
-    info->sent_at = now();
+    info->sent_at = pj_now();
     *length = 2;
     return PJ_SUCCESS;
 }
@@ -746,7 +739,7 @@ pj_status_t stream_subscription_extender_update(pjmedia_rtp_extender* ext, const
         return pj_invalid_arg();
     subscription->version += subscription->is_split() ? 2 : 1;
     subscription->request = request;
-    subscription->updated_at = now();
+    subscription->updated_at = pj_now();
     subscription->enabled = true;
     PJ_LOG(4, SENDER, "EXT_HDR: stream_subscription_extender_update with %d SSRCs to be %s", request.count,
            request.subscribe ? "subscribed" : "unsubscribed");
@@ -777,7 +770,7 @@ pj_status_t loss_info_extender_create(pj_pool_t* pool, uint32_t send_interval_ms
     PJ_LOG(4, SENDER, "EXT_HDR: loss_info_extender_create");
     loss_info_extender info;
     info.send_interval_ms = send_interval_ms;
-    info.sent_at = now();
+    info.sent_at = pj_now();
     return rtp_extender_create(pool, info, out);
 }
 

@@ -143,8 +143,7 @@ TEST(RtcpAccounting, ReceiveRateComesFromTheLastWholeInterval)
     EXPECT_EQ(pjmedia_rtcp_get_rx_bitrate(&peer.session), 0u);
 
     // A packet of 1000 bytes every second, the last one now.
-    pj_timestamp time;
-    pj_get_timestamp(&time);
+    pj_timestamp time = pj_now();
     pj_timestamp_sub_msec(&time, 24'000);
     for (int i = 0; i <= 24; i++) {
         pjmedia_rtcp_update_rx_bytes(&peer.session, 1000, &time);

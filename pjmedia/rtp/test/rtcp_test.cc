@@ -40,8 +40,7 @@ bytes build_report(rtcp_peer* from, const pjmedia_rtcp_report_values& values, co
 
 void send_packet(rtcp_peer* from, uint32_t rtp_ts)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     pjmedia_rtcp_update_tx_rtp(&from->session, &now, rtp_ts, 100);
 }
 

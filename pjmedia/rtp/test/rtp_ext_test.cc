@@ -64,8 +64,7 @@ TEST_F(RtpExt, EachKindTravels)
 
     using info = pjmedia_rtp_ext_info;
     // No time passes since a moment that lies ahead.
-    pj_timestamp later;
-    pj_get_timestamp(&later);
+    pj_timestamp later = pj_now();
     pj_timestamp_add_msec(&later, 3'600'000);
 
     const struct {

@@ -123,8 +123,7 @@ TEST(RtpSession, CountsReceivedPackets)
 
 TEST(RtpTime, TellsHowFarAPacketLags)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     pj_timestamp minute_ago = now;
     pj_timestamp_sub_msec(&minute_ago, 60'000);
     for (const bool precise : {false, true}) {

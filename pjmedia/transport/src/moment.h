@@ -12,8 +12,7 @@ public:
 
     void mark()
     {
-        pj_timestamp now;
-        pj_get_timestamp(&now);
+        const pj_timestamp now = pj_now();
         ticks_.store(now.u64, std::memory_order_relaxed);
     }
     void clear() { ticks_.store(0, std::memory_order_relaxed); }
@@ -31,9 +30,7 @@ public:
         const pj_timestamp then = time();
         if (then.u64 == 0)
             return NEVER;
-        pj_timestamp now;
-        pj_get_timestamp(&now);
-        return pj_elapsed_msec(&then, &now);
+        return pj_msec_since(then);
     }
     /// It has happened, and less than so long ago.
     bool is_within_ms(uint32_t msec) const { return is_set() && age_ms() < msec; }

@@ -14,8 +14,7 @@
 inline int64_t clock_us()
 {
     const pj_timestamp origin;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     return static_cast<int64_t>(pj_elapsed_usec_double(&origin, &now));
 }
 

@@ -20,8 +20,7 @@ public:
     explicit duration_log(const char* operation) : operation_(operation) { pj_get_timestamp(&start_); }
     ~duration_log()
     {
-        pj_timestamp now;
-        pj_get_timestamp(&now);
+        const pj_timestamp now = pj_now();
         PJ_LOG(3, SENDER, " %s() took %u microsecs", operation_, pj_elapsed_usec(&start_, &now));
     }
     duration_log(const duration_log&) = delete;

@@ -161,8 +161,7 @@ std::vector<device_info> device_manager::enumerate_devices(device_type type)
         return {};
 
     ko_thread_register_if_needed();
-    pj_timestamp start;
-    pj_get_timestamp(&start);
+    const pj_timestamp start = pj_now();
     const std::string default_id = type == DEVICE_VIDEO_CAPTURE ? std::string() : get_default_device(type);
     const std::string selected_id = get_current_device_id(type);
 
@@ -182,9 +181,7 @@ std::vector<device_info> device_manager::enumerate_devices(device_type type)
     if (!has_default)
         make_first_the_default(connected, default_id);
 
-    pj_timestamp end;
-    pj_get_timestamp(&end);
-    const uint32_t msec = pj_elapsed_msec(&start, &end);
+    const uint32_t msec = pj_msec_since(start);
     if (connected.empty())
         PJ_LOG(4, SENDER, "Warning: empty device list, Type: %d, Time: %u ms", type, msec);
     else

@@ -37,13 +37,6 @@ namespace {
 constexpr char SENDER[] = "ko_call";
 constexpr size_t MOST_INVITEES = 31;
 
-int32_t elapsed_ms(const pj_timestamp& start)
-{
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return static_cast<int32_t>(pj_elapsed_msec(&start, &now));
-}
-
 bool is_call_ending()
 {
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
@@ -188,7 +181,7 @@ pj_status_t start_call(ko_call_ctx* ctx, const ko_call_start_request& request, c
     set_network_medium(ctx, medium, ko_global_media_context_get().mtu, false);
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
     ctx->identities.device_class = ko_call_engine().device_class;
-    ctx->times.start_ms = elapsed_ms(start);
+    ctx->times.start_ms = static_cast<int32_t>(pj_msec_since(start));
     PJ_LOG(4, SENDER, "ko_call_start elapsed %d ms", ctx->times.start_ms);
     return PJ_SUCCESS;
 }
@@ -235,8 +228,7 @@ pj_status_t ko_call_start(const ko_call_start_request* request)
         return pj_invalid_arg();
     if (const pj_status_t status = ko_call_start_and_enter_api())
         return status;
-    pj_timestamp start;
-    pj_get_timestamp(&start);
+    const pj_timestamp start = pj_now();
     const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
     const ko_stream_mutex_guard stream_lock;
     return start_call(ko_call_engine().ctx, *request, start);

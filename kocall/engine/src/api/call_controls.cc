@@ -21,13 +21,6 @@ constexpr char SENDER[] = "ko_call";
 /// For so long after the user's own unmute, peers can't mute this side.
 constexpr uint32_t UNMUTE_PROTECTION_MS = 30'000;
 
-pj_timestamp present()
-{
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return now;
-}
-
 }  // namespace
 
 // ---- the microphone ----
@@ -46,7 +39,7 @@ pj_status_t ko_call_mute(bool muted)
     }
     if (muted)
         return PJ_SUCCESS;
-    ctx->mute.recently_unmuted_until = present();
+    ctx->mute.recently_unmuted_until = pj_now();
     pj_timestamp_add_msec(&ctx->mute.recently_unmuted_until, UNMUTE_PROTECTION_MS);
     if (ctx->mute.muted_by_peer_until.u64)
         ctx->mute.self_unmute_after_mute_req_count++;

@@ -259,8 +259,7 @@ pj_status_t describe(ko_call_ctx* ctx, std::string* text)
     pjmedia_vid_port* const port = self->media->vid_stream_slot[0].capture_port;
     if (port && pjmedia_vid_port_get_stat(port, &camera) != PJ_SUCCESS)
         return PJ_EUNKNOWN;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const uint32_t msec = pj_elapsed_msec(&last->time, &now);
     if (msec == 0)
         return PJ_SUCCESS;

@@ -20,13 +20,6 @@ namespace {
 
 constexpr char SENDER[] = "ko_call";
 
-int32_t elapsed_ms(const pj_timestamp& start)
-{
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return static_cast<int32_t>(pj_elapsed_msec(&start, &now));
-}
-
 /// PJ_SUCCESS: the call can be accepted. PJ_EIGNORED: that was done before.
 pj_status_t check_accept(const ko_call_ctx* ctx)
 {
@@ -133,7 +126,7 @@ pj_status_t try_accept(ko_call_ctx* ctx, ko_video_state video_state, const pj_ti
     const pj_status_t status = send_accept(ctx, video_state);
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
     if (is_call_ongoing(ctx)) {
-        ctx->times.accept_ms = elapsed_ms(start);
+        ctx->times.accept_ms = static_cast<int32_t>(pj_msec_since(start));
         ctx->identities.device_class = ko_call_engine().device_class;
     }
     return status;
@@ -149,12 +142,11 @@ void report_accept_failure(ko_call_ctx* ctx)
 
 pj_status_t accept_call(ko_call_ctx* ctx, ko_video_state video_state)
 {
-    pj_timestamp start;
-    pj_get_timestamp(&start);
+    const pj_timestamp start = pj_now();
     PJ_LOG(3, SENDER, "ko_call_accept begin");
     const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
     const pj_status_t status = try_accept(ctx, video_state, start);
-    PJ_LOG(4, SENDER, "ko_call_accept end, elapsed %d ms, status %d", elapsed_ms(start), status);
+    PJ_LOG(4, SENDER, "ko_call_accept end, elapsed %u ms, status %d", pj_msec_since(start), status);
     if (status == PJ_SUCCESS || status == PJ_EIGNORED)
         return PJ_SUCCESS;
     report_accept_failure(ctx);

@@ -95,8 +95,7 @@ void keep_media_history(ko_call_ctx* ctx)
     message_buffer_record_terminate(ko_call_engine().message_buffer, call_is_group(ctx), ctx->identities.call_id);
 
     ko_system_context context{ctx};
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (ctx->state == kCallStateCallActive)
         ko_global_media_context_update_last_active_call_info(&context, now);
     if (is_call_connected_state(ctx->state))

@@ -55,8 +55,7 @@ void log_rekey_delay(ko_call_ctx* ctx)
     ko_stopwatch& request = ctx->key.rekey_request;
     if (!ko_stopwatch_is_running(request))
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     ctx->key.rekey_ms = ko_stopwatch_elapsed_ms(request);
     if (ctx->media.transport_srtp)
         pjmedia_transport_srtp_log_event(ctx->media.transport_srtp, TRANSPORT_SRTP_REKEY_TIME, now,

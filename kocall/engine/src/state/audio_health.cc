@@ -78,8 +78,7 @@ device_health measure_device(ko_call_ctx* ctx, const pjmedia_snd_port_stat& port
 {
     ko_call_audio_state& audio = ctx->audio;
     const ko_audio_callback_counters& counters = ctx->media.callback_counters;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     device_health health;
     health.port = port;
     health.active_ms = get_call_active_elapsed_ms(ctx);

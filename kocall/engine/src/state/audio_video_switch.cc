@@ -158,8 +158,7 @@ void save_video_segment(ko_call_ctx* ctx)
             ko_call_save_field_stats_for_1_to_1_call(ctx, peer, true);
     }
     ko_system_context context{ctx};
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     ko_global_media_context_update_last_active_video_segment(&context, now);
 
     const ko_call_participant* peer = ctx->group.is_group_call ? nullptr : call_get_two_party_peer(ctx);

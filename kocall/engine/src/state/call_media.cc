@@ -40,8 +40,7 @@ void mark_both_sides_connected(ko_call_ctx* ctx)
 {
     if (call_is_group(ctx))
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     for (ko_call_participant* participant : {call_get_self(ctx), call_get_peer_participant(ctx)}) {
         if (!participant)
             continue;

@@ -19,13 +19,6 @@ namespace {
 
 constexpr char SENDER[] = "ko_call";
 
-pj_timestamp present()
-{
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return now;
-}
-
 // ---- invitations ----
 
 pj_status_t check_can_invite(const ko_call_ctx* ctx, bool is_new_user)
@@ -88,7 +81,7 @@ void call_check_unanswered_offers_if_group(ko_call_ctx* ctx)
     if (ctx->is_ending || !group ||
         (!ctx->group.is_created_on_server && group->invitee_count == 0 && group->reinvitation_count == 0))
         return;
-    const pj_timestamp now = present();
+    const pj_timestamp now = pj_now();
     for (ko_call_participant* participant : ko_participants(group)) {
         if (!participant_is_ringing(participant) || participant->info.is_self || !participant->ring_start.u64)
             continue;
@@ -106,7 +99,7 @@ void call_check_for_unanswered_mute_requests(ko_call_ctx* ctx)
 {
     const ko_stream_mutex_guard lock;
     pj_timestamp& deadline = ctx->mute.request_unanswered_at;
-    if (!deadline.u64 || deadline.u64 >= present().u64)
+    if (!deadline.u64 || deadline.u64 >= pj_now().u64)
         return;
     deadline = {};
     const ko_call_watch call(ctx);
@@ -126,7 +119,7 @@ void call_check_for_unanswered_mute_requests(ko_call_ctx* ctx)
 void call_expire_second_mute_deadline(ko_call_ctx* ctx)
 {
     const ko_stream_mutex_guard lock;
-    if (ctx->mute.muted_by_peer_until.u64 < present().u64)
+    if (ctx->mute.muted_by_peer_until.u64 < pj_now().u64)
         ctx->mute.muted_by_peer_until = {};
 }
 

@@ -146,10 +146,8 @@ ko_participant_state explain_termination(const ko_call_participant& participant)
         return kParticipantStateCancelOffer;
     if (!participant.ring_start.u64)
         return kParticipantStateTimedout;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return pj_elapsed_msec(&participant.ring_start, &now) < RINGING_MS ? kParticipantStateCancelOffer
-                                                                       : kParticipantStateTimedout;
+    return pj_msec_since(participant.ring_start) < RINGING_MS ? kParticipantStateCancelOffer
+                                                              : kParticipantStateTimedout;
 }
 
 void change_state(ko_call_participant* participant, ko_participant_state old_state, ko_participant_state new_state)
@@ -497,8 +495,7 @@ void play_tone(ko_call_ctx* ctx, call_tone tone)
 
 void play_joining_tone(ko_call_ctx* ctx, uint32_t connected_before)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const pj_timestamp last = ctx->times.last_join;
     const bool is_first = connected_before == 1;
     if (!is_first && call_count_connected_participants(ctx) > LARGEST_CALL_WITH_TONES)

@@ -20,13 +20,6 @@ namespace {
 constexpr char SENDER[] = "ko_call";
 constexpr int32_t DEFAULT_MTU = 1480;
 
-pj_timestamp present()
-{
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return now;
-}
-
 }  // namespace
 
 pj_status_t ko_call_mute_self(ko_call_ctx* ctx, bool muted, const ko_call_participant* requester)
@@ -47,7 +40,7 @@ pj_status_t ko_call_mute_self(ko_call_ctx* ctx, bool muted, const ko_call_partic
         }
         return PJ_EIGNORED;
     }
-    if (present().u64 < ctx->mute.recently_unmuted_until.u64) {
+    if (pj_now().u64 < ctx->mute.recently_unmuted_until.u64) {
         PJ_LOG(3, SENDER, "ko_call_mute_self participant recently unmuted, cannot be muted");
         ctx->mute.reject_mute_req_count++;
         return KO_ECALL_MUTE_FAILED;
@@ -108,7 +101,7 @@ void set_pip_mode(ko_call_ctx* ctx, bool is_on)
     if (is_on) {
         PJ_LOG(3, SENDER, "ko_call_process_pip_mode_change: pip_mode: enter pip mode");
         pip.is_on = true;
-        pip.since = present();
+        pip.since = pj_now();
         pip.count++;
     } else if (pip.is_on) {
         const auto spent_ms = static_cast<int32_t>(ko_stopwatch_elapsed_ms(pip.since));

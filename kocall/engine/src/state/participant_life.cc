@@ -266,8 +266,7 @@ pj_status_t ko_call_group_destroy_participant(ko_call_ctx* ctx, ko_call_particip
     if (!participant_in_use(participant))
         return PJ_SUCCESS;
 
-    pj_timestamp start;
-    pj_get_timestamp(&start);
+    const pj_timestamp start = pj_now();
     PJ_LOG(4, SENDER, "ko_call_group_destroy_participant '%s' Enter", participant->log_text);
     {
         const ko_jid* user = participant->user_jid;
@@ -294,9 +293,7 @@ pj_status_t ko_call_group_destroy_participant(ko_call_ctx* ctx, ko_call_particip
         ctx->group_call->participant_count--;
         clear_slot(participant);
     }
-    pj_timestamp end;
-    pj_get_timestamp(&end);
-    PJ_LOG(4, SENDER, "ko_call_group_destroy_participant Exit, elapsed %u ms", pj_elapsed_msec(&start, &end));
+    PJ_LOG(4, SENDER, "ko_call_group_destroy_participant Exit, elapsed %u ms", pj_msec_since(start));
     return PJ_SUCCESS;
 }
 

@@ -32,8 +32,7 @@ constexpr uint32_t SERVER_SSRC = 1;
 bool is_log_due(pj_timestamp* last)
 {
     constexpr uint32_t INTERVAL_MS = 4999;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (last->u64 && pj_elapsed_msec(last, &now) <= INTERVAL_MS)
         return false;
     *last = now;

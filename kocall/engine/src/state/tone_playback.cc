@@ -322,8 +322,7 @@ void tone_playback_manager_check_expired(tone_playback_manager* manager)
 {
     if (!manager || manager->current != kToneTypeGroupCallEventShortTone)
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (manager->short_tone_end.u64 < now.u64)
         stop_playback(manager, kToneTypeGroupCallEventShortTone);
 }

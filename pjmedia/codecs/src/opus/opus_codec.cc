@@ -32,13 +32,6 @@ opus_codec_data* data_of(pjmedia_codec* codec)
     return static_cast<opus_codec_data*>(codec->codec_data);
 }
 
-pj_timestamp now()
-{
-    pj_timestamp time;
-    pj_get_timestamp(&time);
-    return time;
-}
-
 opus_packet_bytes packet_of(const pjmedia_frame& frame)
 {
     return {static_cast<const uint8_t*>(frame.buf), frame.buf ? frame.size : 0};
@@ -80,7 +73,7 @@ uint32_t per_second_of_sound(uint64_t usec, uint64_t audio_ms)
 /// Closes the period in which the encoder had its present bitrate.
 void account_bitrate(opus_codec_data* data)
 {
-    const pj_timestamp time = now();
+    const pj_timestamp time = pj_now();
     const uint64_t msec = pj_elapsed_msec64(&data->last_bitrate_change, &time);
     data->encoded.bitrate_ms +=
         static_cast<uint64_t>(std::max(encoder_value(data, OPUS_GET_BITRATE_REQUEST), 0)) * msec;
@@ -197,7 +190,7 @@ pj_status_t open_encoder(opus_codec_data* data, const pjmedia_codec_param& param
         opus_encoder_ctl(encoder, SET_VAD_THRESHOLD, int{param.setting.vad_threshold});
     opus_encoder_ctl(encoder, OPUS_SET_FORCE_CHANNELS(static_cast<opus_int32>(data->channel_cnt)));
     set_max_bandwidth(data, param.max_bandwidth);
-    data->last_bitrate_change = now();
+    data->last_bitrate_change = pj_now();
 
     char rate_text[16] = "auto";
     if (!data->is_bitrate_auto)
@@ -386,10 +379,10 @@ pj_status_t opus_codec_encode(pjmedia_codec* codec, const pjmedia_frame* input, 
         return pj_invalid_arg(PJ_EUNKNOWN);
     output->timestamp = input->timestamp;
     const size_t samples = input->size / sizeof(int16_t) / data->channel_cnt;
-    const pj_timestamp start = now();
+    const pj_timestamp start = pj_now();
     const int size = opus_encode(data->encoder, static_cast<const opus_int16*>(input->buf), static_cast<int>(samples),
                                  static_cast<uint8_t*>(output->buf), static_cast<opus_int32>(capacity));
-    const pj_timestamp end = now();
+    const pj_timestamp end = pj_now();
     if (size <= 0) {
         PJ_LOG(1, SENDER, "opus_codec_encode error: %d, num_samples: %zu, output_buf_len: %zu", size, samples,
                capacity);
@@ -519,9 +512,9 @@ pj_status_t opus_codec_decode(pjmedia_codec* codec, const pjmedia_frame* input, 
         const pj_mutex_guard lock(data->figures_mutex);
         data->decoded.fec_packets += opus_packet_has_fec(packet);
     }
-    const pj_timestamp start = now();
+    const pj_timestamp start = pj_now();
     const int samples = packet.empty() ? OPUS_BAD_ARG : decode_frame(data, packet, input->inband_fec, capacity, output);
-    const pj_timestamp end = now();
+    const pj_timestamp end = pj_now();
     output->timestamp = input->timestamp;
     if (samples <= 0)
         return opus_codec_recover(codec, capacity, output);
@@ -579,7 +572,7 @@ pj_status_t opus_codec_reset_stats(pjmedia_codec* codec)
     opus_codec_data* data = data_of(codec);
     const pj_mutex_guard encoder_lock(data->encoder_mutex);
     data->encoded = {};
-    data->last_bitrate_change = now();
+    data->last_bitrate_change = pj_now();
     const pj_mutex_guard figures_lock(data->figures_mutex);
     data->decoded = {.frames_per_packet = data->decoded.frames_per_packet};
     return PJ_SUCCESS;

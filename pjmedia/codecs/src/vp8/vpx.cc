@@ -67,8 +67,7 @@ void vpx_count(vpx_codec_data& data, const vpx_stat& more)
 uint32_t vpx_take_logged_stat(vpx_codec_data& data, vpx_stat* out)
 {
     pj_mutex_guard guard(data.control_lock);
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const uint32_t elapsed = pj_elapsed_msec(&data.logged_at, &now);
     if (elapsed < LOG_INTERVAL_MS)
         return 0;

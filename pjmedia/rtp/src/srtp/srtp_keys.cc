@@ -48,7 +48,7 @@ void close_all(std::span<srtp_context> contexts)
 void release_old_contexts(transport_srtp* srtp)
 {
     close_all(srtp->old_contexts);
-    srtp->rekey_time = srtp_now();
+    srtp->rekey_time = pj_now();
 }
 
 /// The context of an SSRC in either direction.

@@ -29,7 +29,7 @@ private:
 
 bool old_keys_hold(const transport_srtp* srtp)
 {
-    const pj_timestamp time = srtp_now();
+    const pj_timestamp time = pj_now();
     return pj_elapsed_msec64(&srtp->rekey_time, &time) <
            std::min<uint32_t>(srtp->params.old_key_valid_threshold, MAX_OLD_KEY_MS);
 }
@@ -118,7 +118,7 @@ bool can_receive(const transport_srtp* srtp, const uint8_t* packet)
 
 void log_detached(transport_srtp* srtp, uint32_t ssrc)
 {
-    const pj_timestamp time = srtp_now();
+    const pj_timestamp time = pj_now();
     if (pj_elapsed_msec64(&srtp->last_detached_log, &time) < 1000)
         return;
     srtp->last_detached_log = time;
@@ -143,7 +143,7 @@ srtp_err_status_t receive_rtp(transport_srtp* srtp, incoming_packet* packet)
     if (status == srtp_err_status_ok) {
         ++stats.rx_accepted_packets;
         stats.rx_accepted_bytes += static_cast<uint32_t>(packet->size);
-        stats.rx_last_accepted = srtp_now();
+        stats.rx_last_accepted = pj_now();
     } else if (srtp_err_is_replay(status)) {
         ++stats.rx_duplicates;
     }
@@ -213,7 +213,7 @@ void srtp_rtp_cb(void* user_data, uint8_t* data, size_t size, uint8_t payload_ty
     if (status == srtp_err_status_ok)
         user.rtp_cb(user.user_data, packet.data, packet.size, payload_type, ssrc);
     else if (srtp_err_is_replay(status))
-        pjmedia_transport_srtp_log_event(srtp, TRANSPORT_SRTP_RTP_DUPLICATES, srtp_now(),
+        pjmedia_transport_srtp_log_event(srtp, TRANSPORT_SRTP_RTP_DUPLICATES, pj_now(),
                                          static_cast<int32_t>(duplicates), false);
 }
 
@@ -248,7 +248,7 @@ size_t srtp_rtcp_cb(void* user_data, uint8_t* data, size_t size, bool is_video, 
     if (is_accepted)
         user.rtcp_cb(user.user_data, packet.data, packet.size, is_video, ssrc);
     else if (ssrc != PJMEDIA_HBH_SSRC)
-        pjmedia_transport_srtp_log_event(srtp, TRANSPORT_SRTP_SRTCP_REJECTED, srtp_now(),
-                                         static_cast<int32_t>(rejected), false);
+        pjmedia_transport_srtp_log_event(srtp, TRANSPORT_SRTP_SRTCP_REJECTED, pj_now(), static_cast<int32_t>(rejected),
+                                         false);
     return is_accepted ? packet.size : 0;
 }

@@ -58,13 +58,6 @@ inline transport_srtp* srtp_of(pjmedia_transport* transport)
     return static_cast<transport_srtp*>(transport);
 }
 
-inline pj_timestamp srtp_now()
-{
-    pj_timestamp time;
-    pj_get_timestamp(&time);
-    return time;
-}
-
 // ---- keys; the caller holds the lock ----
 
 pj_status_t srtp_create_context(transport_srtp* srtp, const srtp_crypto& crypto);

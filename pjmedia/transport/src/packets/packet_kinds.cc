@@ -36,7 +36,6 @@ bool ko_transport_is_video_packet(transport_p2p* transport, const uint8_t* packe
 
 uint16_t transport_trov_time(const transport_p2p* transport)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     return static_cast<uint16_t>(pj_elapsed_msec64(&transport->setting.call_start, &now));
 }

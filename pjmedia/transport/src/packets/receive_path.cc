@@ -247,10 +247,8 @@ bool lacks_seq(transport_p2p* transport, const trov_envelope& envelope, bool is_
     if (envelope.msg.flags & TROV_SEQ || !needs_seq)
         return false;
     const pj_timestamp connected_at = transport_get_route(transport).call.connected_at;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
     return sfu.trov_seq_num_check_delay_ms == 0 ||
-           (connected_at.u64 != 0 && pj_elapsed_msec(&connected_at, &now) > sfu.trov_seq_num_check_delay_ms);
+           (connected_at.u64 != 0 && pj_msec_since(connected_at) > sfu.trov_seq_num_check_delay_ms);
 }
 
 /// The size of the media behind the header; none for a packet that is broken.

@@ -213,8 +213,7 @@ pj_status_t open_link(ko_tcp_connection* connection);
 pj_status_t ko_transport_active_sock_connect(ko_tcp_connection* connection)
 {
     reset_connection(connection);
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (!may_connect(connection, now))
         return PJ_EIGNORED;
     connection->attempts[connection->attempt_count++ % MAX_ATTEMPTS] = now;
@@ -257,11 +256,8 @@ bool begin_link(tcp_link* link)
         PJ_LOG(1, SENDER, "pj_activesock_start_read failed: status = %d", status);
         return false;
     }
-    pj_timestamp now;
-    pj_get_timestamp(&now);
     connection->connects++;
-    connection->connect_ms +=
-        pj_elapsed_msec(&connection->attempts[(connection->attempt_count - 1) % MAX_ATTEMPTS], &now);
+    connection->connect_ms += pj_msec_since(connection->attempts[(connection->attempt_count - 1) % MAX_ATTEMPTS]);
     return !config_of(connection).enable_tls_connection || send_hello(link);
 }
 

@@ -22,19 +22,6 @@ constexpr uint32_t MAX_REPORTED = 127;
 constexpr float MAX_BITRATE = 1 << 30;
 constexpr uint32_t DEFAULT_MAX_BITRATE = 350'000;
 
-pj_timestamp now()
-{
-    pj_timestamp time;
-    pj_get_timestamp(&time);
-    return time;
-}
-
-uint32_t elapsed_ms(const pj_timestamp& since)
-{
-    const pj_timestamp time = now();
-    return pj_elapsed_msec(&since, &time);
-}
-
 int64_t wall_clock_ms()
 {
     return pj_gettimeofday_usec() / 1000;
@@ -133,7 +120,7 @@ void take_relay_bitrate(pj_initial_bwe* bwe, uint32_t bitrate)
 bool send_request(pj_initial_bwe* bwe, probe_link& link)
 {
     probe_burst* burst = &bwe->burst;
-    const pj_timestamp time = now();
+    const pj_timestamp time = pj_now();
     if (burst->requests == 0)
         burst->start = time;
     const uint32_t offset_us = pj_elapsed_usec(&burst->start, &time);
@@ -285,7 +272,7 @@ void take_report(pj_initial_bwe* bwe, const probe_report& report, const char* di
     bwe->estimate = static_cast<int32_t>(bitrate.value);
     bwe->peer_rx_bitrate = bwe->estimate;
     bwe->tx_bitrate = static_cast<uint32_t>(bwe->estimate);
-    bwe->estimate_time = now();
+    bwe->estimate_time = pj_now();
     bwe->is_estimate_final = covered == requests_of_burst(bwe);
 }
 
@@ -295,7 +282,7 @@ void take_report(pj_initial_bwe* bwe, const probe_report& report, const char* di
 bool begins_burst(const pj_initial_bwe* bwe, const probe_request& request)
 {
     const std::optional<pj_timestamp>& first = bwe->reception.first;
-    return !first || (request.index == 0 && elapsed_ms(*first) > MAX_BURST_US / 1000);
+    return !first || (request.index == 0 && pj_msec_since(*first) > MAX_BURST_US / 1000);
 }
 
 void receive_request(pj_initial_bwe* bwe, const probe_request& request, uint32_t size)
@@ -307,7 +294,7 @@ void receive_request(pj_initial_bwe* bwe, const probe_request& request, uint32_t
         bwe->peer_round = request.round;
         *reception = {};
     }
-    const pj_timestamp time = now();
+    const pj_timestamp time = pj_now();
     if (begins_burst(bwe, request))
         *reception = {.first = time};
     probe_report* report = &reception->report;
@@ -379,12 +366,12 @@ void begin_round(pj_initial_bwe* bwe, probe_link& link)
 void pj_initial_bwe_start_probing(pj_initial_bwe* bwe, probe_link& link)
 {
     bwe->is_stopped = false;
-    bwe->restart_time = now();
+    bwe->restart_time = pj_now();
     if (!may_probe(bwe, link) || !begin_burst(bwe) || bwe->params.delay_ms == 0)
         return;
     PJ_LOG(2, SENDER, "Probing delayed by %u ms", bwe->params.delay_ms);
     bwe->burst.is_delayed = true;
-    bwe->burst.start = now();
+    bwe->burst.start = pj_now();
 }
 
 void initial_bwe_step(pj_initial_bwe* bwe, probe_link& link, uint32_t* wait_ms)
@@ -395,7 +382,7 @@ void initial_bwe_step(pj_initial_bwe* bwe, probe_link& link, uint32_t* wait_ms)
     *wait_ms = longest;
     probe_burst* burst = &bwe->burst;
     if (burst->is_delayed) {
-        if (elapsed_ms(burst->start) < bwe->params.delay_ms)
+        if (pj_msec_since(burst->start) < bwe->params.delay_ms)
             return;
         burst->is_delayed = false;
         PJ_LOG(2, SENDER, "Starting delayed probing after %u ms", bwe->params.delay_ms);
@@ -418,7 +405,7 @@ int32_t initial_bwe_take_estimate(pj_initial_bwe* bwe, probe_link& link)
 {
     const bool counts = !bwe->is_stopped || bwe->params.bwe_clamp_scheme_after_call_start != 0;
     if (!counts || bwe->has_told_estimate || bwe->estimate == 0 || bwe->estimate_time.u64 == 0 ||
-        (!bwe->is_estimate_final && elapsed_ms(bwe->estimate_time) <= LAST_REPORT_MS))
+        (!bwe->is_estimate_final && pj_msec_since(bwe->estimate_time) <= LAST_REPORT_MS))
         return 0;
     if (may_begin_round(bwe)) {
         begin_round(bwe, link);

@@ -15,19 +15,6 @@ constexpr char SENDER[] = "ko_one_side_bwe.c";
 /// Which burst goes first.
 enum probing_order : uint32_t { kDownlinkFirst = 0, kUplinkFirst = 1 };
 
-pj_timestamp now()
-{
-    pj_timestamp time;
-    pj_get_timestamp(&time);
-    return time;
-}
-
-uint32_t elapsed_ms(const pj_timestamp& since)
-{
-    const pj_timestamp time = now();
-    return pj_elapsed_msec(&since, &time);
-}
-
 uint32_t pings_in_burst(const ko_init_bwe_params& params)
 {
     return params.probing_pkt_size > 0 ? (params.max_bytes + params.probing_pkt_size - 1) / params.probing_pkt_size : 0;
@@ -51,7 +38,7 @@ bool is_ping_due(const ko_init_bwe_params& params, const ping_burst& burst)
 {
     if (burst.sent == 0)
         return true;
-    const uint32_t msec = elapsed_ms(burst.first_sent);
+    const uint32_t msec = pj_msec_since(burst.first_sent);
     const uint64_t bytes = burst.bytes_sent + (params.lazy_send_probing_req ? params.probing_pkt_size : 0);
     return msec > 0 && bytes * 8000 / msec < params.max_bitrate;
 }
@@ -77,7 +64,7 @@ pj_status_t send_pings(ko_one_side_bwe* bwe, probe_link& link, ping_burst* burst
                    status);
             return status;
         }
-        burst->last_sent = now();
+        burst->last_sent = pj_now();
         if (burst->sent == 0)
             burst->first_sent = burst->last_sent;
         burst->sent++;
@@ -109,8 +96,8 @@ bool stay_answers_out(const ko_init_bwe_params& params, const ping_burst& burst)
 {
     if (burst.sent == 0 || burst.state == kBurstDone)
         return false;
-    return burst.answers > 0 ? elapsed_ms(burst.last_answer) > params.probing_res_timeout_ms
-                             : elapsed_ms(burst.last_sent) > params.probing_req_timeout_ms;
+    return burst.answers > 0 ? pj_msec_since(burst.last_answer) > params.probing_res_timeout_ms
+                             : pj_msec_since(burst.last_sent) > params.probing_req_timeout_ms;
 }
 
 /// `bytes` took the way that is measured and arrived at `msec`. True when it was the last answer.
@@ -125,7 +112,7 @@ bool take_answer(const ko_one_side_bwe* bwe, ping_burst* burst, const ko_transac
     // Packets may have changed their order.
     burst->first_ms = burst->answers == 0 ? msec : std::min(burst->first_ms, msec);
     burst->last_ms = std::max(burst->last_ms, msec);
-    burst->last_answer = now();
+    burst->last_answer = pj_now();
     burst->answers++;
     burst->bytes_measured += bytes;
 
@@ -179,7 +166,7 @@ pj_status_t one_side_bwe_begin(ko_one_side_bwe* bwe, probe_link& link)
     bwe->uplink = {};
     bwe->downlink = {};
     bwe->has_told = false;
-    bwe->start_time = now();
+    bwe->start_time = pj_now();
     if (const pj_status_t status = send_both(bwe, link))
         return status;
     if (bwe->uplink.sent == 0 && bwe->downlink.sent == 0)
@@ -235,7 +222,7 @@ void one_side_bwe_on_uplink_answer(ko_one_side_bwe* bwe, probe_link& link, const
 
 void one_side_bwe_on_downlink_answer(ko_one_side_bwe* bwe, probe_link& link, const ko_transaction_id& id, size_t size)
 {
-    const uint32_t msec = elapsed_ms(bwe->start_time);
+    const uint32_t msec = pj_msec_since(bwe->start_time);
     if (!take_answer(bwe, &bwe->downlink, id, static_cast<uint32_t>(size), msec))
         return;
     finish_burst(bwe, &bwe->downlink);

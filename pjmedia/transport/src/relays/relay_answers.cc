@@ -20,8 +20,7 @@ constexpr int32_t REPORT_THRESHOLD_MS = 100;  ///< by which a latency has to fal
 
 void log_event(transport_p2p* transport, ko_ts_event event, int32_t value)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     ko_transport_log_ts_event(transport, event, now, value);
 }
 
@@ -41,9 +40,7 @@ relay_latency measure(const transport_p2p* transport, const relay_bind_request& 
     enum { LOCAL_CLOCK = 1, LOCAL_CLOCK_AND_ELECTION = 2 };
     const int32_t source = transport->options.re.timestamp_source;
     if (source == LOCAL_CLOCK || source == LOCAL_CLOCK_AND_ELECTION) {
-        pj_timestamp now;
-        pj_get_timestamp(&now);
-        return {kLatencyValid, true, static_cast<int32_t>(pj_elapsed_msec(&request.sent, &now))};
+        return {kLatencyValid, true, static_cast<int32_t>(pj_msec_since(request.sent))};
     }
     constexpr int64_t limit = 0x7FFFFE;  // as far as messages to the peers can tell
     const int64_t difference = static_cast<int64_t>(server_time_ms) - request.sent_wall_ms;

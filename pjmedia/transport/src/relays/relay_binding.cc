@@ -133,8 +133,7 @@ bool is_bind_due(const transport_p2p* transport, const relay_bind_state& bind, i
 
 void log_failover(transport_p2p* transport, int32_t what)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     ko_transport_log_ts_event(transport, KO_TS_TRANSPORT_FAILOVER, now, what);
 }
 
@@ -161,8 +160,7 @@ pj_status_t transport_bind_relay(transport_p2p* transport, int32_t index, int32_
         }
         PJ_LOG(3, SENDER, "Bind request sent for relay %d: %s (retry %u, burst %u)", index,
                address_text(relay.addresses[protocol].primary).text, bind.retries, i);
-        pj_timestamp now;
-        pj_get_timestamp(&now);
+        const pj_timestamp now = pj_now();
         ko_transport_log_ts_event(transport, KO_TS_RELAY_BIND_REQUEST, now, index);
     }
     if (options.count || transport->options.tp.enable_immediate_subs_bind_inc_retry)

@@ -21,20 +21,17 @@ constexpr uint32_t NO_PINGS = 100'000;  ///< of `ping_rounds`
 
 void log_event(transport_p2p* transport, ko_ts_event event, int32_t value)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     ko_transport_log_ts_event(transport, event, now, value);
 }
 
 float get_ping_loss(const transport_relay& relay, const ko_transport_params& tp)
 {
     const size_t count = std::min<size_t>(tp.net_health_ping_loss_sample_size, relay.pings.held());
-    pj_timestamp now;
-    pj_get_timestamp(&now);
     size_t lost = 0;
     for (size_t i = 0; i < count; i++) {
         const relay_ping& ping = relay.pings.newest(i);
-        lost += !ping.is_answered && pj_elapsed_msec(&ping.sent, &now) >= tp.net_health_ping_loss_timeout_ms;
+        lost += !ping.is_answered && pj_msec_since(ping.sent) >= tp.net_health_ping_loss_timeout_ms;
     }
     return count > 0 ? static_cast<float>(lost) / static_cast<float>(count) : 0;
 }
@@ -144,8 +141,7 @@ pj_status_t ko_transport_send_relay_ping(transport_p2p* transport, const pj_sock
     ko_send_slot* slot = ko_transport_get_send_slot(transport);
     if (!slot)
         return PJ_EBUSY;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const ko_ping_request request = {.transaction_id = ko_stun_next_tid(&transport->transaction_id),
                                      .payload = KO_PING_PAYLOAD_TIME,
                                      .payload_time = now.u64,
@@ -192,8 +188,7 @@ void on_sized_ping_answer(transport_p2p* transport, const relay_datagram& datagr
         return;
     pj_timestamp sent;
     sent.u64 = answer.payload_time;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (sent.u64 > now.u64)
         return;  // not ours
     const uint32_t pong = pj_elapsed_msec(&sent, &now);
@@ -214,9 +209,7 @@ void on_relay_ping_answer(transport_p2p* transport, transport_relay& relay, int3
         relay.last_ping_answer.mark();
     if (!ping)
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    const auto latency = static_cast<int32_t>(pj_elapsed_msec(&ping->sent, &now));
+    const auto latency = static_cast<int32_t>(pj_msec_since(ping->sent));
     relay.ping_answers++;
     if (!ping->is_fast_only)
         running_stat_add(&relay.ping_latency, latency);

@@ -46,8 +46,7 @@ pj_status_t take_for_resend(ko_packet_cache* cache, ko_media_type kind, uint16_t
         PJ_LOG(3, SENDER, "transport_resend_rtp: can not find pt %d seq %u, oldest seq %u", kind, seq, oldest);
         return PJ_ENOTFOUND;
     }
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (const pj_status_t status = check_resend(*cache, *entry, min_interval_ms, now))
         return status;
     ++entry->resend_count;

@@ -144,8 +144,7 @@ void count_sent(transport_splitter* splitter, size_t size)
 {
     if (!splitter->params.get_transport_stats)
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const pj_mutex_guard lock(splitter->lock);
     if (splitter->bwe)
         splitter->statistics.add(size, sender_bwe_get_target_bitrate(splitter->bwe), now);

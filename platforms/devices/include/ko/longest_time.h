@@ -16,8 +16,7 @@ public:
     {
         if (started_.u64 == 0)
             return;
-        pj_timestamp now;
-        pj_get_timestamp(&now);
+        const pj_timestamp now = pj_now();
         msec_ = std::max(msec_, pj_elapsed_msec64(&started_, &now));
         clear();
     }
