@@ -17,8 +17,7 @@ pj_timestamp time_or_now(const pj_timestamp* time)
 {
     if (time)
         return *time;
-    const pj_timestamp now = pj_now();
-    return now;
+    return pj_now();
 }
 
 void drop_slot(sliding_window_meter* meter, size_t index)

@@ -19,8 +19,7 @@ void tfrc_sender_bwe::update_ceiling_stats(bool is_congested, uint32_t rate, cei
     if (is_congested) {
         running_stat_add(&congestion_ceilings_, sample);
         running_stat_add(&interval_congestion_ceilings_, sample);
-        const pj_timestamp now = pj_now();
-        time_series_.log(KO_TS_SBWE_TURNING_POINT, sample / 1000, now);
+        time_series_.log(KO_TS_SBWE_TURNING_POINT, sample / 1000, pj_now());
     }
     const int32_t skipped = params_->additive_sender_bwe_inc_skip_first_n;
     if (++ceilings_seen_ <= static_cast<uint32_t>(std::max(skipped, 0)))

@@ -126,8 +126,7 @@ void tfrc_sender_bwe::clamp_bitrate(uint32_t min, uint32_t max)
     if (turned_with_remote(before))
         update_ceiling_stats(true, before, ENUM_UPDATE_CEILING_STATS_FROM_TURNING_POINT);
 
-    const pj_timestamp now = pj_now();
-    time_series_.log(KO_TS_SBWE_KBPS, static_cast<int32_t>(estimate_ / 1000), now);
+    time_series_.log(KO_TS_SBWE_KBPS, static_cast<int32_t>(estimate_ / 1000), pj_now());
 }
 
 pj_status_t tfrc_sender_bwe::set_init_bitrate(uint32_t bitrate)
@@ -145,8 +144,7 @@ void tfrc_sender_bwe::take_probed_bitrate(uint32_t probed, uint32_t min, uint32_
            estimate_ / 1000, probed / 1000, bitrate / 1000);
     estimate_ = remote_ = bitrate;
     running_stat_add(&actions_.estimate, static_cast<int32_t>(bitrate / 8192));
-    const pj_timestamp now = pj_now();
-    note_estimate(now);
+    note_estimate(pj_now());
 }
 
 // ---- an update ----

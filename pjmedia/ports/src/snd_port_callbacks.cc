@@ -16,12 +16,6 @@ constexpr uint32_t LONG_CALL_MS = 19;
 constexpr uint32_t LONG_INTERVAL_MS = 20;
 constexpr uint32_t OVERFLOW_LOG_INTERVAL_MS = 1000;
 
-uint32_t msec_since(const pj_timestamp& start)
-{
-    const pj_timestamp end = pj_now();
-    return pj_elapsed_msec(&start, &end);
-}
-
 void watch_health(pjmedia_snd_port* port, ko_audio_health* health, const int16_t* samples, size_t count)
 {
     const pj_mutex_guard lock(port->health_mutex);
@@ -61,7 +55,7 @@ void count_play_callback(pjmedia_snd_port* port, const pj_timestamp& start)
     if (stats.count > 0) {
         const pj_timestamp previous = {stats.last_callback};
         const uint32_t interval = pj_elapsed_msec(&previous, &start);
-        const uint32_t elapsed = msec_since(start);
+        const uint32_t elapsed = pj_msec_since(start);
         stats.interval_ms += interval;
         stats.elapsed_ms += elapsed;
         port->play_long_calls += elapsed > LONG_CALL_MS;
@@ -118,7 +112,7 @@ void buffer_frame(pjmedia_snd_port* port, const pjmedia_frame& frame)
         return;
 
     port->overflows++;
-    if (port->last_overflow_log.u64 == 0 || msec_since(port->last_overflow_log) >= OVERFLOW_LOG_INTERVAL_MS) {
+    if (port->last_overflow_log.u64 == 0 || pj_msec_since(port->last_overflow_log) >= OVERFLOW_LOG_INTERVAL_MS) {
         PJ_LOG(3, SND_PORT_SENDER, "rec_circ_buf write failed %u times: %d", port->overflows.load(), status);
         port->last_overflow_log = pj_now();
     }
@@ -192,7 +186,7 @@ pj_status_t snd_port_on_capture(void* user_data, pjmedia_frame* frame)
 
     if (stats.count > 0)
         stats.interval_ms += pj_elapsed_msec(&previous, &start);
-    stats.elapsed_ms += msec_since(start);
+    stats.elapsed_ms += pj_msec_since(start);
     stats.count++;
     return PJ_SUCCESS;
 }
@@ -213,7 +207,7 @@ void snd_port_on_clock(const pj_timestamp*, void* user_data)
         watch_health(port, &port->rec_health, port->buffered_frame, port->device.samples_per_frame);
         deliver_device_frame(port, port->buffered_frame, timestamp);
     }
-    const uint32_t elapsed = msec_since(start);
+    const uint32_t elapsed = pj_msec_since(start);
     if (frames > 0) {
         port->clock_frames += frames;
         port->clock_elapsed_ms += elapsed;

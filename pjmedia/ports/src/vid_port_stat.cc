@@ -16,8 +16,7 @@ constexpr int64_t LONGEST_START_MS = 3000;
 
 int64_t moment_now(const pjmedia_vid_port* port)
 {
-    const pj_timestamp now = pj_now();
-    return vid_port_moment(port, now);
+    return vid_port_moment(port, pj_now());
 }
 
 /// Tells the stream whose pictures the port shows, and counts what the peer's switch between its streams did.

@@ -119,8 +119,7 @@ void rtcp_get_ntp(const pjmedia_rtcp_sender* sender, pj_timestamp time, uint64_t
 
 void pjmedia_rtcp_get_ntp_now(const pjmedia_rtcp_sender* sender, uint64_t* ntp)
 {
-    const pj_timestamp now = pj_now();
-    rtcp_get_ntp(sender, now, ntp);
+    rtcp_get_ntp(sender, pj_now(), ntp);
 }
 
 void rtcp_time_to_timestamp(int64_t time_us, pj_timestamp* out)

@@ -19,12 +19,6 @@ bool has_happened(const pj_timestamp& time)
     return time.u64 != 0;
 }
 
-uint32_t msec_since(const pj_timestamp& time)
-{
-    const pj_timestamp current = pj_now();
-    return pj_elapsed_msec(&time, &current);
-}
-
 // ---- fast ramp ----
 
 struct fast_ramp_extender : pjmedia_rtp_extender {
@@ -114,7 +108,7 @@ pj_status_t fast_remb_get_len(pjmedia_rtp_extender* ext, size_t* length)
     if (!remb->enabled || remb->bitrate == RTP_EXT_NO_BITRATE)
         return PJ_EIGNORED;
     const bool due =
-        remb->pending || !has_happened(remb->sent_at) || msec_since(remb->sent_at) > remb->send_interval_ms;
+        remb->pending || !has_happened(remb->sent_at) || pj_msec_since(remb->sent_at) > remb->send_interval_ms;
     return due ? PJ_SUCCESS : PJ_EIGNORED;
 }
 
@@ -179,7 +173,7 @@ pj_status_t fast_rr_get_len(pjmedia_rtp_extender* ext, size_t* length)
         return PJ_EIGNORED;
     if (!has_happened(report->sent_at))
         return PJ_SUCCESS;
-    const uint32_t elapsed = msec_since(report->sent_at);
+    const uint32_t elapsed = pj_msec_since(report->sent_at);
     const bool due = report->forced ? elapsed >= report->forced_min_interval_ms : elapsed > report->send_interval_ms;
     return due ? PJ_SUCCESS : PJ_EIGNORED;
 }
@@ -402,7 +396,7 @@ pj_status_t stream_subscription_get_len(pjmedia_rtp_extender* ext, size_t* lengt
     auto* subscription = static_cast<stream_subscription_extender*>(ext);
     if (!subscription->enabled)
         return PJ_EIGNORED;
-    const uint32_t age_ms = msec_since(subscription->updated_at);
+    const uint32_t age_ms = pj_msec_since(subscription->updated_at);
     if (age_ms > subscription->hold_ms) {
         subscription->enabled = false;
         return PJ_EIGNORED;
@@ -449,7 +443,7 @@ struct loss_info_extender : pjmedia_rtp_extender {
 pj_status_t loss_info_get_len(pjmedia_rtp_extender* ext, size_t* length)
 {
     auto* info = static_cast<loss_info_extender*>(ext);
-    if (msec_since(info->sent_at) < info->send_interval_ms)
+    if (pj_msec_since(info->sent_at) < info->send_interval_ms)
         return PJ_EIGNORED;
     info->sent_at = pj_now();
     *length = 2;

@@ -20,6 +20,7 @@
 #include <pjmedia/vid_port.h>
 #include <pjmedia/vid_stream.h>
 
+#include "reports/video_figures.h"
 #include "state/call_terms.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
@@ -68,12 +69,6 @@ bool read_video(pjmedia_vid_stream* stream, video_figures* out)
         return false;
     pjmedia_vid_stream_get_codec_param(stream, &out->codec);
     return true;
-}
-
-const char* name_of(uint32_t format_id)
-{
-    const char* const name = vid_codec_bit_to_name(vid_codec_fourcc_to_bit(format_id));
-    return name ? name : "null";
 }
 
 // ---- the parts of the text ----
@@ -149,7 +144,8 @@ void describe_encoder(const ko_call_participant* self, const video_figures& vide
     const uint32_t pictures = sliding_window_meter_get_rate(&meter, &now);
     const pjmedia_format& format = video.codec.enc_fmt;
     append(text, "Encoding stats:\n%-6s: %4d kbps\n%-6s: %ux%u (%s) @ %2u fps\n%-6s: %4d kbps\n", "Audio", kbps(audio),
-           "Enc", format.vid.width, format.vid.height, name_of(format.id), fps, "Total", kbps(audio + pictures));
+           "Enc", format.vid.width, format.vid.height, video_codec_name(format.id), fps, "Total",
+           kbps(audio + pictures));
 }
 
 pj_status_t describe_peer(const ko_call_ctx* ctx, const ko_call_participant* peer, std::string* text)
@@ -179,7 +175,7 @@ pj_status_t describe_peer(const ko_call_ctx* ctx, const ko_call_participant* pee
         "Peer %s: In %d kbps/ Rtt %d ms/ Decoding %ux%u (%s) @ %2u fps/ Audio Plr %.2f%%/ Video Plr %.2f%%/ Remb %4d "
         "kbps/ Vid decode ssrc 0x%X(%d)/ [Vid encode ssrc 0x%X(%d)]/ Network %s/ Transport %s/\n",
         id, kbps(rate), audio.rtt.normalised.total.last / 1000, format.vid.width, format.vid.height,
-        name_of(pjmedia_vid_stream_get_codec_pt(stream)), static_cast<uint32_t>(video.stat.dec.decoded.rate),
+        video_codec_name(pjmedia_vid_stream_get_codec_pt(stream)), static_cast<uint32_t>(video.stat.dec.decoded.rate),
         audio.rx.fraction_lost * PERCENT, video.rtcp.rx.fraction_lost * PERCENT,
         kbps(pjmedia_stream_get_bwe_estimate(media.audio_stream)), peer->device.ssrcs.video[is_second].media, is_second,
         sent_ssrc, sent, transport ? network_medium_name(ko_transport_get_peer_network_medium(transport, jid)) : "None",

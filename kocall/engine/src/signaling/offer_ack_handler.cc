@@ -212,7 +212,7 @@ pj_status_t start_calling(ko_call_ctx* ctx, const offer_ack_message& ack)
     ctx->audio.is_set_up = true;
     const auto rate = static_cast<int32_t>(ack.voip_params[0].audio_sampling_rate);
     if (const pj_status_t status = init_audio_device_sampling_rates(ctx, rate); status != PJ_SUCCESS) {
-        report_missing_audio_rate(ctx);
+        report_media_failure(ctx, kCallFatalAudioRatesFailed, KO_EVENT_NO_AUDIO_SAMPLING_RATE);
         return status;
     }
     apply_settings(ctx, ack);

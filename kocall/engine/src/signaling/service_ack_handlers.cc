@@ -119,7 +119,7 @@ pj_status_t open_sound(ko_call_ctx* ctx, const ko_voip_params& params)
     pj_status_t status = init_audio_device_sampling_rates(ctx, static_cast<int32_t>(params.audio_sampling_rate));
     if (status != PJ_SUCCESS) {
         PJ_LOG(1, SENDER, "handle_link_join_ack: failed to init_audio_device_sampling_rates, error: %d", status);
-        report_missing_audio_rate(ctx);
+        report_media_failure(ctx, kCallFatalAudioRatesFailed, KO_EVENT_NO_AUDIO_SAMPLING_RATE);
         return status;
     }
     status = configure_audio_pipeline_sampling_rates(ctx);

@@ -355,8 +355,7 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             break;
         }
         case kTransportFeedbackTick: {
-            const pj_timestamp now = pj_now();
-            resend_pending_offers(ctx, now);
+            resend_pending_offers(ctx, pj_now());
             return is_call_ongoing(ctx) ? send_transport_feedback(ctx) : PJ_SUCCESS;
         }
         case kAltNetworkResult:

@@ -158,8 +158,7 @@ void save_video_segment(ko_call_ctx* ctx)
             ko_call_save_field_stats_for_1_to_1_call(ctx, peer, true);
     }
     ko_system_context context{ctx};
-    const pj_timestamp now = pj_now();
-    ko_global_media_context_update_last_active_video_segment(&context, now);
+    ko_global_media_context_update_last_active_video_segment(&context, pj_now());
 
     const ko_call_participant* peer = ctx->group.is_group_call ? nullptr : call_get_two_party_peer(ctx);
     if (peer && peer->media->audio_stream && peer->media->vid_stream_slot[0].vid_stream)

@@ -70,14 +70,6 @@ bool sends_video(const ko_call_participant* self, bool uses_two_streams)
     return slots[0].vid_stream || (uses_two_streams && slots[1].vid_stream);
 }
 
-void report_missing_video(ko_call_ctx* ctx)
-{
-    if (ctx->app_settings.report_setup_errors)
-        send_call_fatal_event(ctx, kCallFatalStreamStartFailed);
-    else
-        ko_call_send_event(ctx, KO_EVENT_VIDEO_PORT_CREATE_FAILED, nullptr);
-}
-
 pj_status_t start_video(ko_call_ctx* ctx, const ko_call_watch& call)
 {
     const ko_call_participant* self = call_get_self(ctx);
@@ -89,7 +81,7 @@ pj_status_t start_video(ko_call_ctx* ctx, const ko_call_watch& call)
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
     if (status != PJ_SUCCESS) {
-        report_missing_video(ctx);
+        report_media_failure(ctx, kCallFatalStreamStartFailed, KO_EVENT_VIDEO_PORT_CREATE_FAILED);
         return status;
     }
     if (call_is_group(ctx) && !was_sending && self->info.video_orientation != 0)

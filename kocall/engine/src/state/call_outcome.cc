@@ -165,12 +165,12 @@ void report_setup_failure(ko_call_ctx* ctx, ko_call_setup_error_type error, ko_c
         ko_call_send_event(ctx, event, nullptr);
 }
 
-void report_missing_audio_rate(ko_call_ctx* ctx)
+void report_media_failure(ko_call_ctx* ctx, ko_call_fatal_reason reason, ko_call_event_id event)
 {
     if (ctx->app_settings.report_setup_errors)
-        send_call_fatal_event(ctx, kCallFatalAudioRatesFailed);
+        send_call_fatal_event(ctx, reason);
     else
-        ko_call_send_event(ctx, KO_EVENT_NO_AUDIO_SAMPLING_RATE, nullptr);
+        ko_call_send_event(ctx, event, nullptr);
 }
 
 void send_screen_share_event(ko_call_ctx* ctx, const ko_screen_share_event& event)

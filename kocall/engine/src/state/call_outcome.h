@@ -15,8 +15,8 @@ void send_call_fatal_event(ko_call_ctx* ctx, ko_call_fatal_reason reason);
 void send_call_setup_error(ko_call_ctx* ctx, ko_call_setup_error_type type);
 /// Tells a failure as the application wants it: as an error of the set-up, or as an event of its own.
 void report_setup_failure(ko_call_ctx* ctx, ko_call_setup_error_type error, ko_call_event_id event);
-/// Likewise, when the audio device and the call have no sampling rate in common.
-void report_missing_audio_rate(ko_call_ctx* ctx);
+/// Likewise, as the end of the call or as an event of its own.
+void report_media_failure(ko_call_ctx* ctx, ko_call_fatal_reason reason, ko_call_event_id event);
 void send_screen_share_event(ko_call_ctx* ctx, const ko_screen_share_event& event);
 /// For the runtime's counter of failed checks. `record` may be none: then nothing happens.
 void send_critical_error_event(ko_call_ctx* ctx, const pj_error_counter_record* record);

@@ -73,8 +73,7 @@ void ko_transport_set_network_medium(transport_p2p* transport, ko_network_medium
 {
     PJ_LOG(3, SENDER, "Set transport_p2p::network_medium %s, mtu=%u", network_medium_name(medium), mtu);
     const ko_mutex_guard lock(transport->list_mutex);
-    const pj_timestamp now = pj_now();
-    ko_transport_log_ts_event(transport, KO_TS_NET_MEDIUM_SWITCH, now,
+    ko_transport_log_ts_event(transport, KO_TS_NET_MEDIUM_SWITCH, pj_now(),
                               medium_change_code(transport->network_medium, medium));
     transport->network_medium = medium;
     transport_update_route(transport, [&](transport_route& route) { route.mtu = static_cast<uint32_t>(mtu); });
@@ -147,6 +146,5 @@ void transport_check_network_health(transport_p2p* transport)
         PJ_LOG(3, SENDER, "network health status changed from %s to %s", names[state.health], names[health]);
         state.health = health;
     }
-    const pj_timestamp now = pj_now();
-    ko_transport_log_ts_event(transport, KO_TS_NET_HEALTH_LEVEL, now, health);
+    ko_transport_log_ts_event(transport, KO_TS_NET_HEALTH_LEVEL, pj_now(), health);
 }

@@ -189,8 +189,7 @@ void transport_fall_back_to_relay(transport_p2p* transport)
         const ko_mutex_guard lock(transport->relay_api_mutex);
         transport_rebind_used_relays(transport, true, true);
     }
-    const pj_timestamp now = pj_now();
-    ko_transport_log_ts_event(transport, KO_TS_TRANSPORT_FAILOVER, now, 0);
+    ko_transport_log_ts_event(transport, KO_TS_TRANSPORT_FAILOVER, pj_now(), 0);
 }
 
 bool ko_p2p_give_up(transport_p2p* transport)

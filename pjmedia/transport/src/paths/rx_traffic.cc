@@ -30,8 +30,7 @@ void tell_traffic(transport_p2p* transport, bool is_receiving)
            address_text(ko_transport_get_last_rx_addr(transport)).text, transport->rx_pair.load(),
            transport->rx_relay.load());
     ko_transport_post_event(transport, is_receiving ? kRxTrafficStarted : kRxTrafficStopped);
-    const pj_timestamp now = pj_now();
-    ko_transport_log_ts_event(transport, KO_TS_RX_TRAFFIC_INACTIVE, now, is_receiving ? 0 : 1);
+    ko_transport_log_ts_event(transport, KO_TS_RX_TRAFFIC_INACTIVE, pj_now(), is_receiving ? 0 : 1);
     if (is_receiving) {
         ko_stopwatch_stop_add(&state.rx_stopped, &state.total_rx_stopped_ms);
         state.last_signaling_probe.clear();

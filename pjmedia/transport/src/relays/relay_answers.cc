@@ -18,12 +18,6 @@ namespace {
 constexpr char SENDER[] = "ko_transport.cc";
 constexpr int32_t REPORT_THRESHOLD_MS = 100;  ///< by which a latency has to fall before the peers are told again
 
-void log_event(transport_p2p* transport, ko_ts_event event, int32_t value)
-{
-    const pj_timestamp now = pj_now();
-    ko_transport_log_ts_event(transport, event, now, value);
-}
-
 void on_refusal(transport_p2p* transport, int32_t code)
 {
     constexpr int32_t codes[] = {401, 450, 451, 452, 453, 454, 455, 456, 457, 400, 403, 420,
@@ -31,7 +25,7 @@ void on_refusal(transport_p2p* transport, int32_t code)
     const auto place = std::ranges::find(codes, code) - codes;  // behind all: another one
     transport->relay_state->alloc_errors |= 1u << place;
     PJ_LOG(1, SENDER, "Received alloc error response from server, error_code %d", code);
-    log_event(transport, KO_TS_RELAY_BIND_ERROR, code);
+    ko_transport_log_ts_event(transport, KO_TS_RELAY_BIND_ERROR, pj_now(), code);
 }
 
 /// There and back by this client's clock, or there by the clocks of both ends.
@@ -159,12 +153,13 @@ void transport_on_allocate_answer(transport_p2p* transport, const relay_datagram
     bind.is_bound = true;
     bind.rebind.clear();
     relay.is_allocated = true;
-    log_event(transport, KO_TS_RELAY_BIND_RESPONSE, datagram.relay);
+    ko_transport_log_ts_event(transport, KO_TS_RELAY_BIND_RESPONSE, pj_now(), datagram.relay);
     ko_relay_state& state = *transport->relay_state;
     if (!state.first_bound.is_set())
         state.first_bound.mark();
     if (!state.has_first_answer.exchange(true)) {
-        log_event(transport, KO_TS_RELAY_BIND, static_cast<int32_t>(state.binds_started.age_ms()));
+        ko_transport_log_ts_event(transport, KO_TS_RELAY_BIND, pj_now(),
+                                  static_cast<int32_t>(state.binds_started.age_ms()));
         if (!transport->first_rtp_rx.is_set())
             transport_ask_for_probing(transport);
     }

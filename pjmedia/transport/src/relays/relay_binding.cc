@@ -133,8 +133,7 @@ bool is_bind_due(const transport_p2p* transport, const relay_bind_state& bind, i
 
 void log_failover(transport_p2p* transport, int32_t what)
 {
-    const pj_timestamp now = pj_now();
-    ko_transport_log_ts_event(transport, KO_TS_TRANSPORT_FAILOVER, now, what);
+    ko_transport_log_ts_event(transport, KO_TS_TRANSPORT_FAILOVER, pj_now(), what);
 }
 
 }  // namespace
@@ -160,8 +159,7 @@ pj_status_t transport_bind_relay(transport_p2p* transport, int32_t index, int32_
         }
         PJ_LOG(3, SENDER, "Bind request sent for relay %d: %s (retry %u, burst %u)", index,
                address_text(relay.addresses[protocol].primary).text, bind.retries, i);
-        const pj_timestamp now = pj_now();
-        ko_transport_log_ts_event(transport, KO_TS_RELAY_BIND_REQUEST, now, index);
+        ko_transport_log_ts_event(transport, KO_TS_RELAY_BIND_REQUEST, pj_now(), index);
     }
     if (options.count || transport->options.tp.enable_immediate_subs_bind_inc_retry)
         bind.retries++;

@@ -19,12 +19,6 @@ namespace {
 constexpr char SENDER[] = "ko_transport.cc";
 constexpr uint32_t NO_PINGS = 100'000;  ///< of `ping_rounds`
 
-void log_event(transport_p2p* transport, ko_ts_event event, int32_t value)
-{
-    const pj_timestamp now = pj_now();
-    ko_transport_log_ts_event(transport, event, now, value);
-}
-
 float get_ping_loss(const transport_relay& relay, const ko_transport_params& tp)
 {
     const size_t count = std::min<size_t>(tp.net_health_ping_loss_sample_size, relay.pings.held());
@@ -100,7 +94,8 @@ pj_status_t transport_ping_relay(transport_p2p* transport, int32_t index, uint32
         relay.last_fast_ping.mark();
         relay.fast_ping_count++;
         relay.ping_loss = get_ping_loss(relay, tp);
-        log_event(transport, KO_TS_RELAY_PING_LOSS, static_cast<int32_t>(relay.ping_loss * 100));
+        ko_transport_log_ts_event(transport, KO_TS_RELAY_PING_LOSS, pj_now(),
+                                  static_cast<int32_t>(relay.ping_loss * 100));
     }
     relay.ping_count += !is_fast_only;
     PJ_LOG(4, SENDER, "Ping request sent to relay %d: %s, round %u", index, address_text(address).text,
@@ -217,7 +212,7 @@ void on_relay_ping_answer(transport_p2p* transport, transport_relay& relay, int3
         const auto sample = static_cast<float>(latency);
         relay.average_latency = relay.all_ping_latency.count == 0 ? sample : (relay.average_latency + sample) / 2;
         running_stat_add(&relay.all_ping_latency, latency);
-        log_event(transport, KO_TS_RELAY_PING_LATENCY, latency);
+        ko_transport_log_ts_event(transport, KO_TS_RELAY_PING_LATENCY, pj_now(), latency);
     }
     PJ_LOG(4, SENDER,
            "ping response from relay (new format) %d, latency: (last %d, min %d, avg %d).total ping requests %u, "
