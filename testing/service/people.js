@@ -14,6 +14,7 @@ const { USERS } = require('./stanza.js');
 
 const [RINGS, ACTIVE, OVER] = [3, 6, 0];
 const FIRST_USER = 1001;
+const MOST_PEOPLE = 32;
 const SECONDS = 5;
 const LONGEST_SILENCE = 2000;  // it writes twice a second
 const LONGEST_SETTLING = 30;
@@ -97,6 +98,8 @@ async function tell(people, withVideo) {
 }
 
 async function main(count, ...options) {
+  if (!(count >= 2 && count <= MOST_PEOPLE))
+    throw new Error(`so many people can't talk: give a number from 2 to ${MOST_PEOPLE}`);
   const withVideo = options[0] === 'video';
   const settings = JSON.parse(options[withVideo ? 1 : 0] ?? '{}');
   const service = await Service.start({ settings });
