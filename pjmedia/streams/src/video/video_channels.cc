@@ -293,7 +293,9 @@ pj_status_t video_receiver_create(pjmedia_vid_stream* stream)
         video_setup_layer(stream, layer, info.simulcast ? info.layer_ssrc[layer] : info.rx_ssrc);
     register_extensions(info.tuning);
 
-    init_port(stream, receiver, "vid_dec_", info.codec_param.dec_fmt);
+    pjmedia_format format = info.codec_param.dec_fmt;
+    format.vid.fps = video_render_rate(format.vid.fps);
+    init_port(stream, receiver, "vid_dec_", format);
     receiver->port.get_frame = vid_stream_decoder_get_frame;
     receiver->port.lock = [](pjmedia_port* port) {
         return pj_mutex_lock(static_cast<pjmedia_vid_stream*>(port->owner)->receiver->mutex);

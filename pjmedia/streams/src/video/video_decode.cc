@@ -279,7 +279,7 @@ void update_format(pjmedia_vid_stream* stream, const pjmedia_frame& picture)
         format.vid.width = picture.width;
         format.vid.height = picture.height;
     }
-    format.vid.fps = receiver->fps;
+    format.vid.fps = video_render_rate(receiver->fps);
     stream->info.codec_param.dec_fmt = format;
     pjmedia_event event;
     pjmedia_event_init_with_name(&event, PJMEDIA_EVENT_FMT_CHANGED, stream->info.peer_name, nullptr, &receiver->port);

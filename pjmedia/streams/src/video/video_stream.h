@@ -452,6 +452,11 @@ void video_empty_jitter_buffer(pjmedia_vid_stream* stream);
 // ---- decoding; with the receiver's mutex held ----
 
 pj_status_t vid_stream_decoder_get_frame(pjmedia_port* port, pjmedia_frame* frame);
+/// The renderer asks a tenth more often than pictures come, so that those that had to wait don't stay behind.
+inline pjmedia_fraction video_render_rate(pjmedia_fraction fps)
+{
+    return {fps.num * 11, fps.den * 10};
+}
 /// Takes the next picture that can be decoded out of the jitter buffer. PJ_ENOTFOUND when there is none.
 pj_status_t vid_stream_decoder_decode_frames(pjmedia_vid_stream* stream, pjmedia_frame* out);
 /// Packets of the next picture that can be decoded, from the head; 0: none yet. Asks the peer for what is missing.
