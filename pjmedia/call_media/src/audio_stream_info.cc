@@ -260,6 +260,7 @@ pj_status_t setup_stream_info(ko_system_context* context, const participant_medi
     out->rtp_ext_mask = get_audio_ext_mask(facts);
     out->call_ref = facts.call.call_start;
     out->is_sfu = facts.params.sfu.enable_trov_sfu;
+    out->approximates_loss = facts.params.sfu.enable_trov_approx_peer_ul_plr;
     out->is_group_call = facts.call.is_group_call;
     out->subscribes_to_streams = facts.params.enable_video_rtp_hdr_ext_stream_subscription != 0;
     out->hbh_nack = uses_hbh_nack(context, media, false);

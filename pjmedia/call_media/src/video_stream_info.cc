@@ -257,6 +257,7 @@ pj_status_t refresh_video_stream_info(ko_system_context* context, const ko_parti
     pjmedia_vid_stream_info_set_params(out, params);
     compute_stream_mtu(context, out);
     out->is_sfu = params.sfu.enable_trov_sfu;
+    out->approximates_loss = params.sfu.enable_trov_approx_peer_ul_plr;
     out->is_group_call = group_call_connected_count(ko_system_context_get_group_call(context)) > 2;
     out->hbh_nack = uses_hbh_nack(context, *participant.media, true);
     out->simulcast = !participant.is_self && params.sfu.enable_trov_sfu_simulcast;

@@ -347,6 +347,7 @@ bool ko_trov_sfu_get_e2e_stat(ko_trov_mcs* session, uint32_t ssrc, trov_e2e_stat
         .tx_loss_average = stat.e2e_loss_average,
         .rx_loss = down.loss,
         .rx_loss_average = down.loss_average,
+        .peer_rx_loss_average = stat.downlink_loss_average,
     };
     if (!session->config.use_real_e2e_peer_stats) {
         const trov_rtt_stat& own = session->stats.rtt;

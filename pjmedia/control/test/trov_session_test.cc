@@ -129,6 +129,7 @@ TEST_F(TrovSession, WaysToPeersAreMadeOfBothHalves)
     trov_e2e_stat way;
     ASSERT_TRUE(ko_trov_sfu_get_e2e_stat(session_, ANN, &way));
     EXPECT_EQ(way.rtt.last, 150'000);
+    EXPECT_EQ(way.peer_rx_loss_average, 0.5f);
     EXPECT_FALSE(ko_trov_sfu_get_e2e_stat(session_, BEN, &way)) << "he told nothing yet";
 
     trov_participant_links all;

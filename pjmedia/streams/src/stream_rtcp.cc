@@ -36,7 +36,7 @@ pjmedia_peer_times get_peer_times(const pjmedia_rtcp_session& session, ko_trov_m
     return {usec(rtt.last), stat.rtt.average, usec(rtt.max), jitter};
 }
 
-void use_media_control_stats(ko_trov_mcs* server, uint32_t ssrc, pjmedia_rtcp_stat* stat)
+void use_media_control_stats(ko_trov_mcs* server, uint32_t ssrc, bool approximates_loss, pjmedia_rtcp_stat* stat)
 {
     trov_e2e_stat way;
     if (!server || !ko_trov_sfu_get_e2e_stat(server, ssrc, &way))
@@ -48,7 +48,8 @@ void use_media_control_stats(ko_trov_mcs* server, uint32_t ssrc, pjmedia_rtcp_st
     stat->tx.fraction_lost = to_fraction(way.tx_loss);
     stat->tx.fraction_lost_average = to_fraction(way.tx_loss_average);
     stat->rx.fraction_lost = to_fraction(way.rx_loss);
-    stat->rx.fraction_lost_average = to_fraction(way.rx_loss_average);
+    const float peer_loss = approximates_loss ? way.peer_rx_loss_average : 0;
+    stat->rx.fraction_lost_average = to_fraction(way.rx_loss_average + peer_loss - way.rx_loss_average * peer_loss);
 }
 
 void tell_receive_estimator(const stream_estimators& estimators, pjmedia_rtcp_session* session,

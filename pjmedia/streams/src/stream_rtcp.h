@@ -27,8 +27,9 @@ struct stream_estimators {
 
 /// `server` is the session with the server of a group call that knows the times; none in other calls.
 pjmedia_peer_times get_peer_times(const pjmedia_rtcp_session& session, ko_trov_mcs* server);
-/// Puts what that session knows of a peer in place of what the reports tell. `ssrc` is one of the peer's.
-void use_media_control_stats(ko_trov_mcs* server, uint32_t ssrc, pjmedia_rtcp_stat* stat);
+/// Puts what that session knows of a peer in place of what the reports tell. `ssrc` is one of the peer's. The losses
+/// between the peer and the server are known only by what the peer receives: `approximates_loss` counts that.
+void use_media_control_stats(ko_trov_mcs* server, uint32_t ssrc, bool approximates_loss, pjmedia_rtcp_stat* stat);
 
 /// Hands on what the peer's last packet says about the way. `log_name` stands in front of log lines.
 void tell_receive_estimator(const stream_estimators& estimators, pjmedia_rtcp_session* session,

@@ -105,11 +105,12 @@ struct network_condition {
 
 network_condition measure_network(const ko_call_ctx* ctx)
 {
+    const bool is_unified = ctx->voip_params.media.media_control_stat.enable_migrated_unified_api;
     pjmedia_rtcp_stat stat;
     if (const pjmedia_vid_stream* video = call_get_self_video_stream(ctx))
-        pjmedia_vid_stream_get_rtcp_stat(video, &stat);
+        (is_unified ? ko_media_control_get_combined_vid_stat : pjmedia_vid_stream_get_rtcp_stat)(video, &stat);
     else if (const pjmedia_stream* audio = call_get_self_audio_stream(ctx))
-        pjmedia_stream_get_rtcp_stat(audio, &stat);
+        (is_unified ? ko_media_control_get_combined_aud_stat : pjmedia_stream_get_rtcp_stat)(audio, &stat);
     return {
         .jitter = static_cast<uint32_t>(stat.rx.jitter.total.last),
         .loss = static_cast<float>(stat.rx.fraction_lost) / 256,

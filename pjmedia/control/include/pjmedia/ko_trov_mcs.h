@@ -184,6 +184,7 @@ struct trov_e2e_stat {
     float tx_loss_average = 0;
     float rx_loss = 0;  ///< of what all peers send
     float rx_loss_average = 0;
+    float peer_rx_loss_average = 0;  ///< what the server sends to the peer
 };
 /// `ssrc` is one of the peer's. False while its times aren't known.
 bool ko_trov_sfu_get_e2e_stat(ko_trov_mcs* session, uint32_t ssrc, trov_e2e_stat* out);

@@ -148,8 +148,8 @@ struct pjmedia_stream_info {
     bool is_sfu = false;  ///< packets go through the server of a group call, which has its own reports
     bool is_group_call = false;
     bool subscribes_to_streams = false;
-    bool uses_media_control_rtt = false;
-    bool hbh_nack = false;  ///< requests for lost packets go to the relay
+    bool approximates_loss = false;  ///< by what the peer loses, where only the server sees both ways
+    bool hbh_nack = false;           ///< requests for lost packets go to the relay
     ko_media_params::rtcp_params rtcp = {};
     ko_ts_logger* ts_logger = nullptr;
     int32_t participant_id = -1;  ///< of whom is heard, in that logger

@@ -113,9 +113,9 @@ struct pjmedia_vid_stream_info {
 
     bool is_sfu = false;  ///< packets go through the server of a group call, which has its own reports
     bool is_group_call = false;
-    bool uses_media_control_rtt = false;
-    bool hbh_nack = false;   ///< requests for lost packets go to the relay
-    bool simulcast = false;  ///< both streams of the peer may come in
+    bool approximates_loss = false;  ///< by what the peer loses, where only the server sees both ways
+    bool hbh_nack = false;           ///< requests for lost packets go to the relay
+    bool simulcast = false;          ///< both streams of the peer may come in
     ko_media_params::rtcp_params rtcp = {};
 
     rbwe* receive_bwe = nullptr;  ///< peers' streams

@@ -309,7 +309,7 @@ void stream_update_bwe_feedback(pjmedia_stream* stream, bool send_now)
 
 ko_trov_mcs* audio_stats_server(const pjmedia_stream* stream)
 {
-    return stream->info.is_sfu || stream->info.uses_media_control_rtt ? stream->media_control.load() : nullptr;
+    return stream->info.is_sfu ? stream->media_control.load() : nullptr;
 }
 
 pjmedia_peer_times audio_stream_peer_times(const pjmedia_stream* stream)

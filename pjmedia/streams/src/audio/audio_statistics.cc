@@ -136,7 +136,8 @@ pj_status_t ko_media_control_get_combined_aud_stat(const pjmedia_stream* stream,
         return status;
     const std::lock_guard lock(audio_rtcp_mutex());
     if (stream->peer_count > 0)
-        use_media_control_stats(audio_stats_server(stream), stream->peers[0].session->peer_ssrc, out);
+        use_media_control_stats(audio_stats_server(stream), stream->peers[0].session->peer_ssrc,
+                                stream->info.approximates_loss, out);
     return PJ_SUCCESS;
 }
 

@@ -378,7 +378,7 @@ pj_status_t pjmedia_stream_update_info(pjmedia_stream* stream, const pjmedia_str
         (info.fmt.clock_rate != stream->info.fmt.clock_rate || info.param.info.frm_ptime != stream->frame_ms))
         return pj_invalid_arg(PJ_EBUG);
     const audio_settings_guard lock(stream);
-    stream->info.uses_media_control_rtt = info.uses_media_control_rtt;
+    stream->info.approximates_loss = info.approximates_loss;
     for (const auto& update : UPDATES) {
         if (parts & update.parts)
             update.apply(stream, info);

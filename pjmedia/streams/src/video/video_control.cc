@@ -196,7 +196,7 @@ pj_status_t pjmedia_vid_stream_update_info(pjmedia_vid_stream* stream, const pjm
     if (!stream)
         return pj_invalid_arg();
     const settings_guard lock(stream);
-    stream->info.uses_media_control_rtt = info.uses_media_control_rtt;
+    stream->info.approximates_loss = info.approximates_loss;
     stream->info.tuning.enable_process_afb_async = info.tuning.enable_process_afb_async;
     for (const auto& update : UPDATES) {
         if (parts & update.parts)

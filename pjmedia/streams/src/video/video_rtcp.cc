@@ -602,7 +602,7 @@ ko_trov_mcs* pjmedia_vid_stream_get_trov_media_control_session(const pjmedia_vid
 
 ko_trov_mcs* video_stats_server(const pjmedia_vid_stream* stream)
 {
-    return stream->info.is_sfu || stream->info.uses_media_control_rtt ? stream->media_control.load() : nullptr;
+    return stream->info.is_sfu ? stream->media_control.load() : nullptr;
 }
 
 pjmedia_peer_times pjmedia_vid_stream_get_peer_times(const pjmedia_vid_stream* stream, size_t index)

@@ -216,7 +216,8 @@ pj_status_t ko_media_control_get_combined_vid_stat(const pjmedia_vid_stream* str
         return status;
     const std::lock_guard lock(video_rtcp_mutex());
     if (stream->peer_count > 0)
-        use_media_control_stats(video_stats_server(stream), stream->peers[0].session->peer_ssrc, out);
+        use_media_control_stats(video_stats_server(stream), stream->peers[0].session->peer_ssrc,
+                                stream->info.approximates_loss, out);
     return PJ_SUCCESS;
 }
 
