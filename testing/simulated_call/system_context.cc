@@ -52,7 +52,7 @@ pj_status_t send(ko_system_context* context, std::string message)
 
 ko_call_ctx::ko_call_ctx()
 {
-    info.is_active = true;
+    info.is_active = info.is_accepted = true;
     current_call = this;
 }
 

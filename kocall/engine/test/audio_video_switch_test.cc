@@ -135,6 +135,19 @@ TEST_F(AudioVideoSwitch, APhoneCallOfThePeerEndsTheWish)
     pjmedia_conf_destroy(std::exchange(bridge, nullptr));
 }
 
+TEST_F(AudioVideoSwitch, ACameraStaysOffThatWasTurnedOffWhileNobodyElseWasThere)
+{
+    ko_call_participant* const self = call_get_self(ctx());
+    {
+        const ko_stream_mutex_guard lock;
+        peer()->info.state = kParticipantStateTerminated;
+        change_call_state(ctx(), kCallStateConnectedLonely);
+        self->info.video_state = kVideoStateEnabled;
+    }
+    EXPECT_EQ(ko_call_video_turn_camera_off(), PJ_SUCCESS);
+    EXPECT_EQ(self->info.video_state, kVideoStateStopped);
+}
+
 TEST_F(AudioVideoSwitch, TheApplicationMayEndTheCallWhenThePreviewFails)
 {
     set_on_event([](ko_call_event_id id) {

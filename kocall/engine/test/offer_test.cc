@@ -87,6 +87,15 @@ TEST_F(CallOffer, Rings)
     EXPECT_EQ(sent_tags().back(), "accept");
 }
 
+TEST_F(CallOffer, ThatWasTakenInVainIsReportedWithItsWait)
+{
+    ASSERT_EQ(receive("A"), PJ_SUCCESS);
+    ASSERT_EQ(ko_call_accept(), PJ_SUCCESS);
+    let_time_pass(std::chrono::seconds(5));
+    EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
+    EXPECT_NEAR(reports().back().row.value(fs_column::accepted_but_not_connected_time_spent_ms), 5000, 1000);
+}
+
 TEST_F(CallOffer, IsRejectedWhenTheCallCantBegin)
 {
     const struct {

@@ -41,17 +41,40 @@ bool is_off(ko_video_state state)
 
 // ---- the own camera ----
 
+/// Alone in a group call there is nobody to tell.
 pj_status_t tell_own_state(ko_system_context* context, const ko_participant_snapshot& self, ko_video_state state)
 {
     participant_snapshot_set_video_state(self, state);
-    return ko_system_context_send_video_state(context, state, self.orientation);
+    const pj_status_t status = ko_system_context_send_video_state(context, state, self.orientation);
+    return status == PJ_EIGNORED ? PJ_SUCCESS : status;
 }
 
 bool is_accepted(ko_system_context* context)
 {
     ko_call_info_view call;
     ko_system_context_get_call_info(context, &call);
-    return call.is_active || call.is_accepted_locally;
+    return call.is_accepted;
+}
+
+bool has_running_camera(const ko_participant_snapshot& self)
+{
+    return std::ranges::any_of(self.media->vid_stream_slot, [](const participant_vid_stream_slot& slot) {
+        return slot.capture_port && pjmedia_vid_dev_stream_is_running(pjmedia_vid_port_get_stream(slot.capture_port));
+    });
+}
+
+/// All peers are in phone calls: nobody would see the own pictures.
+bool are_peers_interrupted(ko_system_context* context)
+{
+    bool is_any = false;
+    for (const ko_participant_snapshot& peer : ko_participants_of(ko_system_context_get_group_call(context))) {
+        if (peer.is_self || !peer.is_connected)
+            continue;
+        if (!peer.is_interrupted)
+            return false;
+        is_any = true;
+    }
+    return is_any;
 }
 
 pj_status_t pause_capture(ko_system_context* context, const ko_participant_snapshot& self, bool stops_camera,
@@ -101,13 +124,13 @@ pj_status_t send_self_video_state_enabled(ko_system_context* context, const ko_p
     return tell_own_state(context, self, kVideoStateEnabled);
 }
 
-/// Also a camera that was not there before.
+/// Also a camera that was not there before. A stream that nobody is to get now is joined to it later.
 pj_status_t start_cameras(ko_system_context* context, const ko_participant_snapshot& self)
 {
     for (int32_t id = 0; id < KO_VIDEO_STREAMS; id++) {
         const participant_vid_stream_slot& slot = self.media->vid_stream_slot[id];
         pj_status_t status = PJ_SUCCESS;
-        if (slot.vid_stream)
+        if (slot.vid_stream && !(pjmedia_vid_stream_get_pause_type(slot.vid_stream) & kVidPauseTypeScheduling))
             status = connect_capture_port(context, self, id);
         if (status == PJ_SUCCESS && slot.capture_port)
             status = pjmedia_vid_port_start(slot.capture_port);
@@ -131,13 +154,18 @@ pj_status_t resume_capture(ko_system_context* context, const ko_participant_snap
         PJ_LOG(3, SENDER, "resume_video_capture self video state is %s", ko_video_state_name(before));
         return PJ_EIGNORED;
     }
-    const ko_participant_snapshot peer = group_call_snapshot_peer(ko_system_context_get_group_call(context));
+    // The application stopped it, too: pictures come again when that starts it.
+    if (before != kVideoStateEnabled && !starts_camera && !has_running_camera(self)) {
+        PJ_LOG(2, SENDER, "send_self_video_state_enabled: Capture stream not setup or started");
+        return PJ_EINVALIDOP;
+    }
+    const bool are_others_interrupted = are_peers_interrupted(context);
     if (self.is_backgrounded)
         PJ_LOG(3, SENDER, "resume_video_stream skipped while in background");
-    else if (self.is_interrupted || peer.is_interrupted)
+    else if (self.is_interrupted || are_others_interrupted)
         PJ_LOG(3, SENDER,
                "resume_video_stream do not resume video encoding stream,  self in phone call %d, peer in phone call %d",
-               self.is_interrupted, peer.is_interrupted);
+               self.is_interrupted, are_others_interrupted);
     else
         resume_video_streams(self, PJMEDIA_DIR_ENCODING);
     if (starts_camera) {
@@ -168,17 +196,47 @@ pj_status_t find_self(ko_system_context* context, ko_participant_snapshot* out)
 
 // ---- one stream with its port ----
 
-void hold_port(const ko_participant_snapshot& participant, int32_t stream_id)
+/// Changes the stream, and then its port.
+template <class PortChange>
+pj_status_t change_with_port(const ko_participant_snapshot& participant, int32_t stream_id, uint32_t type,
+                             stream_change change, const char* what, PortChange change_port)
+{
+    if (!participant.valid || stream_id < 0 || stream_id >= KO_VIDEO_STREAMS)
+        return pj_invalid_arg();
+    pjmedia_vid_stream* stream = participant.media->vid_stream_slot[stream_id].vid_stream;
+    if (!stream)
+        return PJ_SUCCESS;
+    if (const pj_status_t status = change(stream, type)) {
+        PJ_LOG(1, SENDER, "Failed to %s vid stream for participant pid = %d stream_id = %d dir = %d", what,
+               participant.pid, stream_id, direction_of(participant));
+        return status;
+    }
+    return change_port(stream);
+}
+
+void hold_port(const ko_participant_snapshot& participant, int32_t stream_id, uint32_t type)
 {
     pjmedia_vid_port* port = participant.is_self ? participant.media->vid_stream_slot[stream_id].capture_port
                                                  : participant.media->render_port;
     if (!port)
         return;
+    if (!participant.is_self && type == kVidPauseTypeSubscription)
+        pjmedia_vid_port_pause(port);
     // The camera goes on: the preview shows it.
     const pj_status_t status = participant.is_self ? pjmedia_vid_port_disconnect(port) : pjmedia_vid_port_stop(port);
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "Failed to stop/disconnect vid port for participant pid = %d stream_id = %d is_self = %d",
                participant.pid, stream_id, participant.is_self);
+}
+
+pj_status_t use_port(ko_system_context* context, const ko_participant_snapshot& participant, int32_t stream_id)
+{
+    const pj_status_t status = participant.is_self ? connect_capture_port(context, participant, stream_id)
+                                                   : connect_render_port(context, participant, stream_id);
+    if (status != PJ_SUCCESS)
+        PJ_LOG(1, SENDER, "Failed to start/connect vid port for participant pid = %d stream_id = %d is_self = %d",
+               participant.pid, stream_id, participant.is_self);
+    return status;
 }
 
 }  // namespace
@@ -265,49 +323,29 @@ pj_status_t pause_vid_stream_and_stop_port_for_participant(ko_system_context*,
                                                            const ko_participant_snapshot& participant,
                                                            int32_t stream_id, uint32_t type)
 {
-    if (!participant.valid || stream_id < 0 || stream_id >= KO_VIDEO_STREAMS)
-        return pj_invalid_arg();
-    pjmedia_vid_stream* stream = participant.media->vid_stream_slot[stream_id].vid_stream;
-    if (!stream)
-        return PJ_SUCCESS;
-    if (const pj_status_t status = pjmedia_vid_stream_pause_with_type(stream, type)) {
-        PJ_LOG(1, SENDER, "Failed to pause vid stream for participant pid = %d stream_id = %d dir = %d",
-               participant.pid, stream_id, direction_of(participant));
-        return status;
-    }
-    if (type == kVidPauseTypeSubscription && participant.media->render_port)
-        pjmedia_vid_port_pause(participant.media->render_port);
-    hold_port(participant, stream_id);
-    return PJ_SUCCESS;
+    return change_with_port(participant, stream_id, type, pjmedia_vid_stream_pause_with_type, "pause",
+                            [&](pjmedia_vid_stream*) {
+                                hold_port(participant, stream_id, type);
+                                return PJ_SUCCESS;
+                            });
 }
 
 pj_status_t resume_vid_stream_and_start_port_for_participant(ko_system_context* context,
                                                              const ko_participant_snapshot& participant,
                                                              int32_t stream_id, uint32_t type)
 {
-    if (!participant.valid || stream_id < 0 || stream_id >= KO_VIDEO_STREAMS)
-        return pj_invalid_arg();
-    pjmedia_vid_stream* stream = participant.media->vid_stream_slot[stream_id].vid_stream;
-    if (!stream)
-        return PJ_SUCCESS;
-    if (const pj_status_t status = pjmedia_vid_stream_resume_with_type(stream, type)) {
-        PJ_LOG(1, SENDER, "Failed to resume vid stream for participant pid = %d stream_id = %d dir = %d",
-               participant.pid, stream_id, direction_of(participant));
-        return status;
-    }
-    if (!pjmedia_vid_stream_is_running(stream))
-        return PJ_SUCCESS;
-    const pj_status_t status = participant.is_self ? connect_capture_port(context, participant, stream_id)
-                                                   : connect_render_port(context, participant, stream_id);
-    if (status != PJ_SUCCESS) {
-        PJ_LOG(1, SENDER, "Failed to start/connect vid port for participant pid = %d stream_id = %d is_self = %d",
-               participant.pid, stream_id, participant.is_self);
-        return status;
-    }
-    if (type == kVidPauseTypeSubscription && participant.media->render_port &&
-        participant_snapshot_get_video_state(participant) == kVideoStateEnabled) {
-        pjmedia_vid_port_resume(participant.media->render_port);
-        pjmedia_vid_port_mark_resume_pending(participant.media->render_port);
-    }
-    return PJ_SUCCESS;
+    return change_with_port(participant, stream_id, type, pjmedia_vid_stream_resume_with_type, "resume",
+                            [&](pjmedia_vid_stream* stream) {
+                                // Something else may still pause it.
+                                pj_status_t status = PJ_SUCCESS;
+                                if (pjmedia_vid_stream_is_running(stream))
+                                    status = use_port(context, participant, stream_id);
+                                pjmedia_vid_port* renderer = participant.media->render_port;
+                                if (status == PJ_SUCCESS && type == kVidPauseTypeSubscription && renderer &&
+                                    participant_snapshot_get_video_state(participant) == kVideoStateEnabled) {
+                                    pjmedia_vid_port_resume(renderer);
+                                    pjmedia_vid_port_mark_resume_pending(renderer);
+                                }
+                                return status;
+                            });
 }

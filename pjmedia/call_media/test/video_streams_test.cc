@@ -193,6 +193,29 @@ TEST_F(PicturesOfACall, StopWhileTheCameraIsOff)
     EXPECT_THAT(call_.messages(), ElementsAre("video state 6", "video state 1"));
 }
 
+TEST_F(PicturesOfACall, WaitForThePeersPhoneCallAndForTheApplication)
+{
+    constexpr uint32_t OWN = KO_VIDEO_PART_SENDING;
+    ASSERT_EQ(start(), PJ_SUCCESS);
+    const auto is_sending = [&] {
+        return pjmedia_vid_stream_is_running(snapshot(0).media->vid_stream_slot[0].vid_stream);
+    };
+    call_.group.participants[1].seen.is_interrupted = true;
+    ASSERT_EQ(pause_video_stream(&call_.context, OWN, true, kVideoStateStopped), PJ_SUCCESS);
+    ASSERT_EQ(call_resume_video(&call_.context, OWN, true, kVideoStateStopped), PJ_SUCCESS);
+    EXPECT_FALSE(is_sending());
+    call_.add("300@@", 2);  // sees them
+    ASSERT_EQ(call_resume_video(&call_.context, OWN, false, kVideoStatePaused), PJ_SUCCESS);
+    EXPECT_TRUE(is_sending());
+
+    ASSERT_EQ(pause_video_stream(&call_.context, OWN, true, kVideoStatePaused), PJ_SUCCESS);
+    EXPECT_EQ(call_resume_video(&call_.context, OWN, false, kVideoStatePaused), PJ_EINVALIDOP);
+    EXPECT_FALSE(is_sending());
+    EXPECT_EQ(call_resume_video(&call_.context, OWN, true, kVideoStatePaused), PJ_SUCCESS);
+    EXPECT_TRUE(is_sending());
+    EXPECT_THAT(call_.messages(), ElementsAre("video state 6", "video state 1", "video state 2", "video state 1"));
+}
+
 TEST_F(PicturesOfACall, ComeFromTheOthersWhileThereIsNoCamera)
 {
     pjmedia_format format;

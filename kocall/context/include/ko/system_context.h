@@ -132,7 +132,7 @@ struct ko_call_info_view {
     bool is_idle = false;     ///< there is no call
     bool is_ringing = false;  ///< a call came in and was not answered yet
     bool is_caller = false;
-    bool is_accepted_locally = false;
+    bool is_accepted = false;  ///< by this side, or by the other one
     bool is_group_call = false;
     bool is_group_call_created_on_server = false;
     bool was_video_at_start = false;

@@ -127,7 +127,6 @@ struct ko_call_peer {
 struct ko_call_signaling {
     bool is_accept_sent = false;
     bool is_accept_received = false;
-    bool is_accepted_locally = false;
     bool is_preaccept_received = false;
     bool is_reject_received = false;
     bool is_offer_resent = false;

@@ -46,7 +46,7 @@ void fill_answer(const call_report& report)
     using enum fs_column;
     const ko_call_ctx& ctx = *report.ctx;
     const ko_call_times& times = report.times;
-    if (!ctx.signaling.is_accepted_locally || !ko_stopwatch_is_running(times.accept_requested))
+    if (!ctx.signaling.is_accept_sent || !ko_stopwatch_is_running(times.accept_requested))
         return;
     report.add(joinable_time_since_accept_ms, ko_stopwatch_elapsed_ms(times.accept_requested));
     if (!ctx.signaling.is_critical_group_update_received)

@@ -141,7 +141,7 @@ void fill_group(const call_report& report)
         report.add(group_call_rering_count_since_call_start, group.reinvitation_count);
     if (group.refused_reinvitation_count > 0)
         report.add(group_call_rering_nack_count_since_call_start, group.refused_reinvitation_count);
-    if (!ctx.signaling.is_accepted_locally)
+    if (!ctx.signaling.is_accept_sent)
         return;
 
     if (!ctx.signaling.is_critical_group_update_received)
@@ -180,7 +180,7 @@ void fill_pending_calls(const call_report& report)
 void fill_connection(const call_report& report)
 {
     const ko_call_ctx& ctx = *report.ctx;
-    const bool is_accepted = ctx.signaling.is_accepted_locally;
+    const bool is_accepted = ctx.signaling.is_accept_sent;
     fs_set_field_stat_value(report.row->call_term_reason, report.outcome.end_reason, "call_term_reason");
     if (!report.is_connected) {
         if (is_accepted)
