@@ -53,6 +53,43 @@ void use_window(void* window, pjmedia_vid_port_param* param)
     param->device.flags |= PJMEDIA_VID_DEV_CAP_WINDOW;
 }
 
+// ---- both kinds of port ----
+
+/// What the device does by itself, then what the stream and the window want.
+pj_status_t set_common_param(pjmedia_dir dir, int32_t stream_id, pjmedia_vid_stream* stream, void* window,
+                             pjmedia_vid_port_param* param)
+{
+    const bool is_capture = dir == PJMEDIA_DIR_CAPTURE;
+    pjmedia_vid_port_param_default(param);
+    if (const pj_status_t status = pjmedia_vid_dev_default_param(
+            nullptr, is_capture ? PJMEDIA_VID_DEFAULT_CAPTURE_DEV : PJMEDIA_VID_DEFAULT_RENDER_DEV, &param->device)) {
+        PJ_LOG(1, SENDER, "pjmedia_vid_dev_default_param (%s) failed: %d", is_capture ? "capture" : "render", status);
+        return status;
+    }
+    param->device.dir = dir;
+    param->stream_id = stream_id;
+    use_stream_format(stream, param);
+    use_window(window, param);
+    return PJ_SUCCESS;
+}
+
+/// With its events.
+pj_status_t open_port(ko_system_context* context, const char* name, pjmedia_event_cb callback,
+                      pjmedia_vid_port_param* param, pjmedia_vid_port** out)
+{
+    pj_status_t status =
+        pjmedia_vid_port_create(ko_system_context_get_call_pool(context), name, context, param, out, nullptr);
+    if (status != PJ_SUCCESS) {
+        PJ_LOG(1, SENDER, "pjmedia_vid_port_create (%s) failed: %d, stream_id %d",
+               param->device.dir == PJMEDIA_DIR_CAPTURE ? "capture" : "render", status, param->stream_id);
+        return status;
+    }
+    status = pjmedia_event_subscribe(nullptr, callback, context->call_ctx, *out);
+    if (status != PJ_SUCCESS)
+        pjmedia_vid_port_destroy(std::exchange(*out, nullptr));
+    return status;
+}
+
 void set_device_value(pjmedia_vid_port* port, pjmedia_vid_dev_cap cap, uint32_t number)
 {
     pjmedia_vid_dev_cap_value value;
@@ -180,34 +217,23 @@ pj_status_t init_vid_capture_port(ko_system_context* context, void* window, int3
         pjmedia_vid_dev_refresh();
     const ko_media_params& params = params_of(context);
     pjmedia_vid_port_param param;
-    pjmedia_vid_port_param_default(&param);
-    if (const pj_status_t status =
-            pjmedia_vid_dev_default_param(nullptr, PJMEDIA_VID_DEFAULT_CAPTURE_DEV, &param.device)) {
-        PJ_LOG(1, SENDER, "pjmedia_vid_dev_default_param (capture) failed: %d", status);
+    if (const pj_status_t status = set_common_param(PJMEDIA_DIR_CAPTURE, stream_id, slot.vid_stream, window, &param))
         return status;
-    }
-    param.device.dir = PJMEDIA_DIR_CAPTURE;
     param.device.creator_flag = self.is_sharing_screen;
     param.device.pull |= params.force_passive_capture_dev_stream_role;
     if (device_id != PJMEDIA_VID_INVALID_DEV)
         param.device.cap_id = device_id;
     param.filter_mode = params.vid_rc.scale_filter_mode;
     param.frame_interval = params.vid_rc.encoder_param.comb_psnr_sample_interval;
-    param.stream_id = stream_id;
     param.start_clock_on_connect = params.enable_clock_thread_pause_resume;
-    use_stream_format(slot.vid_stream, &param);
-    use_window(window, &param);
 
     const pjmedia_format& wanted = param.device.fmt;
     PJ_LOG(3, SENDER, "init_vid_capture_port capture res: %dx%d, fmt: (id: 0x%x, %s)", wanted.vid.width,
            wanted.vid.height, wanted.id, pjmedia_fourcc_text(wanted.id).text);
-    if (const pj_status_t status = pjmedia_vid_port_create(ko_system_context_get_call_pool(context), self.jid_text,
-                                                           context, &param, &slot.capture_port, nullptr)) {
-        PJ_LOG(1, SENDER, "pjmedia_vid_port_create (capture) failed: %d, stream_id %d", status, stream_id);
+    if (const pj_status_t status =
+            open_port(context, self.jid_text, video_capture_event_cb, &param, &slot.capture_port))
         return status;
-    }
     media_of(context).capture_format = param.device.fmt;
-    pjmedia_event_subscribe(nullptr, video_capture_event_cb, context->call_ctx, slot.capture_port);
     apply_orientation(context, self, slot.capture_port);
     return PJ_SUCCESS;
 }
@@ -221,32 +247,20 @@ pj_status_t init_vid_render_port(ko_system_context* context, const ko_participan
         return PJ_SUCCESS;
     const ko_media_params& params = params_of(context);
     pjmedia_vid_port_param param;
-    pjmedia_vid_port_param_default(&param);
-    if (const pj_status_t status =
-            pjmedia_vid_dev_default_param(nullptr, PJMEDIA_VID_DEFAULT_RENDER_DEV, &param.device)) {
-        PJ_LOG(1, SENDER, "pjmedia_vid_dev_default_param (render) failed: %d", status);
+    if (const pj_status_t status = set_common_param(
+            PJMEDIA_DIR_RENDER, stream_id, media->vid_stream_slot[stream_id].vid_stream, media->render_window, &param))
         return status;
-    }
-    param.device.dir = PJMEDIA_DIR_RENDER;
     param.enable_size_check = params.enable_frame_info_based_fmt_update;
     param.render_buffer_count = static_cast<uint32_t>(std::max(params.vid_port_renderer_buffer_count, 0));
     param.enable_dtx_check = params.enable_av_sync_dtx_check;
     param.enable_dtx_check_paused = params.enable_av_sync_dtx_check_paused;
-    param.stream_id = stream_id;
-    use_stream_format(media->vid_stream_slot[stream_id].vid_stream, &param);
     set_orientation(context, peer, &param.device);
-    use_window(media->render_window, &param);
 
     const pjmedia_format& wanted = param.device.fmt;
     PJ_LOG(3, SENDER, "create_and_connect_video_stream render fmt res: %dx%d, fps: %d, id: %x, peer_orientation: %d",
            wanted.vid.width, wanted.vid.height, wanted.vid.fps.num, wanted.id,
            participant_snapshot_get_orientation(peer));
-    if (const pj_status_t status = pjmedia_vid_port_create(ko_system_context_get_call_pool(context), peer.jid_text,
-                                                           context, &param, &media->render_port, nullptr)) {
-        PJ_LOG(1, SENDER, "pjmedia_vid_port_create (render) failed: %d", status);
-        return status;
-    }
-    return pjmedia_event_subscribe(nullptr, video_render_event_cb, context->call_ctx, media->render_port);
+    return open_port(context, peer.jid_text, video_render_event_cb, &param, &media->render_port);
 }
 
 // ---- joining them to streams ----
