@@ -68,6 +68,7 @@ pj_status_t get_audio_stat(ko_system_context* context, const pjmedia_stream* str
                : pjmedia_stream_get_rtcp_stat(stream, out);
 }
 
+/// Pictures that have just begun have none yet. That doesn't mean that nothing gets through.
 void take_video_estimate(ko_system_context* context, const ko_participant_snapshot& peer, uint32_t* estimate)
 {
     const pjmedia_vid_stream* stream = peer.media->vid_stream_slot[0].vid_stream;
@@ -77,7 +78,7 @@ void take_video_estimate(ko_system_context* context, const ko_participant_snapsh
                                : is_unified ? ko_media_control_get_combined_vid_stat(stream, &stat)
                                             : pjmedia_vid_stream_get_rtcp_stat(stream, &stat);
     if (status == PJ_SUCCESS)
-        *estimate = stat.peer.rx_estimate;
+        *estimate = stat.peer.rx_estimate ? stat.peer.rx_estimate : *estimate;
     else
         PJ_LOG(3, SENDER, "combine_rtcp_rc_stats: can not obtain vid stream stats for '%s'", peer.log_text);
 }

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <pjmedia/audio_rate_control.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/rtcp.h>
 #include <pjmedia/vid_rate_control.h>
@@ -128,6 +129,21 @@ TEST_F(RatesOfACall, FollowWhatThePeerCanReceive)
     run(25);
     EXPECT_GT(video_bitrate(), 200'000U);
     EXPECT_EQ(voice_bitrate(), 25'000U);
+}
+
+TEST_F(RatesOfACall, ThePicturesEstimateCountsForTheVoiceOnceItIsThere)
+{
+    call.media.follows_peer_video = true;
+    uint32_t& of_voice = talk.alice.session.stat.peer.rx_estimate;
+    const auto combined = [&] {
+        of_voice = 60'000;
+        rc_combined_stats stats;
+        combine_rtcp_rc_stats(&call.context, 0, false, false, &stats);
+        return stats.remote_estimate;
+    };
+    EXPECT_EQ(combined(), 60'000U);
+    run(3);
+    EXPECT_EQ(combined(), 300'000U);
 }
 
 TEST_F(RatesOfACall, PicturesLimitTheVoiceOnlyWhileTheyRun)
