@@ -17,6 +17,8 @@ const [CALLER, CALLEE] = [1001, 1002];
 const INTERVAL = 500;  // ms
 const HEADERS = 28;  // bytes of IP and UDP that go with each datagram
 const LONGEST_DELAY = 10000;  // more than that was misread
+/** No network is without any delay, and engines measure it. */
+const USUAL = { delay: 20 };
 /** The line that the video's rate control writes each second. */
 const STATUS = /Video encode: rc_0 tgt br: (\d+)k.*snd bwe: (\d+)k/;
 
@@ -54,7 +56,7 @@ class MeasuredCall {
     const { stages: [[, conditions]], otherCameraIsOff } = this.network;
     // The direct path between two engines on one computer is always good.
     this.service = new Service(await Relay.start(`seed=${this.number}`), { settings: { options: { disable_p2p: 1 } } });
-    await this.service.relay.setNetwork('out', conditions);
+    await this.setNetwork(conditions);
     this.opened = Date.now();
     this.sides = [CALLER, CALLEE].map((user) => {
       const folder = path.join(this.folder, `${user}`);
@@ -75,10 +77,14 @@ class MeasuredCall {
       await callee.run('videoTurnCameraOff');
   }
 
+  setNetwork(conditions) {
+    return this.service.relay.setNetwork('out', { ...USUAL, ...conditions });
+  }
+
   async changeNetwork() {
     for (const [second, conditions] of this.network.stages.slice(1)) {
       await pause(this.began + 1000 * second - Date.now());
-      await this.service.relay.setNetwork('out', conditions);
+      await this.setNetwork(conditions);
     }
   }
 

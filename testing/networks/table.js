@@ -9,11 +9,11 @@ const MBIT = 1000 * KBIT;
 
 /**
  * `stages` are [second, conditions]: from then on the network is so, in both directions. Each way has a queue of one
- * second that drops what no longer fits, unless the conditions say otherwise. `promises` are kept when the figure is at
- * most `limit`.
+ * second that drops what no longer fits, and takes 20 ms, unless the conditions say otherwise. `promises` are kept when
+ * the figure is at most `limit`.
  */
 const NETWORKS = [
-  { name: 'perfect', text: 'a perfect network', seconds: 45, stages: [[0, {}]] },
+  { name: 'perfect', text: 'a perfect network', seconds: 45, stages: [[0, { delay: 0 }]] },
   {
     name: '20M', text: '20 Mbit/s', seconds: 45, stages: [[0, { rate: 20 * MBIT }]],
     promises: [{ text: 'the target reaches 800 kbit/s', unit: 's', limit: 30, of: reaches(800 * KBIT) }],
