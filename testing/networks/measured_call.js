@@ -20,7 +20,7 @@ const LONGEST_DELAY = 10000;  // more than that was misread
 /** No network is without any delay, and engines measure it. */
 const USUAL = { delay: 20 };
 /** The line that the video's rate control writes each second. */
-const STATUS = /Video encode: rc_0 tgt br: (\d+)k.*snd bwe: (\d+)k/;
+const STATUS = /Video encode: rc_0 tgt br: (\d+)k.*snd bwe: (\d+)k.*rcv bwe: (\d+)k/;
 
 class MeasuredCall {
   constructor(network, number) {
@@ -89,8 +89,8 @@ class MeasuredCall {
   }
 
   noteTarget(line) {
-    const [, target, estimate] = line.match(STATUS).map((number) => 1000 * Number(number));
-    this.targets.push({ at: this.since(Date.now()), target, estimate });
+    const [, target, estimate, peerEstimate] = line.match(STATUS).map((number) => 1000 * Number(number));
+    this.targets.push({ at: this.since(Date.now()), target, estimate, peerEstimate });
   }
 
   async measure() {

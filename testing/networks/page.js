@@ -100,13 +100,16 @@ function average(points, key) {
 
 function drawCall(network, call) {
   const { seconds, samples, targets, views, delays, gaps } = call;
-  const rates = { sent: samples.map(({ at, sent }) => [at, sent / 1000]), target: targets.map(({ at, target }) => [at, target / 1000]) };
+  const ofTargets = (key) => targets.map((point) => [point.at, point[key] / 1000]);
+  const rates = { sent: samples.map(({ at, sent }) => [at, sent / 1000]), target: ofTargets('target') };
   const late = { picture: average(views, 'delay'), sound: average(delays, 'delay'), queue: samples.map(({ at, queue }) => [at, queue]) };
 
   const rateChart = new Chart(GAP, 170, seconds, highestOf([...rates.sent, ...rates.target].map(([, value]) => value), 100) * 1.1);
   rateChart.drawScale('kbit/s');
   rateChart.draw([
     { title: 'capacity', colour: '#e3e8ee', points: capacity(network), isArea: true, isStepped: true },
+    { title: "the sender's estimate", colour: '#ffd8a8', points: ofTargets('estimate'), isStepped: true },
+    { title: "the receiver's", colour: '#b2f2bb', points: ofTargets('peerEstimate').filter(([, rate]) => rate > 0), isStepped: true },
     { title: 'sent', colour: '#228be6', points: rates.sent },
     { title: 'target of the pictures', colour: '#e8590c', points: rates.target, isStepped: true },
   ]);
