@@ -64,21 +64,23 @@ BENCH(vp8_codec)
     encoder.param.enc_fmt.vid.height = HEIGHT;
     vpx_codec_ctx_t library_encoder = {};
     std::vector<coded_picture> coded(PICTURES);
+    const auto encode_bare = [&](int number, int64_t time) {
+        vpx_image_t image;
+        vpx_img_wrap(&image, VPX_IMG_FMT_I420, WIDTH, HEIGHT, 1, film[number].data());
+        vpx_codec_encode(&library_encoder, &image, time, 1, number % 60 == 0 ? VPX_EFLAG_FORCE_KF : 0, VPX_DL_REALTIME);
+    };
     const auto [our_encoding, their_encoding] = bench_turns(
         ROUNDS, PICTURES,
         [&] {
             encoder->close(*encoder);
             encoder.open();
+            encoder.encode(film[0]);  // takes memory, which isn't to be compared
             vpx_codec_destroy(&library_encoder);
             open_library_encoder(&library_encoder);
+            encode_bare(0, 0);
         },
         [&](int number) { coded[number] = encoder.encode(film[number], {.force_key_frame = number % 60 == 0}); },
-        [&](int number) {
-            vpx_image_t image;
-            vpx_img_wrap(&image, VPX_IMG_FMT_I420, WIDTH, HEIGHT, 1, film[number].data());
-            vpx_codec_encode(&library_encoder, &image, number, 1, number % 60 == 0 ? VPX_EFLAG_FORCE_KF : 0,
-                             VPX_DL_REALTIME);
-        });
+        [&](int number) { encode_bare(number, number + 1); });
     vpx_codec_destroy(&library_encoder);
     bench_report("VP8: encode 640 x 360", our_encoding, bench_at_most, 1.05 * their_encoding, "us");
 

@@ -64,16 +64,14 @@ void use_pattern(vpx_enc_data& state)
 
 // ---- opening and closing ----
 
+/// For the first picture. That takes 20 ms and 40 MB, which most of it gives back at once: those who open codecs hold
+/// the engine's mutexes, and the camera may stay off.
 pj_status_t open_library_encoder(vpx_enc_data& state)
 {
-    // The library has no VP9.
-    const vpx_codec_iface_t* const library =
-        state.param.enc_fmt.id == PJMEDIA_FORMAT_VP8 ? vpx_codec_vp8_cx() : nullptr;
+    if (state.encoder.iface)
+        return PJ_SUCCESS;
     vpx_codec_enc_cfg_t config;
-    if (const vpx_codec_err_t error = vpx_codec_enc_config_default(library, &config, 0)) {
-        PJ_LOG(1, SENDER, "vpx_codec_enc_config_default failed: %d", error);
-        return PJMEDIA_CODEC_EFAILED;
-    }
+    vpx_codec_enc_config_default(vpx_codec_vp8_cx(), &config, 0);
     vpx_fill_config(state.param, &config);
     const auto& settings = state.param.encoder_param;
     PJ_LOG(4, SENDER,
@@ -88,11 +86,13 @@ pj_status_t open_library_encoder(vpx_enc_data& state)
     // The library never lets pictures grow beyond their first size.
     vpx_codec_enc_cfg_t first = config;
     first.g_w = first.g_h = MAX_SIDE;
-    vpx_codec_err_t error = vpx_codec_enc_init(&state.encoder, library, &first, 0);
+    vpx_codec_err_t error = vpx_codec_enc_init(&state.encoder, vpx_codec_vp8_cx(), &first, 0);
     if (!error)
         error = vpx_codec_enc_config_set(&state.encoder, &config);
     if (error) {
         PJ_LOG(1, SENDER, "ko_vpx_encoder_open failed: %s", vpx_codec_error(&state.encoder));
+        vpx_codec_destroy(&state.encoder);
+        state.encoder = {};
         return PJMEDIA_CODEC_EFAILED;
     }
     apply_controls(state);
@@ -126,13 +126,15 @@ pj_status_t begin(vpx_enc_data& state, pjmedia_vid_codec_param* param)
         PJ_LOG(1, SENDER, "ko_vpx_encoder_open unsupported format id: %X", param->enc_fmt.id);
         return PJ_EINVAL;
     }
+    if (param->enc_fmt.id != PJMEDIA_FORMAT_VP8) {
+        PJ_LOG(1, SENDER, "The library has no VP9");
+        return PJMEDIA_CODEC_EFAILED;
+    }
     state.param.enc_mtu = std::clamp(state.param.enc_mtu, MIN_MTU, MAX_MTU);
     state.param.raw_fmt_id = PJMEDIA_FORMAT_I420;
     state.param.codec_fmt_id = param->enc_fmt.id;
     const pjmedia_video_format_detail& format = state.param.enc_fmt.vid;
     if (const pj_status_t status = video_plugin_layout(format.width, format.height, &state.layout))
-        return status;
-    if (const pj_status_t status = open_library_encoder(state))
         return status;
     if (const pj_status_t status = create_references(state))
         return status;
@@ -178,6 +180,23 @@ constexpr video_plugin_life<vpx_enc_data> LIFE = {
 
 // ---- changes while it runs ----
 
+pj_status_t modify_library_encoder(vpx_enc_data& state, const pjmedia_vid_codec_param& wanted)
+{
+    if (!state.encoder.iface)
+        return PJ_SUCCESS;
+    vpx_codec_enc_cfg_t config;
+    vpx_codec_enc_config_default(vpx_codec_vp8_cx(), &config, 0);
+    vpx_fill_config(wanted, &config);
+    // While it reduces no noise, the library leaves the memory for that at the old size, and later writes beyond it.
+    if (state.has_noise_memory)
+        reduce_noise(state, 1);
+    if (!vpx_codec_enc_config_set(&state.encoder, &config))
+        return PJ_SUCCESS;
+    PJ_LOG(1, SENDER, "ko_vpx_codec_modify error: %s", vpx_codec_error(&state.encoder));
+    apply_controls(state);
+    return PJMEDIA_CODEC_EFAILED;
+}
+
 pj_status_t modify_under_lock(vpx_enc_data& state, const pjmedia_vid_codec_param& param)
 {
     pjmedia_vid_codec_param wanted = state.param;
@@ -189,24 +208,16 @@ pj_status_t modify_under_lock(vpx_enc_data& state, const pjmedia_vid_codec_param
     pjmedia_video_apply_fmt_param layout;
     if (const pj_status_t status = video_plugin_layout(format.width, format.height, &layout))
         return status;
-    vpx_codec_enc_cfg_t config;
-    vpx_codec_enc_config_default(vpx_codec_vp8_cx(), &config, 0);
-    vpx_fill_config(wanted, &config);
-    // While it reduces no noise, the library leaves the memory for that at the old size, and later writes beyond it.
-    if (state.has_noise_memory)
-        reduce_noise(state, 1);
-    if (vpx_codec_enc_config_set(&state.encoder, &config)) {
-        PJ_LOG(1, SENDER, "ko_vpx_codec_modify error: %s", vpx_codec_error(&state.encoder));
-        apply_controls(state);
-        return PJMEDIA_CODEC_EFAILED;
-    }
+    if (const pj_status_t status = modify_library_encoder(state, wanted))
+        return status;
     if (state.last_width != 0 && (state.last_width != format.width || state.last_height != format.height))
         PJ_LOG(3, SENDER, "ko_vpx_codec_modify %s: res changed, w %d -> %d, h %d -> %d", "VP8", state.last_width,
                format.width, state.last_height, format.height);
     state.param = wanted;
     state.layout = layout;
     use_pattern(state);
-    apply_controls(state);
+    if (state.encoder.iface)
+        apply_controls(state);
     pjmedia_vid_encode_session_controller_update_fps(state.controller, vpx_fps(wanted));
     if (format.key_frame_interval != 0)  // a new format has none, and every picture would be a key frame
         pjmedia_vid_encode_session_controller_update_key_frame_interval(state.controller, format.key_frame_interval);
@@ -233,7 +244,7 @@ pj_status_t set_roi(pjmedia_vid_codec* codec, const pjmedia_vid_codec_param* par
     state.region = state.has_region ? regions[0] : vpx_roi_region{};
     if (!param->encoder_param.enable_roi_encoding)
         return PJ_EBUG;
-    if (state.is_open)
+    if (state.encoder.iface)
         vpx_choose_quality_map(state, 0);
     return PJ_SUCCESS;
 }
@@ -291,6 +302,8 @@ pj_status_t encode_begin(pjmedia_vid_codec* codec, const vpx_encode_opt* options
         return PJ_EUNKNOWN;
     if (picture->size == 0)
         return PJMEDIA_CODEC_ENOOUTPUT;
+    if (const pj_status_t status = open_library_encoder(state))
+        return status;
     pj_timestamp start, end;
     pj_get_timestamp(&start);
     if (const pj_status_t status = vpx_encode(state, options ? *options : vpx_encode_opt{}, *picture))

@@ -21,7 +21,7 @@ struct vpx_coded_picture {
 struct vpx_enc_data : vpx_codec_data {
     vpx_enc_data() : vpx_codec_data(PJMEDIA_DIR_ENCODING) {}
 
-    vpx_codec_ctx_t encoder = {};
+    vpx_codec_ctx_t encoder = {};          ///< the library's; without an `iface` before the first picture
     pjmedia_video_apply_fmt_param layout;  ///< of the raw pictures
     int64_t time = 0;                      ///< of the next picture, 90 kHz
     uint32_t last_width = 0;               ///< of the last picture that was encoded
