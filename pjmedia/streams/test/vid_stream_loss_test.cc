@@ -128,17 +128,19 @@ TEST(VideoLosses, AskAgainForAKeyFrame)
     EXPECT_EQ(call.bob.stat(call.bob.other).dec.plis_sent, 1U);
 }
 
-/// The picture behind them may be there, but can't be decoded.
+/// The picture behind them may be there, but can't be decoded. What was lost of the one before changes nothing.
 TEST(VideoLosses, WaitForTheParameterSetsOfKeyFrames)
 {
-    constexpr uint8_t AGGREGATE = 24;
+    constexpr uint8_t AGGREGATE = 24, MARKER = 128;
     test_video_call call;
     call.info.fec_is_on = false;
     call.set_codec_param = [](pjmedia_vid_codec_param* param) { param->enc_fmt.vid.key_frame_interval = 1; };
-    call.alice.transport.network.loses_first = [](const pjmedia_rtp_header* packet) {
+    call.alice.transport.network.loses_first = [pictures = 0](const pjmedia_rtp_header* packet) mutable {
         const auto* bytes = reinterpret_cast<const uint8_t*>(packet);
+        if ((bytes[1] & MARKER) && ++pictures % 15 == 0)
+            return true;
         const size_t extension = 4 + 4 * size_t{bytes[PJMEDIA_RTP_HEADER_SIZE + 3]};
-        return (bytes[PJMEDIA_RTP_HEADER_SIZE + extension] & 31) == AGGREGATE;
+        return pictures > 0 && (bytes[PJMEDIA_RTP_HEADER_SIZE + extension] & 31) == AGGREGATE;
     };
     call.begin(PJMEDIA_FORMAT_H264);
     call.run(5000);

@@ -20,8 +20,8 @@ constexpr char const* SENDER = VIDEO_STREAM_SENDER;
 /// The packets of one frame. Missing ones in front of it may have been its own, or those of a frame before it.
 struct packet_group {
     uint32_t lost_before = 0;
-    uint32_t count = 0;  ///< with those that are missing among them
-    uint32_t missing = 0;
+    uint32_t count = 0;        ///< from its first to its last one, with those that are missing in between
+    uint32_t missing = 0;      ///< also of those behind it
     bool is_complete = false;  ///< its end has come
     bool is_key = false;
     const pjmedia_frame* first = nullptr;  ///< that is there
@@ -34,7 +34,6 @@ packet_group find_group(const pjmedia_vid_jbuf* jbuf, uint32_t start)
         const pjmedia_frame* packet = jbuf->peek(i);
         if (!packet) {
             (group.first ? group.missing : group.lost_before)++;
-            group.count += group.first != nullptr;
             continue;
         }
         if (group.first && packet->timestamp.u64 != group.first->timestamp.u64) {
@@ -43,7 +42,7 @@ packet_group find_group(const pjmedia_vid_jbuf* jbuf, uint32_t start)
         }
         if (!group.first)
             group.first = packet;
-        group.count++;
+        group.count = i - start - group.lost_before + 1;
         group.is_key |= (packet->bit_info & PJMEDIA_VIDEO_FRAME_KEY) != 0;
         if (packet->bit_info & PJMEDIA_VIDEO_FRAME_LAST_PACKET) {
             group.is_complete = true;
