@@ -39,9 +39,14 @@ void pjmedia_rtcp_setting_default(pjmedia_rtcp_setting* setting)
 
 void pjmedia_rtcp_sender_init(pjmedia_rtcp_sender* sender, const pjmedia_rtcp_setting* setting)
 {
-    sender->standard_mode = setting->standard_mode;
-    sender->force_sr = setting->force_sr;
-    sender->clock_rate = setting->clock_rate;
+    // When another peer comes, the sessions of the others are in use. They have the same settings.
+    const auto change = [](auto& value, const auto& wanted) {
+        if (value != wanted)
+            value = wanted;
+    };
+    change(sender->standard_mode, setting->standard_mode);
+    change(sender->force_sr, setting->force_sr);
+    change(sender->clock_rate, setting->clock_rate);
     if (sender->is_initialised)
         return;
 
