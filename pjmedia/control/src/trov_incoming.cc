@@ -14,6 +14,8 @@
 namespace {
 
 constexpr uint32_t STRANGER_LOG_MS = 1000;
+/// Packets that a new peer has to send in order before its numbers are believed, where the service wants that.
+constexpr uint32_t PROBATION_PACKETS = 2;
 
 /// True once in an interval.
 bool is_log_due(ko_stopwatch* since_log, uint32_t interval_ms)
@@ -42,6 +44,7 @@ void heed_relay_change(ko_trov_mcs* session, trov_peer* peer, const trov_rx_pack
 void count_packet(ko_trov_mcs* session, trov_peer* peer, const trov_rx_packet& packet)
 {
     if (peer->received == 0) {
+        peer->seq.probation_length = session->config.enable_probation ? PROBATION_PACKETS : 0;
         rtp_seq_session_start(&peer->seq, packet.seq, 0);
         PJ_LOG(3, TROV_SENDER, "%s: Initialize TROV sequence number on first packet received", __func__);
     } else {

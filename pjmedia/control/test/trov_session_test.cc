@@ -173,6 +173,18 @@ TEST_F(TrovSession, LossOfWhatComesFromAllPeers)
     EXPECT_EQ(measure_loss(), 0);
 }
 
+TEST_F(TrovSession, PeersOnProbationBeginWithTwoPacketsInOrder)
+{
+    for (const bool is_on_probation : {false, true}) {
+        config_.enable_probation = is_on_probation;
+        configure();
+        const uint32_t ssrc = is_on_probation ? BEN : ANN;
+        for (const int seq : {50, 100, 101, 102})  // the first is left over from another relay
+            receive(ssrc, static_cast<uint16_t>(seq));
+        EXPECT_EQ(measure_loss() > 0.5f, !is_on_probation);
+    }
+}
+
 TEST_F(TrovSession, TotalLossIsToldAsSuch)
 {
     config_.plr_calc_type = 2;  // without peers all is lost
