@@ -69,10 +69,15 @@ int64_t since_last_render(pjmedia_vid_port* port)
     return vid_port_moment(port, now) - port->history.last_render;
 }
 
-av_sync_step next_sync_step(pjmedia_vid_port* port, const pjmedia_playout& sound)
+bool follows_sound(const pjmedia_vid_port* port, const pjmedia_playout& sound)
 {
     const bool is_silent = sound.is_silent && (port->checks_dtx || (port->checks_dtx_paused && sound.is_paused));
-    if (port->last_pulled == 0 || port->is_first_pending || is_silent || port->renders_screen) {
+    return port->last_pulled != 0 && !port->is_first_pending && !is_silent && !port->renders_screen;
+}
+
+av_sync_step next_sync_step(pjmedia_vid_port* port, const pjmedia_playout& sound)
+{
+    if (!follows_sound(port, sound)) {
         port->sync.pending = 0;
         return {};
     }
@@ -106,13 +111,22 @@ void log_sync_step(pjmedia_vid_port* port, const av_sync_step& step)
 
 // ---- from the stream ----
 
-/// None when the stream has no picture.
-picture* pull_picture(pjmedia_vid_port* port)
+/// While pictures are so far ahead of the sound, they wait for it: the stream shouldn't hurry to the newest.
+pj_timestamp ahead_of_sound(const pjmedia_vid_port* port, const pjmedia_playout& sound)
+{
+    if (sound.position_ms == 0 || !follows_sound(port, sound))
+        return {};
+    return {.u64 = uint64_t{sound.position_ms + port->av_sync_threshold_ms / 2} * port->clock_rate / 1000};
+}
+
+/// None when the stream has no picture. It leaves none out that comes after `unhurried`, if that is a time.
+picture* pull_picture(pjmedia_vid_port* port, pj_timestamp unhurried = {})
 {
     const pjmedia_format format = vid_port_get_formats(port).client;
     picture* next = &port->pulled[port->pull_count++ % port->pulled_size];
     if (!make_room(next, static_cast<size_t>(pjmedia_format_get_video_frame_size(&format))))
         return nullptr;
+    next->frame.timestamp = unhurried;
     const pj_status_t status = pjmedia_port_get_frame(port->client, &next->frame);
     if (status != PJ_SUCCESS || next->frame.type == PJMEDIA_FRAME_NONE || next->frame.size == 0)
         return nullptr;
@@ -204,7 +218,7 @@ picture* vidstream_render_cb(pjmedia_vid_port* port, const pjmedia_playout& soun
     }
     discard_pictures(port, step.discard);
 
-    picture* pulled = pull_picture(port);
+    picture* pulled = pull_picture(port, ahead_of_sound(port, sound));
     if (!pulled) {
         count(port, &pjmedia_vid_port_stat::get_empty);
         return nullptr;

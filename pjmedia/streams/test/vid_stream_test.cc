@@ -179,6 +179,31 @@ TEST(VideoStream, MayDecodeBeforeThePictureIsWanted)
     }
 }
 
+TEST(VideoStream, HurriesAfterAStallButNotAheadOfTheSound)
+{
+    for (const bool is_ahead : {false, true}) {
+        test_video_call call;
+        call.bob.has_camera = false;
+        call.begin(PJMEDIA_FORMAT_VP8);
+        call.run(1000);
+        for (int number = 100; number < 106; number++) {
+            call.alice.show(number);
+            let_time_pass(std::chrono::milliseconds(66));
+            call.bob.transport.receive();
+        }
+        pjmedia_port* port = nullptr;
+        ASSERT_EQ(pjmedia_vid_stream_get_channel_port(call.bob.other, PJMEDIA_DIR_DECODING, &port), PJ_SUCCESS);
+        int pictures = 0;
+        for (pjmedia_frame frame;; pictures++) {
+            frame.timestamp.u64 = is_ahead ? 1 : 0;
+            ASSERT_EQ(pjmedia_port_get_frame(port, &frame), PJ_SUCCESS);
+            if (frame.size == 0)
+                break;
+        }
+        EXPECT_EQ(pictures, is_ahead ? 7 : 5) << "of 7 that wait";
+    }
+}
+
 TEST_P(VideoCall, KeepsThePictureThatIsShownWhileItDecodesTheNext)
 {
     test_video_call call;

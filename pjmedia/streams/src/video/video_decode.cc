@@ -315,8 +315,8 @@ void watch_decoding(pjmedia_vid_stream* stream, bool has_picture)
     video_stream_publish(stream, PJMEDIA_EVENT_VIDEO_DECODE_PAUSED, PJMEDIA_DIR_DECODING);
 }
 
-/// What piled up would stay as delay: then one picture is left out.
-bool take_picture(pjmedia_vid_stream* stream, pjmedia_frame* out)
+/// What piled up would stay as delay: then one picture is left out. But pictures after `unhurried` wait for their sound.
+bool take_picture(pjmedia_vid_stream* stream, pj_timestamp unhurried, pjmedia_frame* out)
 {
     constexpr uint32_t MOST_WAITING = 2;
     video_receiver* receiver = stream->receiver;
@@ -325,7 +325,8 @@ bool take_picture(pjmedia_vid_stream* stream, pjmedia_frame* out)
         *out = receiver->early_frame;
     else
         has_picture = vid_stream_decoder_decode_frames(stream, out) == PJ_SUCCESS;
-    if (!has_picture || video_count_whole_frames(receiver->jbuf) <= MOST_WAITING)
+    if (!has_picture || (unhurried.u64 && out->timestamp.u64 > unhurried.u64) ||
+        video_count_whole_frames(receiver->jbuf) <= MOST_WAITING)
         return has_picture;
     pjmedia_frame later;
     if (vid_stream_decoder_decode_frames(stream, &later) == PJ_SUCCESS)
@@ -355,6 +356,7 @@ pj_status_t vid_stream_decoder_decode_frames(pjmedia_vid_stream* stream, pjmedia
     return result == decode_result::PICTURE ? PJ_SUCCESS : PJ_ENOTFOUND;
 }
 
+/// The renderer may put a time into the frame: it is in no hurry for pictures after that.
 pj_status_t vid_stream_decoder_get_frame(pjmedia_port* port, pjmedia_frame* frame)
 {
     auto* stream = static_cast<pjmedia_vid_stream*>(port->owner);
@@ -365,7 +367,7 @@ pj_status_t vid_stream_decoder_get_frame(pjmedia_port* port, pjmedia_frame* fram
     if (stream->destroying || vid_stream_check_auto_resume(stream) || video_peer_count(stream) == 0)
         return PJ_SUCCESS;
     pjmedia_frame picture;
-    const bool has_picture = take_picture(stream, &picture);
+    const bool has_picture = take_picture(stream, frame->timestamp, &picture);
     watch_decoding(stream, has_picture);
     if (!has_picture) {
         receiver->stat.empty_gets++;
