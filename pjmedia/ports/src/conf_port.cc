@@ -8,6 +8,7 @@
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/string.h>
+#include <pj/time.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/delay_buf.h>
 #include <pjmedia/errors.h>
@@ -211,13 +212,13 @@ pj_status_t conf_port_write(conf_port* port, int16_t* samples, const pj_timestam
         return put_frame(port->port, samples, size, timestamp);
 
     append_to_tx(port, samples);
-    const uint64_t frame_ms = uint64_t{size} * 1000 / port->format.channel_count / port->format.clock_rate;
+    const uint32_t frame_ms = size * 1000 / port->format.channel_count / port->format.clock_rate;
     pj_timestamp frame_time = timestamp;
     pj_status_t status = PJ_SUCCESS;
     uint32_t taken = 0;
     for (; status == PJ_SUCCESS && port->tx.count - taken >= size; taken += size) {
         status = put_frame(port->port, port->tx.samples + taken, size, frame_time);
-        frame_time.u64 += frame_ms;
+        pj_timestamp_add_msec(&frame_time, frame_ms);
     }
     drop_eldest(&port->tx, taken);
     return status;

@@ -74,8 +74,8 @@ public:
         EXPECT_EQ(pjmedia_stream_destroy(own), PJ_SUCCESS);
     }
 
-    /// The next frame of the voice goes to the other, silence when it is over.
-    void speak(size_t frame_size)
+    /// The next frame of the voice goes to the other, silence when it is over. It may have been recorded earlier.
+    void speak(size_t frame_size, pj_timestamp recorded = {})
     {
         samples sound(frame_size);
         for (int16_t& sample : sound)
@@ -84,6 +84,7 @@ public:
         frame.type = PJMEDIA_FRAME_AUDIO;
         frame.buf = sound.data();
         frame.size = frame.capacity = frame_size * sizeof(int16_t);
+        frame.timestamp = recorded;
         pjmedia_port* port = nullptr;
         pjmedia_stream_get_port(own, &port);
         tell(true);

@@ -152,6 +152,29 @@ TEST(AudioStream, GoesOnAfterAnOutage)
     EXPECT_LE(after.delay_ms, 200);
 }
 
+TEST(AudioStream, LosesNothingWhenTheMicrophoneIsLate)
+{
+    test_talk talk;
+    talk.alice.voice = spoken_words(16000);
+    talk.begin();
+    talk.run(1'000);
+    for (int i = 0; i < 4; i++) {
+        pj_timestamp recorded[5];
+        for (pj_timestamp& time : recorded) {
+            let_time_pass(std::chrono::milliseconds(60));
+            pj_get_timestamp(&time);
+            talk.bob.listen(talk.frame_size);
+        }
+        for (const pj_timestamp& time : recorded)
+            talk.alice.speak(talk.frame_size, time);
+        talk.run(1'000);
+    }
+    talk.run(4'000);
+    const auto all = talk.compare(talk.alice.voice, talk.bob.heard, 16000);
+    EXPECT_GE(all.percent, 95);
+    EXPECT_LE(all.delay_ms, 400);
+}
+
 TEST(AudioStream, SendsSilenceWhileMuted)
 {
     test_talk talk;

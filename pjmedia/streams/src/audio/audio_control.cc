@@ -127,7 +127,7 @@ pj_status_t pjmedia_stream_resume(pjmedia_stream* stream, uint32_t dirs)
         return pj_invalid_arg();
     if ((dirs & PJMEDIA_DIR_ENCODING) && stream->sender) {
         const ko_stream_cache_guard lock(stream->sender->cache);
-        update_rtp_session_ts(stream, true);
+        update_rtp_session_ts(stream, {}, true);
         stream->sender->is_paused = false;
         PJ_LOG(3, SENDER, "Encoder stream resumed");
     }

@@ -360,7 +360,7 @@ pj_status_t put_frame_imp(pjmedia_stream* stream, const pjmedia_frame& frame)
 
     pjmedia_rtp_session_add_ts(&sender->rtp, stream->rtp_per_frame());
     if (stream->info.tuning.max_audio_ts_jitter_ms > 0)
-        update_rtp_session_ts(stream, false);
+        update_rtp_session_ts(stream, frame.timestamp, false);
     const uint32_t rtp_ts = pjmedia_rtp_timestamp(&sender->rtp.next.header);
     stream_rtcp_periodic(stream, rtp_ts);
 

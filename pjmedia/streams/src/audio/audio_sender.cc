@@ -151,7 +151,7 @@ pj_status_t audio_sender_create(pjmedia_stream* stream)
     sender->report_interval = info.rtp_clock_khz * (LEAST_REPORT_MS + pj_rand() % SPREAD_MS);
     pj_get_timestamp(&sender->start);
     audio_stream_change_encode_mtu(stream);
-    update_rtp_session_ts(stream, true);
+    update_rtp_session_ts(stream, {}, true);
     if (const pj_status_t status = create_voice_tools(stream))
         return status;
     return pjmedia_rtp_fec_sender_create(stream->pool, fec_setting(info), &sender->fec);
@@ -212,13 +212,13 @@ void audio_stream_change_encode_mtu(pjmedia_stream* stream)
     PJ_LOG(4, AUDIO_STREAM_SENDER, "change_encode_mtu = %u, subtracted IP and UDP header", stream->sender->encode_mtu);
 }
 
-void update_rtp_session_ts(pjmedia_stream* stream, bool force)
+void update_rtp_session_ts(pjmedia_stream* stream, pj_timestamp recorded, bool force)
 {
     const uint32_t clock_khz = stream->info.rtp_clock_khz;
     const uint32_t packet = stream->rtp_per_frame();
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    const uint64_t elapsed_ms = pj_elapsed_msec64(&stream->info.call_ref, &now);
+    if (recorded.u64 == 0)
+        pj_get_timestamp(&recorded);
+    const uint64_t elapsed_ms = pj_elapsed_msec64(&stream->info.call_ref, &recorded);
     const auto expected = static_cast<uint32_t>(elapsed_ms * clock_khz / packet * packet);
 
     pjmedia_rtp_session& rtp = stream->sender->rtp;

@@ -269,8 +269,9 @@ void audio_stream_update_afb_module(pjmedia_stream* stream);
 pj_status_t audio_stream_put_frame(pjmedia_port* port, pjmedia_frame* frame);
 /// Completes the header extensions of a packet right before it leaves.
 void audio_stream_on_tx(void* stream, uint8_t* packet, size_t size, uint8_t payload_type);
-/// Brings the clock of the packets to that of the call, when it is too far from it or with `force`.
-void update_rtp_session_ts(pjmedia_stream* stream, bool force);
+/// Brings the clock of the packets to that of the call, when it is too far from it or with `force`. Frames may come
+/// late, so it goes by the time when the next one was recorded; none means now.
+void update_rtp_session_ts(pjmedia_stream* stream, pj_timestamp recorded, bool force);
 /// Decides where the estimate is told.
 void audio_stream_update_fast_remb(pjmedia_stream* stream);
 

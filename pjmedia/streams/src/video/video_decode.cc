@@ -315,7 +315,8 @@ void watch_decoding(pjmedia_vid_stream* stream, bool has_picture)
     video_stream_publish(stream, PJMEDIA_EVENT_VIDEO_DECODE_PAUSED, PJMEDIA_DIR_DECODING);
 }
 
-/// What piled up would stay as delay: then one picture is left out. But pictures after `unhurried` wait for their sound.
+/// What piled up would stay as delay: then one picture is left out. But pictures after `unhurried` wait for their
+/// sound.
 bool take_picture(pjmedia_vid_stream* stream, pj_timestamp unhurried, pjmedia_frame* out)
 {
     constexpr uint32_t MOST_WAITING = 2;
