@@ -11,9 +11,8 @@
 ///     late MS                               answers and packets leave so much later
 ///     wire ADDRESS:PORT ADDRESS:PORT        two ports that stand for these places: who sends to one reaches that
 ///                                           place, and seems to be at the other
-///     report DEVICE BYTES [MS]              RTCP of the relay's own for a device, in hexadecimal; with a time again
-///     and
-///                                           again, until there is another one or none ("-")
+///     report DEVICE BYTES [MS]              RTCP of the relay's own for a device, in hexadecimal; with a time it
+///                                           goes out again and again, until there is another one or none ("-")
 ///     counts                                what came and went, for each device
 ///
 /// It ends with its input.

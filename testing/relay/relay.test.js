@@ -182,7 +182,7 @@ testRelay('networks are as bad as they are told to be', ['seed=5'], async (relay
     [{ loss: 0.25 }, 150, 350],
     [{ loss: 0.25, burst: 5 }, 100, 400],
     [{ loss: 1 }, 1000, 1000],
-    [{ rate: 100000, queue: 100 }, 700, 980],  // 43 bytes each
+    [{ rate: 10000, queue: 100 }, 700, 999],  // 43 bytes each, 29 of them a second
   ];
   let lostBefore = 0;
   for (const [conditions, fewest, most] of cases) {
