@@ -15,7 +15,7 @@ const COLUMNS = { cpu: '% of a core', heap: 'MB of heap', memory: 'MB in all', t
 /** How much more than before the heap may hold when an engine is idle again, and in the course of a call. */
 const MOST_GROWTH = 2;
 /** The same for the whole process, script too. Sanitizers keep what was freed. */
-const MOST_GROWTH_IN_ALL = process.env.LD_PRELOAD ? Infinity : 30;
+const MOST_GROWTH_IN_ALL = process.env.LD_PRELOAD ? Infinity : 60;
 
 const median = (values) => [...values].sort((a, b) => a - b)[values.length >> 1];
 

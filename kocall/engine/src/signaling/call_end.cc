@@ -234,13 +234,6 @@ void destroy_transport(ko_call_ctx* ctx)
     pjmedia_rtcp_registrar_destroy();
 }
 
-/// Most of what a call used lies in its streams. The threads that used it each left a part of the heap behind.
-void give_memory_back()
-{
-    const ko_engine_mutexes_release released;
-    pj_heap_trim();
-}
-
 template <class Message>
 void wipe_message(Message* message)
 {
@@ -294,7 +287,6 @@ void end_call_no_msg(ko_call_ctx* ctx, ko_end_action action)
         destroy_participants(ctx);
         destroy_transport(ctx);
     }
-    give_memory_back();
     destroy_call_timer_worker(ctx);
 
     // Nothing gives the mutexes up from here on: who is told that the call is over can begin the next one.
@@ -304,6 +296,8 @@ void end_call_no_msg(ko_call_ctx* ctx, ko_end_action action)
     renew_context(ctx);
     if (pjmedia_endpt* endpoint = ko_global_media_context_get_endpt())
         pjmedia_endpt_set_poll_timeout(endpoint, IDLE_POLL_TIMEOUT_MS);
+    if (action != kEndForOtherCall)
+        pj_heap_trim();  // each thread of the call had a part of the heap for itself
     PJ_LOG(4, SENDER, "end_call_no_msg end");
 }
 
