@@ -2,6 +2,9 @@
 
 #include <random>
 
+#include <pjmedia/bwe.h>
+#include <pjmedia/receive_estimators.h>
+
 #include "video_call.h"
 
 namespace {
@@ -82,6 +85,28 @@ TEST(VideoLosses, DontDelayAKeyFrameThatHasItsOwnParity)
         call.run(150);
         EXPECT_EQ(call.bob.seen.size(), has_own_parity ? 1U : 0U);
     }
+}
+
+/// Also by who has no camera, from which reports would go out.
+TEST(VideoLosses, BringTheEstimateOfWhatTheNetworkCarries)
+{
+    test_pool pool;
+    ko_bwe_params params;
+    params.bwe_impl = 2;
+    params.webrtc.bwe_mode = 2;  // sound and pictures
+    rbwe* const estimator = webrtc_bwe_create(pool, 96'000, params);
+    {
+        test_video_call call;
+        call.info.receive_bwe = estimator;
+        call.info.bwe_start_bitrate = 300'000;
+        call.info.fec_is_on = false;
+        call.bob.has_camera = false;
+        call.alice.transport.network.loses_first = each(7);
+        call.begin(PJMEDIA_FORMAT_H264);
+        call.run(1000);
+        EXPECT_GT(call.alice.session.stat.tx.remb.total.last, 0);
+    }
+    bwe_destroy(estimator);
 }
 
 TEST(VideoLosses, DontStopAMinuteOfPictures)

@@ -5,6 +5,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/bwe.h>
 #include <pjmedia/loss_recovery.h>
 #include <pjmedia/vid_codec.h>
 
@@ -197,6 +198,11 @@ pj_status_t send_rtcp_npsi(pjmedia_vid_stream* stream, const video_ltr& referenc
 void video_send_nack(pjmedia_vid_stream* stream, std::span<const uint16_t> missing)
 {
     video_receiver* receiver = stream->receiver;
+    const pjmedia_vid_stream_info& info = stream->info;
+    const uint32_t estimate = info.receive_bwe ? bwe_get_estimate(info.receive_bwe) : 0;
+    // Losses mostly come with a new one, and without an own camera nothing else goes out for up to a second.
+    const bool tells_estimate = estimate != 0 && estimate != RBWE_NO_ESTIMATE && !info.is_sfu && !info.hbh_nack &&
+                                !info.tuning.run_bwe_on_sender_side && !info.tuning.disable_rtcp_remb;
     if (stream->info.tuning.fast_rr_params.send_fast_rr_on_nack)
         video_stream_publish(stream, PJMEDIA_EVENT_SEND_FAST_RR);
     {
@@ -208,7 +214,10 @@ void video_send_nack(pjmedia_vid_stream* stream, std::span<const uint16_t> missi
         list.count = static_cast<uint32_t>(missing.size());
         std::ranges::copy(missing, list.seq);
     }
-    if (vid_stream_send_rtcp(stream, {.flags = PJMEDIA_RTCP_NACK, .nacks = missing}) != PJ_SUCCESS)
+    video_rtcp_request request = {.flags = PJMEDIA_RTCP_NACK, .nacks = missing};
+    if (tells_estimate)
+        request.flags |= PJMEDIA_RTCP_REMB;
+    if (vid_stream_send_rtcp(stream, request) != PJ_SUCCESS)
         return;
     count(stream, &pjmedia_rtcp_packet_stat::nack, false);
     receiver->stat.nacks_sent++;
