@@ -273,38 +273,43 @@ bool is_picture_overdue(const pjmedia_vid_stream* stream)
     return session && pj_elapsed_msec(&session->stat.rtcp.pli.last_sent, &now) > LEAST_MS + rtt_ms;
 }
 
-/// Where the newest key frame begins of which something is there; -1: there is none.
-int32_t find_newest_key_frame(const pjmedia_vid_jbuf* jbuf)
+/// Both sides hold back pictures that are asked for soon after the last one. A request may also get lost, or a part of
+/// the answer. Until the next one packets help, when they don't cost more than a picture.
+void ask_for_packets_meanwhile(pjmedia_vid_stream* stream, std::span<const uint16_t> missing)
 {
-    int32_t found = -1;
+    constexpr uint32_t FEW = 10;
+    const auto& params = stream->info.codec_param.decoder_param;
+    const uint32_t most =
+        params.nack_if_pli_throttled ? params.max_nacks_throttled : std::max(FEW, stream->receiver->key_frame_packets);
+    if (missing.size() <= most && stream->info.tuning.strm_param.nack_enabled && is_picture_overdue(stream))
+        ask_for_packets(stream, missing);
+}
+
+/// The place where the newest key frame begins of which something is there; 0 also when there is none.
+uint16_t find_newest_key_frame(const pjmedia_vid_jbuf* jbuf)
+{
+    uint32_t found = 0;
     for (uint32_t start = 0; start < jbuf->size;) {
         const packet_group group = find_group(jbuf, start);
         if (group.is_key)
-            found = static_cast<int32_t>(start);
+            found = start;
         start += group.lost_before + group.count;
     }
-    return found;
+    return static_cast<uint16_t>(found);
 }
 
-/// Both sides hold back pictures that are asked for soon after the last one. A request may also get lost, or a part of
-/// the answer. Until the next one, packets help: all when they are few, else those of a later key frame.
-void ask_for_packets_meanwhile(pjmedia_vid_stream* stream, std::span<const uint16_t> missing, uint32_t min_age_ms)
+/// The numbers of the packets that are worth asking for: the peer sends none again that is older than a key frame.
+size_t list_missing(const pjmedia_vid_stream* stream, std::span<uint16_t> out)
 {
-    constexpr uint32_t FEW = 10;
-    if (!stream->info.tuning.strm_param.nack_enabled || !is_picture_overdue(stream))
-        return;
-    const auto& params = stream->info.codec_param.decoder_param;
-    uint16_t seqs[PJMEDIA_RTCP_MAX_NACKS];
-    if (missing.size() > (params.nack_if_pli_throttled ? params.max_nacks_throttled : FEW)) {
-        const pjmedia_vid_jbuf* jbuf = stream->receiver->jbuf;
-        const int32_t start = find_newest_key_frame(jbuf);
-        const size_t count = start < 0 ? 0
-                                       : vid_jbuf_get_missing_seqs(jbuf, seqs, std::size(seqs),
-                                                                   static_cast<uint16_t>(start), min_age_ms);
-        missing = std::span(seqs).first(std::min(count, std::size(seqs)));
-    }
-    if (!missing.empty())
-        ask_for_packets(stream, missing);
+    const video_receiver* receiver = stream->receiver;
+    const uint32_t min_age_ms =
+        stream->info.tuning.vid_pkt_reorder_pct != 0 ? packet_reorder_buffer_get_target_delay(receiver->reordering) : 0;
+    const auto list_from = [&](uint16_t start) {
+        return vid_jbuf_get_missing_seqs(receiver->jbuf, out.data(), out.size(), start, min_age_ms);
+    };
+    const size_t count = list_from(0);
+    const uint16_t start = count > 0 ? find_newest_key_frame(receiver->jbuf) : uint16_t{0};
+    return start > 0 ? list_from(start) : count;
 }
 
 void decode_frame_send_feedback(pjmedia_vid_stream* stream, const packet_group& group, bool is_discontinuous)
@@ -312,9 +317,7 @@ void decode_frame_send_feedback(pjmedia_vid_stream* stream, const packet_group& 
     video_receiver* receiver = stream->receiver;
     const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
     uint16_t seqs[PJMEDIA_RTCP_MAX_NACKS];
-    const uint32_t min_age_ms =
-        tuning.vid_pkt_reorder_pct != 0 ? packet_reorder_buffer_get_target_delay(receiver->reordering) : 0;
-    const size_t count = vid_jbuf_get_missing_seqs(receiver->jbuf, seqs, std::size(seqs), 0, min_age_ms);
+    const size_t count = list_missing(stream, seqs);
     const auto missing = std::span(seqs).first(std::min(count, std::size(seqs)));
     if (missing.empty() && !is_discontinuous) {
         const std::lock_guard lock(video_rtcp_mutex());
@@ -334,7 +337,7 @@ void decode_frame_send_feedback(pjmedia_vid_stream* stream, const packet_group& 
                    count, receiver->jbuf->head_seq, receiver->last_seq);
         } else if (!missing.empty()) {
             video_retransmit_rtcp(stream, false);
-            ask_for_packets_meanwhile(stream, missing, min_age_ms);
+            ask_for_packets_meanwhile(stream, missing);
         }
         return;
     }
