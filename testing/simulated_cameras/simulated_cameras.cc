@@ -39,6 +39,7 @@ public:
             return {device_failure::NOT_USABLE, EINVAL, "No such format"};
         device_->format = format;
         device_->pending_count = 0;
+        is_running_ = true;
         return {};
     }
 
@@ -78,7 +79,9 @@ public:
     {
         std::unique_lock lock(system_.mutex_);
         wait_while_blocked(&lock);
-        device_->format = {};
+        // It may run for somebody else who has it open.
+        if (std::exchange(is_running_, false))
+            device_->format = {};
     }
 
     void wake() override
@@ -96,7 +99,8 @@ private:
 
     simulated_cameras& system_;
     const std::shared_ptr<known_camera> device_;
-    bool is_woken_ = false;  ///< under the system's mutex
+    bool is_woken_ = false;  ///< under the system's mutex, like the next
+    bool is_running_ = false;
     std::vector<uint8_t> picture_;
 };
 
