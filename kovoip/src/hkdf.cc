@@ -1,4 +1,4 @@
-/// HKDF (RFC 5869) with SHA-256, also while the process ends.
+/// HKDF (RFC 5869) and HMAC with SHA-256, also while the process ends.
 
 #include "hkdf.h"
 #include "trace.h"
@@ -55,7 +55,7 @@ public:
     explicit operator bool() const { return LIBRARY_STARTED && !library_ended; }
 };
 
-bool hmac_sha256(std::span<const uint8_t> key, std::span<const uint8_t> message, digest& out)
+bool make_digest(std::span<const uint8_t> key, std::span<const uint8_t> message, std::span<uint8_t, DIGEST_SIZE> out)
 {
     // Without a key the library would go on with the one it had last.
     const void* key_bytes = key.empty() ? "" : static_cast<const void*>(key.data());
@@ -64,6 +64,12 @@ bool hmac_sha256(std::span<const uint8_t> key, std::span<const uint8_t> message,
 }
 
 }  // namespace
+
+bool hmac_sha256(std::span<const uint8_t> key, std::span<const uint8_t> message, std::span<uint8_t, DIGEST_SIZE> out)
+{
+    const library_use library;
+    return library && make_digest(key, message, out);
+}
 
 bool hkdf_sha256(std::span<const uint8_t> input, std::span<const uint8_t> info, std::span<const uint8_t> salt,
                  std::span<uint8_t> out)
@@ -75,7 +81,7 @@ bool hkdf_sha256(std::span<const uint8_t> input, std::span<const uint8_t> info, 
         return false;
 
     digest pseudo_random_key;
-    if (!hmac_sha256(salt, input, pseudo_random_key)) {
+    if (!make_digest(salt, input, pseudo_random_key)) {
         trace_output() << "Error computing hash for inputKeyMaterial." << std::endl;
         return false;
     }
@@ -88,7 +94,7 @@ bool hkdf_sha256(std::span<const uint8_t> input, std::span<const uint8_t> info, 
     for (size_t offset = 0; succeeded && offset < out.size(); offset += DIGEST_SIZE) {
         message.back()++;
         const std::span<const uint8_t> whole = message;
-        succeeded = hmac_sha256(pseudo_random_key, offset == 0 ? whole.subspan(DIGEST_SIZE) : whole, block);
+        succeeded = make_digest(pseudo_random_key, offset == 0 ? whole.subspan(DIGEST_SIZE) : whole, block);
         std::copy_n(block.begin(), std::min(DIGEST_SIZE, out.size() - offset), out.begin() + offset);
         std::copy(block.begin(), block.end(), message.begin());
     }

@@ -7,10 +7,16 @@
 /// "heard.wav" keep what it said and what the speaker played. Both begin at the moment BEGAN, in ms since 1970.
 ///
 /// With LEAVES there is so much to see that the pictures take all the bitrate that they get.
+///
+/// With SERVER_KEYS the host derives keys for the server of a group call, as native hosts do.
 
 #include <cstdlib>
 #include <fstream>
 
+#include <ko/callbacks.h>
+#include <pj/status.h>
+
+#include "hkdf.h"
 #include "platform_devices.h"
 
 #include "testing/simulated_cameras/simulated_cameras.h"
@@ -58,10 +64,34 @@ void use_files(simulated_sound& sound, const std::string& folder)
     };
 }
 
+pj_status_t make_tag(const uint8_t* data, size_t length, const uint8_t* key, size_t key_length, uint8_t digest[32],
+                     void*)
+{
+    return hmac_sha256({key, key_length}, {data, length}, std::span<uint8_t, 32>(digest, 32)) ? PJ_SUCCESS
+                                                                                              : PJ_EUNKNOWN;
+}
+
+pj_status_t derive_sfu_key(const uint8_t* salt, size_t salt_length, const uint8_t* input, size_t input_length,
+                           const char* label, size_t label_length, uint8_t* out, size_t out_length, void*)
+{
+    const std::span info(reinterpret_cast<const uint8_t*>(label), label_length);
+    return hkdf_sha256({input, input_length}, info, {salt, salt_length}, {out, out_length}) ? PJ_SUCCESS : PJ_EUNKNOWN;
+}
+
+void derive_server_keys()
+{
+    foundation_callbacks host = *foundation_get_callbacks();
+    host.hmac_sha256 = make_tag;
+    host.derive_sfu_key = derive_sfu_key;
+    foundation_set_callbacks(&host);
+}
+
 }  // namespace
 
 std::shared_ptr<sound_system> create_platform_sound()
 {
+    if (std::getenv("SERVER_KEYS"))
+        derive_server_keys();
     auto sound = std::make_shared<simulated_sound>();
     if (const char* folder = std::getenv("SOUND"))
         use_files(*sound, folder);

@@ -9,8 +9,9 @@ const readline = require('node:readline');
 const PROGRAM = path.join(__dirname, '../../build/plain/testing/relay/test_relay');
 
 /** What the relay has to know of a client. Keys are buffers. */
-function relayToken({ call, device, pid = 0, key, tagKey, tagSize = 0 }) {
-  return [call, device, pid, key?.toString('hex') ?? '-', tagKey?.toString('hex') ?? '-', tagSize].join(' ');
+function relayToken({ call, device, pid = 0, key, tagKey, tagSize = 0, reportKey }) {
+  const [keyText, tagKeyText, reportKeyText] = [key, tagKey, reportKey].map((each) => each?.toString('hex') ?? '-');
+  return [call, device, pid, keyText, tagKeyText, tagSize, reportKeyText].join(' ');
 }
 
 class Relay {

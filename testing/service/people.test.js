@@ -3,6 +3,7 @@
 const { test } = require('node:test');
 const { setTimeout: pause } = require('node:timers/promises');
 const { Person, talk } = require('./people.js');
+const { writeAllocation } = require('./server_reports.js');
 const { Service } = require('./service.js');
 const { USERS } = require('./stanza.js');
 
@@ -67,10 +68,10 @@ test('somebody is called into a call of two', async () => {
 });
 
 /** Waits until each of them sees exactly the others among these. */
-async function untilTheySee(people) {
-  const usersFor = (watcher) => people.filter((person) => person !== watcher).map(({ user }) => user).join();
+async function untilTheySee(watchers, shown = watchers) {
+  const usersFor = (watcher) => shown.filter((person) => person !== watcher).map(({ user }) => user).join();
   const end = Date.now() + PATIENCE;
-  for (const person of people) {
+  for (const person of watchers) {
     await person.host.seen();  // from now on they count
     for (let seen; (seen = (await pause(500), await person.seen()).map(({ user }) => user).sort().join()) !== usersFor(person);)
       if (Date.now() > end)
@@ -78,16 +79,42 @@ async function untilTheySee(people) {
   }
 }
 
+async function talkWithVideo(people) {
+  const users = people.map(({ user }) => `${user}@${USERS}`);
+  await talk(people, true);
+  await Promise.all(people.map(({ host }, own) => host.watch(users.filter((_, i) => i !== own))));
+}
+
 test('several see each other, also when the server gives each one of two streams', async () => {
   const sfu = { enable_trov_sfu: 1, enable_trov_sfu_simulcast: 1, simulcast_delay_since_group_update_msec: 0 };
   const service = await Service.start({ settings: { sfu } });
   const people = Person.gather(service, 3);
-  const users = people.map(({ user }) => `${user}@${USERS}`);
   try {
-    await talk(people, true);
-    await Promise.all(people.map(({ host }, own) => host.watch(users.filter((_, i) => i !== own))));
+    await talkWithVideo(people);
     await untilTheySee(people);
     await people.shift().host.run('end', true);
+    await untilTheySee(people);
+  } finally {
+    await service.close();
+  }
+});
+
+test('the server decides who sees whom, until it stops', async () => {
+  const sfu = { enable_trov_sfu: 1, enable_trov_sfu_simulcast: 1, enable_hbh_srtp: 1, use_server_bwa: 1 };
+  const service = await Service.start({ settings: { sfu }, hasKeys: true });
+  const people = Person.gather(service, 3);
+  const [ann, ben, cat] = people;
+  try {
+    await talkWithVideo(people);
+    await untilTheySee(people);
+    for (const [person, pids] of [[ann, [1]], [ben, [0]], [cat, [0, 1]]]) {
+      const allocation = writeAllocation(people.length, [{ bitrate: 100_000, pids }, { bitrate: 0, pids: [] }]);
+      await service.relay.tell(`report ${person.user}:0 ${allocation} 1000`);
+    }
+    await untilTheySee([ann, ben], people);
+    await untilTheySee([cat], []);
+    for (const { user } of people)
+      await service.relay.tell(`report ${user}:0 -`);
     await untilTheySee(people);
   } finally {
     await service.close();

@@ -13,6 +13,7 @@ const { EventEmitter } = require('node:events');
 const { Relay, relayToken } = require('../relay/relay.js');
 const { Group } = require('./group.js');
 const { Host } = require('./host.js');
+const { makeSecret, reportKey, tagKey } = require('./server_reports.js');
 const { toIncoming, children, child, element, replaceChildren, jidOf, deviceOf, userOf } = require('./stanza.js');
 
 const HANDLERS = {
@@ -24,6 +25,9 @@ const HANDLERS = {
 
 /** What becomes of a member of a group call that sends this. */
 const NEW_STATES = { accept: 'connected', reject: 'rejected', terminate: 'terminated' };
+
+/** Bytes at the end of what clients and the server tell each other. */
+const TAG_SIZE = 4;
 
 /** Statuses of an engine that took a stanza, left out what no longer mattered, or had no video yet that could end. */
 const FINE = [0, 70020, 670018];
@@ -39,12 +43,14 @@ class Service extends EventEmitter {
    * - settings: the parameters that the service sets for calls
    * - route: asked for each delivery ({ way, tag, from, to, stanza }) after how many milliseconds it arrives, as often
    *   as it does. [0] is a good network, [] drops, [0, 0] repeats, and a delay lets others overtake.
+   * - hasKeys: the relays' server and the engines have keys, for reports of its own and for tags
    */
-  constructor(relay, { settings = {}, route = () => [0] } = {}) {
+  constructor(relay, { settings = {}, route = () => [0], hasKeys = false } = {}) {
     super();
     this.relay = relay;
     this.setParameters(settings);
     this.route = route;
+    this.hasKeys = hasKeys;
     this.hosts = new Map();
     this.calls = new Map();
   }
@@ -57,7 +63,7 @@ class Service extends EventEmitter {
   /** Starts an engine for a device of that user; `environment` is for its process. */
   join(user, number = 0, environment = {}) {
     const device = `${user}:${number}`;
-    const host = new Host(jidOf(device), environment);
+    const host = new Host(jidOf(device), this.hasKeys ? { SERVER_KEYS: 1, ...environment } : environment);
     this.hosts.set(device, host);
     host.on('stanza', (callId, target, stanza) => this.receive(device, callId, target, toIncoming(stanza)));
     return host;
@@ -71,7 +77,7 @@ class Service extends EventEmitter {
 
   receive(sender, callId, target, stanza) {
     if (!this.calls.has(callId))
-      this.calls.set(callId, { id: callId, relayChanges: 0, group: null, key: randomBytes(16) });
+      this.calls.set(callId, { id: callId, relayChanges: 0, group: null, key: randomBytes(16), secrets: new Map() });
     const call = this.calls.get(callId);
     if (stanza[0] === 'offer')
       this.receiveOffer(sender, call, target, stanza);
@@ -188,12 +194,29 @@ class Service extends EventEmitter {
 
   /** What a device needs for its media. Its token tells the relays who it is. */
   equipment(call, device) {
-    const token = relayToken({ call: call.id, device, pid: call.group?.pidOf(device), key: call.key });
+    const secret = this.hasKeys ? this.secretOf(call, device) : null;
+    const token = relayToken({
+      call: call.id, device, pid: call.group?.pidOf(device), key: call.key,
+      ...(secret && { tagKey: tagKey(secret), tagSize: TAG_SIZE, reportKey: reportKey(secret) }),
+    });
     const relays = [this.relay.udp, this.relay.tcp].map((port, protocol) => (
       ['te2', { relay_id: 0, token_id: 0, protocol }, [127, 0, 0, 1, port >> 8, port & 255]]));
     const key = ['key', null, [...call.key]];
     const attributes = { 'call-id': call.id, 'transaction-id': call.relayChanges };  // 0 between two
-    return [['relay', attributes, [['token', null, [...Buffer.from(token)]], key, ...relays]], this.voipSettings()];
+    const serverKey = [];
+    if (secret) {
+      attributes.trov_mi_tag_len = TAG_SIZE;
+      serverKey.push(['hbh_key', null, [...Buffer.from(secret.toString('base64'))]]);
+    }
+    const content = [['token', null, [...Buffer.from(token)]], key, ...serverKey, ...relays];
+    return [['relay', attributes, content], this.voipSettings()];
+  }
+
+  /** Each device keeps its own for the whole call. */
+  secretOf(call, device) {
+    if (!call.secrets.has(device))
+      call.secrets.set(device, makeSecret());
+    return call.secrets.get(device);
   }
 
   acknowledge(sender, target, tag, content) {
