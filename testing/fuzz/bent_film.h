@@ -43,12 +43,10 @@ inline void decode_bent_film(uint32_t format_id, const uint8_t* data, size_t siz
     decoder.param.common_param.enable_ltr_pool = true;
     static const pj_status_t opened = decoder.open();
     const auto take = [&](coded_picture picture) {
-        pj_timestamp start, end;
-        pj_get_timestamp(&start);
+        const pj_timestamp start = pj_now();
         decoder.read(format_id, picture);
         decoder.take(picture);
-        pj_get_timestamp(&end);
-        if (pj_elapsed_msec(&start, &end) > 500)
+        if (pj_msec_since(start) > 500)
             std::abort();
     };
     take(film[0]);

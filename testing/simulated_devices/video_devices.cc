@@ -76,7 +76,7 @@ struct simulated_video_stream::operations {
         frame->type = PJMEDIA_FRAME_VIDEO;
         frame->bit_info = 0;
         frame->size = picture.size();
-        pj_get_timestamp(&frame->timestamp);
+        frame->timestamp = pj_now();
         return PJ_SUCCESS;
     }
 

@@ -413,7 +413,7 @@ TEST_F(GroupUpdate, AnOfferThatStillRingsCanBeTakenBack)
     ko_call_participant* invitee = participant_of("300");
     EXPECT_EQ(call_remove_participant(ctx(), participant_of("200")), PJ_EBUG);
     invitee->sent_offer = pj_pool_new<offer_message>(ctx()->pool);
-    pj_get_timestamp(&invitee->offer_resend_time);
+    invitee->offer_resend_time = pj_now();
     EXPECT_EQ(call_remove_participant(ctx(), invitee), PJ_SUCCESS);
     EXPECT_THAT(present(), ElementsAre("100 connected", "200 receipt", "400 connected"));
 }

@@ -32,7 +32,7 @@ protected:
     {
         ko_bwa_result result;
         result.stream_count = 2;
-        pj_get_timestamp(&result.result_time);
+        result.result_time = pj_now();
         for (ko_bwa_stream& stream : result.get_streams()) {
             stream.enabled = true;
             stream.kbps = &stream == result.streams ? 100 : 300;

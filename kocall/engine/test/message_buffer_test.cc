@@ -184,13 +184,10 @@ TEST_F(MessageBuffer, ATimerThatComesEarlyEndsTheSameWindow)
         cancel_call_timer_entry(&ctx()->timers.group_call_buffer);
         group_message_buffer_on_timer(buffer, ctx(), note);
     };
-    pj_timestamp start;
-    pj_timestamp now;
-    pj_get_timestamp(&start);
-    do {
+    const pj_timestamp start = pj_now();
+    do
         fire();
-        pj_get_timestamp(&now);
-    } while (handled.empty() && pj_elapsed_msec(&start, &now) < 5000);
+    while (handled.empty() && pj_msec_since(start) < 5000);
     EXPECT_EQ(handled.size(), 1U);
 }
 

@@ -47,8 +47,7 @@ void apply(pjmedia_clock* clock, const pjmedia_clock_param& param)
 
 uint64_t now()
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     return now.u64;
 }
 

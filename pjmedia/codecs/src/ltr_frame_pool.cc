@@ -106,7 +106,7 @@ pj_status_t ko_ltr_frame_pool_get_slot(ko_ltr_frame_pool* frames, uint32_t ltr_i
         slot.frame_buf = static_cast<uint8_t*>(block);
     }
     slot.ltr_index = ltr_index;
-    pj_get_timestamp(&slot.filled_at);
+    slot.filled_at = pj_now();
     *out = &slot;
     return PJ_SUCCESS;
 }

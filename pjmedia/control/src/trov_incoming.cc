@@ -60,7 +60,7 @@ void count_packet(ko_trov_mcs* session, trov_peer* peer, const trov_rx_packet& p
     }
     peer->relay = packet.relay;
     session->received_packets++;
-    pj_get_timestamp(&session->stats.last_seq_packet_time);
+    session->stats.last_seq_packet_time = pj_now();
 }
 
 // ---- what a peer tells ----
@@ -107,7 +107,7 @@ void take_peer_report(ko_trov_mcs* session, trov_peer* peer, const trov_particip
     trov_peer_network_stat& stat = peer->stat;
     if (stat.report_count++ == 0)
         stat.first_report_ms = trov_connected_ms(session);
-    pj_get_timestamp(&stat.last_report_time);
+    stat.last_report_time = pj_now();
     take_peer_bandwidth("uplink", report.uplink, &stat.uplink);
     take_peer_bandwidth("downlink", report.downlink, &stat.downlink);
     stat.downlink_loss = static_cast<float>(report.downlink_loss) / 256;
@@ -133,7 +133,7 @@ void take_bandwidth(ko_trov_mcs* session, uint16_t kbps)
     const uint32_t connected_ms = trov_connected_ms(session);
     if (stats.bandwidth_report_count++ == 0)
         stats.first_bandwidth_report_ms = connected_ms;
-    pj_get_timestamp(&stats.last_bandwidth_report_time);
+    stats.last_bandwidth_report_time = pj_now();
     uint32_t bitrate = kbps * 1000u;
     // The server's estimator needs a while to find out what the link gives.
     const auto& config = session->config;
@@ -222,7 +222,7 @@ pj_status_t take_uplink_report(ko_trov_mcs* session, uint32_t arrival_ms, const 
     ko_trov_mcs_stats& stats = session->stats;
     if (stats.uplink_report_count++ == 0)
         stats.first_uplink_report_ms = trov_connected_ms(session);
-    pj_get_timestamp(&stats.last_uplink_report_time);
+    stats.last_uplink_report_time = pj_now();
     if (report.bitrate != 0) {
         stats.uplink_rx_bitrate = report.bitrate * 1000u;
         stats.uplink_rx_bitrate_time = stats.last_uplink_report_time;
@@ -264,7 +264,7 @@ pj_status_t ko_trov_on_rtp_packet_received(ko_trov_mcs* session, const trov_rx_p
                    packet.seq);
         return PJ_EIGNORED;
     }
-    pj_get_timestamp(&peer->last_rx_time);
+    peer->last_rx_time = pj_now();
     if (packet.has_trov_seq)
         count_packet(session, peer, packet);
     if (report) {

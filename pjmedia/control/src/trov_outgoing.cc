@@ -44,7 +44,7 @@ bool is_early_report_due(ko_trov_mcs* session)
     if (session->config.trov_early_pr_threshold == 0 || session->has_sent_early)
         return false;
     if (!ko_stopwatch_is_running(session->first_chance))
-        pj_get_timestamp(&session->first_chance);
+        session->first_chance = pj_now();
     if (!is_older(session->first_chance, session->config.trov_early_pr_threshold))
         return false;
     PJ_LOG(3, TROV_SENDER, "ko_trov_mcs_prepare_trov_outgoing_report force send participant report");
@@ -82,7 +82,7 @@ bool ko_trov_mcs_prepare_trov_outgoing_report(ko_trov_mcs* session, uint32_t int
     if (session->config.sync_dl_plr_calc_to_pr_send)
         trov_calc_dl_plr(session);
     fill_report(session, 0, msg);
-    pj_get_timestamp(&session->last_report);
+    session->last_report = pj_now();
     return true;
 }
 
@@ -90,7 +90,7 @@ void ko_trov_mcs_prepare_standalone_report(ko_trov_mcs* session, trov_msg* msg)
 {
     const pj_mutex_guard lock(session->mutex);
     fill_report(session, TROV_REPORT_TO_OTHER_RELAY, msg);
-    pj_get_timestamp(&session->last_standalone_report);
+    session->last_standalone_report = pj_now();
 }
 
 bool ko_trov_mcs_is_standalone_report_due(ko_trov_mcs* session, uint32_t interval_ms)
@@ -124,7 +124,7 @@ void ko_trov_mcs_on_relay_elected(ko_trov_mcs* session, bool is_other_relay)
     if (!is_other_relay)
         return;
     const pj_mutex_guard lock(session->mutex);
-    pj_get_timestamp(&session->relay_changed_at);
+    session->relay_changed_at = pj_now();
     // Its server has to take the settings over too: another number tells when it has.
     trov_bwe_configuration& configuration = session->bwe_configuration;
     configuration.index = configuration.index < TROV_NO_BWE_CONFIG - 1 ? configuration.index + 1 : 0;
@@ -141,7 +141,7 @@ bool ko_trov_mcs_prepare_bwe_configuration(ko_trov_mcs* session, trov_msg* msg)
         is_older(session->relay_changed_at, config.send_bwe_configuration_duration_ms + 1) ||
         !is_older(configuration.last_sent, config.send_bwe_configuration_interval_ms))
         return false;
-    pj_get_timestamp(&configuration.last_sent);
+    configuration.last_sent = pj_now();
     msg->flags |= TROV_BWE_CONFIG;
     msg->bwe_config = {
         .index = configuration.index,

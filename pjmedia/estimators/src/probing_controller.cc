@@ -48,7 +48,7 @@ pj_status_t probing_controller_on_packet_sent(ko_probing_controller* controller,
     if (!controller)
         return pj_invalid_arg();
     probing_cluster& sent = controller->sent;
-    pj_get_timestamp(&sent.last_time);
+    sent.last_time = pj_now();
     if (sent.first_time.u64 == 0)
         sent.first_time = sent.last_time;
     sent.bytes += size;
@@ -64,7 +64,7 @@ pj_status_t probing_controller_finish_cluster(ko_probing_controller* controller)
 {
     if (!controller || !controller->params)
         return pj_invalid_arg();
-    pj_get_timestamp(&controller->last_finish);
+    controller->last_finish = pj_now();
     controller->finished_count++;
     mark(controller, false);
 
@@ -97,7 +97,7 @@ pj_status_t probing_controller_on_probe_received(ko_probing_controller* controll
         return PJ_EIGNORED;
     if (cluster_id > received.id) {
         received = {.id = cluster_id, .first_size = size, .first_send_ms = send_ms};
-        pj_get_timestamp(&received.start);
+        received.start = pj_now();
     }
     received.packet_count++;
     received.bytes += size;

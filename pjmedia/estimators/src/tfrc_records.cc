@@ -114,7 +114,7 @@ pj_status_t tfrc_sender_bwe::open_log_file(pj_pool_t* pool, const char* director
     }
     const std::string path = std::string(directory) + "/ko_log_sender_bwe.tmp";
     close_log_file();
-    pj_get_timestamp(&estimates_.start_time);
+    estimates_.start_time = pj_now();
     const pj_status_t status = pj_file_open(pool, path.c_str(), PJ_O_WRONLY, &estimates_.sample_file);
     if (status != PJ_SUCCESS)
         PJ_LOG(3, SENDER, "Logging to file failed because could not open %s.", path.c_str());

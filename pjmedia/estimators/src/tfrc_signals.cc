@@ -259,7 +259,7 @@ pj_status_t tfrc_sender_bwe::on_freeze_msg(bool is_frozen)
 {
     if (!is_frozen)
         return pj_invalid_arg();
-    pj_get_timestamp(&last_freeze_);
+    last_freeze_ = pj_now();
     new_freeze_ = last_freeze_;
     freezes_.received++;
     return PJ_SUCCESS;

@@ -147,7 +147,7 @@ pj_status_t pjmedia_delay_buf_create(pj_pool_t* pool, const char* name, uint32_t
     PJ_LOG(4, buf->name, "%s", buf->wsola ? "Using delay buffer with WSOLA." : "Using simple FIFO delay buffer.");
     if (const pj_status_t status = pj_lock_create_recursive_mutex(pool, buf->name, &buf->lock))
         return status;
-    pj_get_timestamp(&buf->counted_since);
+    buf->counted_since = pj_now();
     PJ_LOG(4, buf->name,
            "Delay buffer created, clock_rate %u, samples_per_frame %u, channel_count %u, max_delay %u, options %u, "
            "max_cnt %u, max_delay %u",

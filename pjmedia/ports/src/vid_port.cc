@@ -38,7 +38,7 @@ void set_label(pjmedia_vid_port* port, const pjmedia_vid_port_param& param)
 
 void take_settings(pjmedia_vid_port* port, const char* name, const pjmedia_vid_port_param& param)
 {
-    pj_get_timestamp(&port->created);
+    port->created = pj_now();
     port->dir = param.device.dir;
     if (name)
         pj_strncpy_status(port->name, sizeof port->name, name);

@@ -198,7 +198,7 @@ pj_status_t vidstream_cap_cb(pjmedia_vid_dev_stream*, void* user_data, pjmedia_f
     if (port->is_pulled)
         return PJ_EIGNORED;
     count(port, &pjmedia_vid_port_stat::device_callbacks);
-    pj_get_timestamp(&frame->timestamp);
+    frame->timestamp = pj_now();
     const uint32_t format_id = vid_port_get_formats(port).device.id;
     const pj_status_t status =
         is_coded(format_id) ? hand_over_coded(port, frame, format_id) : keep_picture(port, *frame);

@@ -69,11 +69,9 @@ bool fits(const pjmedia_frame& frame, const pjmedia_format& format)
 pj_status_t run_converter(pjmedia_vid_port* port, const pjmedia_frame& source, const pjmedia_format& format,
                           pjmedia_frame* out)
 {
-    pj_timestamp start;
-    pj_timestamp end;
-    pj_get_timestamp(&start);
+    const pj_timestamp start = pj_now();
     const pj_status_t status = pjmedia_converter_convert(port->converter, &source, out);
-    pj_get_timestamp(&end);
+    const pj_timestamp end = pj_now();
     {
         const std::lock_guard lock(port->stat_lock);
         port->stat.converted++;

@@ -54,7 +54,7 @@ void pjmedia_rtcp_sender_init(pjmedia_rtcp_sender* sender, const pjmedia_rtcp_se
     sender->fec_ssrc = setting->fec_ssrc;
     sender->extended_reports = setting->extended_reports;
     pj_gettimeofday(&sender->time_base);
-    pj_get_timestamp(&sender->ts_base);
+    sender->ts_base = pj_now();
     sliding_window_meter_init(&sender->sent.meter, static_cast<uint32_t>(setting->params.cur_rx_bitrate_calc_win_sz));
     sender->is_initialised = true;
 }
@@ -98,7 +98,7 @@ void pjmedia_rtcp_session_reset_stats(pjmedia_rtcp_session* session)
     if (params.loss_period_slide_window_size <= std::size(told->longest_runs))
         told->size = std::max<uint32_t>(params.loss_period_slide_window_size, MIN_TOLD_LOSSES);
     pj_gettimeofday(&stat->start_time);
-    pj_get_timestamp(&stat->start);
+    stat->start = pj_now();
 }
 
 void pjmedia_rtcp_reset_interval_stats(pjmedia_rtcp_session* session)

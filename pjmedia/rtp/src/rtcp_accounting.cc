@@ -265,7 +265,7 @@ void pjmedia_rtcp_update_rx_bytes(pjmedia_rtcp_session* session, uint32_t bytes,
     if (now)
         time = *now;
     else
-        pj_get_timestamp(&time);
+        time = pj_now();
 
     pjmedia_rtcp_rx_stat* rx = &session->stat.rx;
     rx->bytes += bytes;

@@ -51,7 +51,7 @@ void read_transport_feedback(pjmedia_rtcp_session* session, std::span<const uint
 {
     switch (fmt) {
         case RTCP_FMT_NACK:
-            pj_get_timestamp(&session->stat.rtcp.nack.last_received);
+            session->stat.rtcp.nack.last_received = pj_now();
             if (features & PJMEDIA_RTCP_NACK_HAS_SEQ) {
                 parse_rtcp_nack_with_seq(session, packet);
                 PJ_LOG(4, session->name, "Received RTCP NACK with sequence number %u",

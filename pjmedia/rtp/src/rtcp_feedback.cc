@@ -60,7 +60,7 @@ pj_status_t build_nack(pjmedia_rtcp_session* session, uint8_t* buffer, size_t* s
     if (seq)
         write_be32(out, *seq);
 
-    pj_get_timestamp(&session->stat.rtcp.nack.last_sent);
+    session->stat.rtcp.nack.last_sent = pj_now();
     const std::span<const uint16_t> told = missing.first(missing.size() - rest.size());
     PJ_LOG(4, session->name, "pjmedia_rtcp_build_rtcp_nack report %zu lost packets:%s", told.size(),
            rtcp_format_seq_list(told).c_str());

@@ -69,12 +69,12 @@ inline void rtcp_add_sample(pjmedia_interval_stat* stat, int32_t sample)
 inline void rtcp_count_received(pjmedia_rtcp_count* count)
 {
     count->received++;
-    pj_get_timestamp(&count->last_received);
+    count->last_received = pj_now();
 }
 inline void rtcp_count_sent(pjmedia_rtcp_count* count)
 {
     count->sent++;
-    pj_get_timestamp(&count->last_sent);
+    count->last_sent = pj_now();
 }
 /// Of 256. Not 256 itself when everything was lost: that would look like nothing in the 8 bits that travel.
 uint8_t rtcp_fraction_lost(uint32_t expected, uint32_t received);

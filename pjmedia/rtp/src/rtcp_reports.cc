@@ -251,7 +251,7 @@ void read_peer_bitrate(pjmedia_rtcp_session* session, uint32_t bitrate)
     pjmedia_rtcp_peer_stat* peer = &session->stat.peer;
     peer->rx_bitrate = bitrate;
     if (bitrate != 0)
-        pj_get_timestamp(&peer->rx_bitrate_nonzero_time);
+        peer->rx_bitrate_nonzero_time = pj_now();
     if (session->sender->extended_reports)
         rtcp_ema_filter_update2(&peer->rx_bitrate_filter, static_cast<float>(bitrate),
                                 session->params.rx_bitrate_ema_alpha);

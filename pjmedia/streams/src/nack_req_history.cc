@@ -63,8 +63,7 @@ pj_status_t nack_req_history_add(nack_req_history* history, uint32_t seq, const 
 
 bool nack_req_history_find(nack_req_history* history, uint32_t seq, pj_timestamp* request_time)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     drop_expired(history, now);
     for (size_t i = 0; i < history->count; i++) {
         const nack_req_history::request& request = nth_oldest(history, i);

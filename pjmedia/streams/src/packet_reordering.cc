@@ -34,9 +34,7 @@ delay_ms delay_of_late_packet(packet_reorder_buffer* buffer, uint16_t seq, const
         PJ_LOG(4, buffer->name, "Out-of-order %u exceeds reordering buffer size (seq=%u, flag=%x, head=%u)", distance,
                seq, status.flags, buffer->newest_seq);
     }
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return pj_elapsed_msec(&buffer->newest_time, &now);
+    return pj_msec_since(buffer->newest_time);
 }
 
 void begin_anew(packet_reorder_buffer* buffer, uint16_t seq, const rtp_seq_status& status)

@@ -118,8 +118,7 @@ pj_status_t ko_stream_cache_get_nacked(ko_stream_cache* cache, uint16_t last_key
 pj_status_t ko_stream_cache_get_unsent(ko_stream_cache* cache, uint32_t min_age_ms, std::span<stream_cache_entry*> out,
                                        size_t* count)
 {
-    pj_timestamp latest;
-    pj_get_timestamp(&latest);
+    pj_timestamp latest = pj_now();
     pj_timestamp_sub_msec(&latest, min_age_ms);
 
     size_t waiting = 0;

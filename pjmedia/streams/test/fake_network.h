@@ -39,8 +39,7 @@ public:
     /// Hands over what has arrived by now.
     void receive()
     {
-        pj_timestamp now;
-        pj_get_timestamp(&now);
+        const pj_timestamp now = pj_now();
         std::unique_lock lock(mutex_);
         while (!arriving_.empty() && arriving_.begin()->first <= now.u64) {
             datagram packet = std::move(arriving_.extract(arriving_.begin()).mapped());
@@ -106,8 +105,7 @@ private:
         network.largest = std::max(network.largest, size);
         if (network.loses(number))
             return;
-        pj_timestamp arrival;
-        pj_get_timestamp(&arrival);
+        pj_timestamp arrival = pj_now();
         pj_timestamp_add_msec(&arrival, static_cast<uint32_t>(network.delay_ms(number)));
         peer->arriving_.emplace(arrival.u64, datagram{{bytes, bytes + size}, is_rtcp});
     }

@@ -212,8 +212,7 @@ TEST_F(Jbuf, WaitsForFramesThatWereAskedForAgain)
     run_smoothly(0, 50);
     put(51);
     put(52);
-    pj_timestamp deadline;
-    pj_get_timestamp(&deadline);
+    pj_timestamp deadline = pj_now();
     pj_timestamp_add_msec(&deadline, 70);
     pjmedia_jbuf_set_nack_deadline(jbuf, 50, deadline);
     EXPECT_EQ(run(". ."), "nn");

@@ -236,7 +236,7 @@ void transport_tell_server_time(transport_p2p* transport, uint64_t server_time_m
     if (time.ms != 0)
         return;
     time.ms = server_time_ms;
-    pj_get_timestamp(&time.received);
+    time.received = pj_now();
     time.rtt_ms = static_cast<int32_t>(pj_elapsed_msec(&asked, &time.received));
     if (transport->ts_logger)
         ko_ts_logger_set_server_ts(transport->ts_logger, time);

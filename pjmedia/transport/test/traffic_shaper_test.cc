@@ -108,14 +108,13 @@ TEST(TrafficShaper, SpreadsABurst)
     for (const auto& [mode, shortest_ms] : cases) {
         shaped_call call({.max_delay = 60'000}, mode);
         ko_traffic_shaper_set_video_bitrate(call.shaper, 400'000);
-        pj_timestamp start, end;
-        pj_get_timestamp(&start);
+        const pj_timestamp start = pj_now();
         for (int i = 0; i < 20; ++i)
             call.send(static_cast<char>('a' + i));
         EXPECT_TRUE(happens([&] { return call.sent().size() == 20; })) << call.sent();
-        pj_get_timestamp(&end);
+        const uint32_t took_ms = pj_msec_since(start);
         EXPECT_EQ(call.sent(), "abcdefghijklmnopqrst");
-        EXPECT_GE(pj_elapsed_msec(&start, &end), shortest_ms) << mode;
+        EXPECT_GE(took_ms, shortest_ms) << mode;
 
         ko_traffic_shaper_stats stats;
         ASSERT_EQ(ko_traffic_shaper_get_and_reset_stats(call.shaper, &stats), PJ_SUCCESS);

@@ -17,7 +17,7 @@ constexpr char SENDER[] = "video_capture_driver";
 /// Logs how long the scope took.
 class duration_log {
 public:
-    explicit duration_log(const char* operation) : operation_(operation) { pj_get_timestamp(&start_); }
+    explicit duration_log(const char* operation) : operation_(operation) {}
     ~duration_log()
     {
         const pj_timestamp now = pj_now();
@@ -28,7 +28,7 @@ public:
 
 private:
     const char* operation_;
-    pj_timestamp start_;
+    const pj_timestamp start_ = pj_now();
 };
 
 int32_t status_of(const device_error& error)

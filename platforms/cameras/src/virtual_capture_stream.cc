@@ -374,7 +374,7 @@ void virtual_capture_stream::take_picture(std::span<const uint8_t> bytes, const 
     }
 
     const pj_timestamp before = captured_;
-    pj_get_timestamp(&captured_);
+    captured_ = pj_now();
     picture_count_++;
     if (before.u64 != 0)
         interval_msec_ += pj_elapsed_msec(&before, &captured_);

@@ -274,7 +274,7 @@ pj_status_t ko_call_get_field_stats(ko_call_ctx* ctx, ko_call_participant* self,
     note_running_times(ctx);
 
     call_report report = {.ctx = ctx, .row = row, .self = self, .peer = peer, .is_last = is_last};
-    pj_get_timestamp(&report.now);
+    report.now = pj_now();
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         report.outcome = ctx->outcome;

@@ -215,7 +215,7 @@ void clear_pip_info(ko_call_ctx* ctx)
     ctx->pip.count = 0;
     ctx->pip.total_ms = 0;
     if (ctx->pip.is_on)
-        pj_get_timestamp(&ctx->pip.since);
+        ctx->pip.since = pj_now();
     PJ_LOG(3, SENDER, "pip_mode: cleared pip_info");
 }
 

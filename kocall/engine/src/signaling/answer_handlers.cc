@@ -475,7 +475,7 @@ pj_status_t handle_accept_receipt(ko_call_ctx* ctx)
 {
     PJ_LOG(3, SENDER, "Handle MESSAGE AcceptReceipt call_id: %s", ctx->identities.call_id);
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-    pj_get_timestamp(&ctx->times.accept_receipt);
+    ctx->times.accept_receipt = pj_now();
     return PJ_SUCCESS;
 }
 

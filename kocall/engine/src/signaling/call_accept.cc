@@ -96,7 +96,7 @@ pj_status_t send_accept(ko_call_ctx* ctx, ko_video_state video_state)
     }
     if (!is_call_ongoing(ctx))
         return KO_ECALL_NOT_ACTIVE;
-    pj_get_timestamp(&ctx->times.accept_sent);
+    ctx->times.accept_sent = pj_now();
     const pj_status_t status = make_and_send_accept_msg(ctx);
     if (status == PJ_SUCCESS) {
         set_call_result(ctx, kCallResultAcceptedButNotConnected);
@@ -114,7 +114,7 @@ pj_status_t try_accept(ko_call_ctx* ctx, ko_video_state video_state, const pj_ti
         return status;
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        pj_get_timestamp(&ctx->times.accept_requested);
+        ctx->times.accept_requested = pj_now();
     }
     if (const pj_status_t status = prepare_devices(ctx))
         return status;

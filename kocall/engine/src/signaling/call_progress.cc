@@ -57,7 +57,7 @@ pj_status_t on_first_preaccept(ko_call_ctx* ctx, ko_call_participant* peer, cons
     ctx->signaling.is_preaccept_received = true;
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        pj_get_timestamp(&ctx->times.first_preaccept);
+        ctx->times.first_preaccept = pj_now();
     }
     const ko_call_watch call(ctx);
     ko_call_send_event(ctx, KO_EVENT_CALL_PREACCEPT_RECEIVED, nullptr);
@@ -171,6 +171,6 @@ void record_incoming_msg(ko_call_ctx* ctx, const call_message_header* message)
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
     if (!ko_stopwatch_is_running(ctx->times.accept_sent))
         return;
-    pj_get_timestamp(&ctx->times.critical_group_update);
+    ctx->times.critical_group_update = pj_now();
     ctx->signaling.is_critical_group_update_received = true;
 }

@@ -94,7 +94,7 @@ pj_status_t send_flow_control_msg(ko_call_ctx* ctx)
         ko_stopwatch_elapsed_ms(own.last_sent) < FLOW_CONTROL_INTERVAL_MS)
         return PJ_ETOOMANY;
 
-    pj_get_timestamp(&own.last_sent);
+    own.last_sent = pj_now();
     for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
         if (participant_is_connected(participant))
             participant->media->flow_control.sent_transaction_id = own.transaction_id;

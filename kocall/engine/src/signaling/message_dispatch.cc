@@ -391,7 +391,7 @@ pj_status_t handle_offer_receipt(ko_call_ctx* ctx)
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         if (ctx->times.offer_receipt.u64 == 0)
-            pj_get_timestamp(&ctx->times.offer_receipt);
+            ctx->times.offer_receipt = pj_now();
         if (ctx->outcome.result == kCallResultMissedNoReceipt)
             set_call_result(ctx, kCallResultMissed);
     }

@@ -271,7 +271,7 @@ void finish_offer(ko_call_ctx* ctx)
 {
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        pj_get_timestamp(&ctx->times.offer_handled);
+        ctx->times.offer_handled = pj_now();
         PJ_LOG(4, SENDER, "handle_offer: handle incoming call offer takes %u ms",
                pj_elapsed_msec(&ctx->times.call_start, &ctx->times.offer_handled));
     }

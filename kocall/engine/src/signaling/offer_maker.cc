@@ -195,7 +195,7 @@ void on_offer_sent(ko_call_ctx* ctx, ko_call_participant* invitee)
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         if (ctx->times.offer_sent.u64 == 0)
-            pj_get_timestamp(&ctx->times.offer_sent);
+            ctx->times.offer_sent = pj_now();
         ctx->signaling.outstanding_offers++;
     }
     ko_call_send_event(ctx, KO_EVENT_CALL_OFFER_SENT, nullptr);

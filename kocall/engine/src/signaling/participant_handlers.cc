@@ -57,7 +57,7 @@ pj_status_t handle_mute_request(ko_call_ctx* ctx, const ko_call_participant* req
         const ko_call_participant* self = call_get_self(ctx);
         return self ? make_and_send_mute_v2_msg(ctx, self->info.is_muted, requester) : PJ_EIGNORED;
     }
-    pj_get_timestamp(&ctx->mute.muted_by_peer_until);
+    ctx->mute.muted_by_peer_until = pj_now();
     pj_timestamp_add_msec(&ctx->mute.muted_by_peer_until, PROTECTION_MS);
     ctx->mute.self_mute_success_count++;
     return PJ_SUCCESS;

@@ -130,7 +130,7 @@ pj_status_t send_transport_feedback(ko_call_ctx* ctx)
     const pj_status_t status = send_or_count_feedback(ctx);
     if (status != PJ_SUCCESS && status != PJ_EIGNORED)
         PJ_LOG(2, SENDER, "Failed to send an rtcp TF message.");
-    pj_get_timestamp(&ctx->media.tfb_last_sent);
+    ctx->media.tfb_last_sent = pj_now();
     return PJ_SUCCESS;
 }
 

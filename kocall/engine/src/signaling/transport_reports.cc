@@ -101,7 +101,7 @@ void handle_direct_path(ko_call_ctx* ctx)
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         ko_call_times& times = ctx->times;
-        pj_get_timestamp(&times.p2p_connected);
+        times.p2p_connected = pj_now();
         const pj_timestamp& accepted = ctx->is_caller ? times.accept_received : times.accept_sent;
         if (ko_stopwatch_is_running(accepted))
             PJ_LOG(4, SENDER, "P2P negotiation time: %.3f secs",

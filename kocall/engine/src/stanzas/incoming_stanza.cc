@@ -114,7 +114,7 @@ pj_status_t handle_incoming_xmpp_ack(ko_call_ctx* ctx, const ko_xmpp_ack_args* a
         return pj_invalid_arg();
 
     ko_system_context_lock_call_info_mutex();
-    pj_get_timestamp(&ctx->times.last_ack);
+    ctx->times.last_ack = pj_now();
     ko_system_context_unlock_call_info_mutex();
 
     const call_message_type type = find_message_type(kArrivesAsAck, args->type);

@@ -183,7 +183,7 @@ void account_audio_stream_restart(ko_call_ctx* ctx)
 {
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
     ko_call_times& times = ctx->times;
-    pj_get_timestamp(&times.audio_restarted);
+    times.audio_restarted = pj_now();
     if (ko_stopwatch_is_running(times.audio_stopped)) {
         times.segment_audio_stopped_ms += static_cast<int32_t>(ko_stopwatch_elapsed_ms(times.audio_stopped));
         ko_stopwatch_stop_add(&times.audio_stopped, &times.audio_stopped_ms);
@@ -240,7 +240,7 @@ void switch_processing_off(ko_call_ctx* ctx)
     ctx->audio.agc_ns_switch_offs++;
     ko_system_context context{ctx};
     update_ec_settings(&context);
-    pj_get_timestamp(&ctx->audio.agc_ns_switched_off);
+    ctx->audio.agc_ns_switched_off = pj_now();
 }
 
 }  // namespace

@@ -148,7 +148,7 @@ void note_joining(ko_call_ctx* ctx, ko_call_state previous_state)
     ko_call_send_event(ctx, KO_EVENT_PLAY_CALL_TONE, &joined_tone);
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        pj_get_timestamp(&ctx->times.last_join);
+        ctx->times.last_join = pj_now();
     }
     if (previous_state != kCallStateConnectedLonely)
         prepare_ko_joinable_call_fieldstats(ctx, kJoinableReportEntered);

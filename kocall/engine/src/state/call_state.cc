@@ -36,7 +36,7 @@ bool is_change_allowed(ko_call_state from, ko_call_state to)
 void enter_active_state(ko_call_ctx* ctx)
 {
     ko_call_times& times = ctx->times;
-    pj_get_timestamp(&times.active);
+    times.active = pj_now();
     if (times.first_connect.u64 == 0) {
         pj_gettimeofday(&times.first_active_time);
         times.first_connect = times.active;
@@ -62,7 +62,7 @@ pj_status_t enter_lonely_state(ko_call_ctx* ctx, ko_call_state previous)
                status);
         return status;
     }
-    pj_get_timestamp(&ctx->times.lonely);
+    ctx->times.lonely = pj_now();
     return PJ_SUCCESS;
 }
 
@@ -141,7 +141,7 @@ pj_status_t call_update_participants_state_in_1_to_1_call(ko_call_ctx* ctx)
     self->info.state = states->self;
     peer->info.state = states->peer;
     if (ctx->state == kCallStateCallActive) {
-        pj_get_timestamp(&self->connected_time);
+        self->connected_time = pj_now();
         peer->connected_time = self->connected_time;
     }
     call_update_call_log_item(ctx, peer);

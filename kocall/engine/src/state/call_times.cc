@@ -68,7 +68,7 @@ uint32_t get_call_duration_ms(const ko_call_ctx* ctx)
 void reset_call_timestamps(ko_call_ctx* ctx)
 {
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-    pj_get_timestamp(&ctx->times.last_active_start);
+    ctx->times.last_active_start = pj_now();
     ctx->times.segment_audio_stopped_ms = 0;
     ctx->network.medium_changed = {};
     ctx->media.first_render_time = {};
@@ -112,6 +112,6 @@ int32_t ko_call_get_elapsed_since_start_ms()
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
     pj_timestamp end = ctx->times.first_connect;
     if (end.u64 == 0)
-        pj_get_timestamp(&end);
+        end = pj_now();
     return static_cast<int32_t>(elapsed_between(ctx->times.call_start, end));
 }

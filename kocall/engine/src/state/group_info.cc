@@ -153,9 +153,9 @@ ko_participant_state explain_termination(const ko_call_participant& participant)
 void change_state(ko_call_participant* participant, ko_participant_state old_state, ko_participant_state new_state)
 {
     if (new_state == kParticipantStateConnected && old_state != kParticipantStateConnected)
-        pj_get_timestamp(&participant->connected_time);
+        participant->connected_time = pj_now();
     if (participant_state_is_ringing(new_state) && !participant_state_is_ringing(old_state))
-        pj_get_timestamp(&participant->ring_start);
+        participant->ring_start = pj_now();
     if (new_state == kParticipantStateTerminated && old_state != kParticipantStateConnected &&
         !participant->info.is_self)
         new_state = explain_termination(*participant);
@@ -361,7 +361,7 @@ pj_status_t add_participant(participants_update& update, const group_participant
     fill_devices(ctx, participant, entry);
     if (!participant_is_connected(participant))
         return PJ_SUCCESS;
-    pj_get_timestamp(&participant->connected_time);
+    participant->connected_time = pj_now();
     update.changes.peer_connected = update.changes.peer_connected || !participant->info.is_self;
     return determine_device(participant, entry);
 }

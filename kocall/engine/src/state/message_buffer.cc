@@ -80,7 +80,7 @@ public:
     {
         if (pool_)
             message_ = call_info_clone(pool_, message, length);
-        pj_get_timestamp(&since_);
+        since_ = pj_now();
     }
     held_message(held_message&& other) noexcept
         : pool_(std::exchange(other.pool_, nullptr)),
@@ -252,7 +252,7 @@ bool open_group_window(ko_message_buffer* buffer, ko_call_ctx* ctx)
 {
     if (schedule_group_call_timer(ctx, buffer->group_delay_ms) != PJ_SUCCESS)
         return false;
-    pj_get_timestamp(&buffer->group_window);
+    buffer->group_window = pj_now();
     return true;
 }
 

@@ -172,7 +172,7 @@ void maybe_switch_to_alternative_network(ko_call_ctx* ctx, bool is_forced)
         return;
     if (ko_transport_is_on_alt_network(transport)) {
         PJ_LOG(3, SENDER, "on non-default network, attempting to switch to the alternative network if available");
-        pj_get_timestamp(&ctx->network.last_alt_network_test);
+        ctx->network.last_alt_network_test = pj_now();
         ko_transport_alt_network_start_test(transport, false);
         return;
     }

@@ -79,7 +79,7 @@ pj_status_t set_network_medium(ko_call_ctx* ctx, ko_network_medium medium, int32
         PJ_LOG(4, SENDER, "set_network_medium: setting network medium to %s, network_mtu %d",
                network_medium_name(medium), mtu);
         if (is_change)
-            pj_get_timestamp(&ctx->network.medium_changed);
+            ctx->network.medium_changed = pj_now();
         ctx->network.medium = medium;
         ctx->media.mtu = mtu;
     }

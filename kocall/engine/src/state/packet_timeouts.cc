@@ -58,7 +58,7 @@ bool count_packets(ko_call_participant* participant, packet_counts* counts)
 bool check_tx_traffic(ko_call_participant* self, const packet_counts& counts)
 {
     if (!ko_stopwatch_is_running(self->last_rx_time) || self->info.is_interrupted || counts.grew()) {
-        pj_get_timestamp(&self->last_rx_time);
+        self->last_rx_time = pj_now();
         return false;
     }
     const uint32_t silence_ms = ko_stopwatch_elapsed_ms(self->last_rx_time);
@@ -113,7 +113,7 @@ peer_traffic check_rx_traffic(ko_call_ctx* ctx, ko_call_participant* peer, const
         return peer_traffic::FLOWS;
     }
     if (peer->info.is_interrupted) {
-        pj_get_timestamp(&peer->last_rx_time);
+        peer->last_rx_time = pj_now();
         peer->info.rx_connecting = false;
         return peer_traffic::FLOWS;
     }
@@ -122,7 +122,7 @@ peer_traffic check_rx_traffic(ko_call_ctx* ctx, ko_call_participant* peer, const
     const bool is_held_back = ctx->voip_params.media.enable_audio_capping_on_duvezar && silence_ms < RX_STOPPED;
     if (counts.grew() || is_held_back) {
         if (counts.grew())
-            pj_get_timestamp(&peer->last_rx_time);
+            peer->last_rx_time = pj_now();
         if (std::exchange(peer->info.rx_connecting, false)) {
             PJ_LOG(4, SENDER, "RX: resumed receiving packets from %s", peer->log_text);
             tell_traffic(ctx, peer);

@@ -82,7 +82,7 @@ pj_status_t call_update_participant_keys(ko_call_ctx* ctx, const uint8_t* key, s
         if (status != PJ_SUCCESS)
             break;
     }
-    pj_get_timestamp(&ctx->key.last_update);
+    ctx->key.last_update = pj_now();
     return status;
 }
 

@@ -180,7 +180,7 @@ bool fill_participant(ko_call_ctx* ctx, ko_call_participant* participant, const 
     info.is_video_subscribed = true;
     participant->media->vid_stream_slot[0].is_wanted = true;
     if (participant_is_ringing(participant))
-        pj_get_timestamp(&participant->ring_start);
+        participant->ring_start = pj_now();
 
     info.is_self = ko_jid_equal(device, ctx->identities.self_device);
     if (info.is_self) {

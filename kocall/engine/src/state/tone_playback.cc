@@ -228,7 +228,7 @@ pj_status_t start_playback(tone_playback_manager* manager, ko_tone_type type, co
         return status;
     manager->current = type;
     if (type == kToneTypeGroupCallEventShortTone) {
-        pj_get_timestamp(&manager->short_tone_end);
+        manager->short_tone_end = pj_now();
         pj_timestamp_add_msec(&manager->short_tone_end, SHORT_TONE_MS);
     }
     PJ_LOG(4, SENDER, "start_playback_tone type %s", tone_type_name(type));

@@ -353,10 +353,9 @@ pj_status_t ko_openh264_encoder_encode(openh264_enc_data& state, const vpx_encod
 
     const SSourcePicture source = source_picture(state, picture);
     SFrameBSInfo info = {};
-    pj_timestamp start, end;
-    pj_get_timestamp(&start);
+    const pj_timestamp start = pj_now();
     const int result = state.encoder->EncodeFrame(&source, &info);
-    pj_get_timestamp(&end);
+    const pj_timestamp end = pj_now();
     if (result != cmResultSuccess) {
         PJ_LOG(1, SENDER, "ko_openh264_encoder_encode error");
         return PJMEDIA_CODEC_EENCFATAL;

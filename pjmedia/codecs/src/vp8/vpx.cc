@@ -54,7 +54,7 @@ void vpx_clear_stats(vpx_codec_data& data)
 {
     pj_mutex_guard guard(data.control_lock);
     data.stat = data.total_stat = data.logged_stat = {};
-    pj_get_timestamp(&data.logged_at);
+    data.logged_at = pj_now();
 }
 
 void vpx_count(vpx_codec_data& data, const vpx_stat& more)

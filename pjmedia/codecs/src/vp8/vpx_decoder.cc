@@ -420,8 +420,7 @@ pj_status_t decode(pjmedia_vid_codec* codec, size_t count, const pjmedia_frame* 
     if (count == 0)
         return flush(state);
 
-    pj_timestamp start, end;
-    pj_get_timestamp(&start);
+    const pj_timestamp start = pj_now();
     fill_picture_fields({packets, count}, out);
     pj_status_t status = join_packets(state, {packets, count});
     if (status == PJ_SUCCESS && state.coded_size == 0) {
@@ -435,7 +434,7 @@ pj_status_t decode(pjmedia_vid_codec* codec, size_t count, const pjmedia_frame* 
         vpx_count(state, {.drop_count = is_dropped, .error_count = !is_dropped});
         return status;
     }
-    pj_get_timestamp(&end);
+    const pj_timestamp end = pj_now();
     vpx_count(state,
               {.frame_count = 1, .byte_count = state.coded_size, .codec_ms = pj_elapsed_msec_double(&start, &end)});
     log_stat(state);

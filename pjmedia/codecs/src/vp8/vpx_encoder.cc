@@ -304,11 +304,10 @@ pj_status_t encode_begin(pjmedia_vid_codec* codec, const vpx_encode_opt* options
         return PJMEDIA_CODEC_ENOOUTPUT;
     if (const pj_status_t status = open_library_encoder(state))
         return status;
-    pj_timestamp start, end;
-    pj_get_timestamp(&start);
+    const pj_timestamp start = pj_now();
     if (const pj_status_t status = vpx_encode(state, options ? *options : vpx_encode_opt{}, *picture))
         return status;
-    pj_get_timestamp(&end);
+    const pj_timestamp end = pj_now();
     vpx_count(state,
               {.frame_count = 1, .byte_count = state.coded.size, .codec_ms = pj_elapsed_msec_double(&start, &end)});
     log_stat(state);

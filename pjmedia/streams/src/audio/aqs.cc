@@ -30,14 +30,13 @@ bool is_bad(const aqs_calc& calc, uint32_t loss_pct)
 void aqs_calc_reset(aqs_calc* calc)
 {
     *calc = {.params = calc->params, .last_look = {}, .last_change = {}};
-    pj_get_timestamp(&calc->last_look);
+    calc->last_look = pj_now();
     calc->last_change = calc->last_look;
 }
 
 int32_t aqs_calc_compute(aqs_calc* calc, const pjmedia_jbuf_state& state, bool is_silence)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (pj_elapsed_msec(&calc->last_look, &now) < calc->params.aqs_sample_duration_in_ms)
         return calc->score;
     calc->last_look = now;

@@ -43,8 +43,7 @@ pj_status_t ko_audio_level_history_create(pj_pool_t* pool, const ko_media_params
 
 pj_status_t ko_audio_level_history_add(ko_audio_level_history* history, bool is_speaking, uint8_t level)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     drop_old(history, now);
     if (history->count == history->entries.size())
         return pj_invalid_arg(PJ_ETOOMANY);
@@ -54,9 +53,7 @@ pj_status_t ko_audio_level_history_add(ko_audio_level_history* history, bool is_
 
 pj_status_t ko_audio_level_history_get(ko_audio_level_history* history, bool* is_speaking, uint8_t* level)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    drop_old(history, now);
+    drop_old(history, pj_now());
     if (history->count == 0)
         return PJ_ENOTFOUND;
     const ko_audio_level_history::entry* loudest = &nth(history, 0);

@@ -79,8 +79,7 @@ void stream_schedule_nack(pjmedia_stream* stream, const audio_gap& gap, audio_na
     if (count == 0)
         return;
 
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     bool takes_all = false;
     auto budget_ms = static_cast<int32_t>(delay_ms + rtt_ms);
     for (int32_t before = count; before > 0; before--, budget_ms -= static_cast<int32_t>(packet_ms)) {
@@ -122,9 +121,7 @@ void stream_nack_on_playout(pjmedia_stream* stream, audio_nack_list* out)
         static_cast<size_t>(std::remove(out->seq, out->seq + out->count, stream->receiver->silence_seq) - out->seq);
     if (out->count == 0)
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    remember(stream, *out, now);
+    remember(stream, *out, pj_now());
 }
 
 void pjmedia_stream_set_nack_params(pjmedia_stream* stream, uint32_t algo_mask, uint32_t max_jb_delay,

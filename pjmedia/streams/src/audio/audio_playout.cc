@@ -82,7 +82,7 @@ bool counts_gaps(const audio_receiver& receiver)
 void set_own_aqs(pjmedia_stream* stream, int32_t score, const char* rule, playout_news* news)
 {
     audio_receiver* receiver = stream->receiver;
-    pj_get_timestamp(&receiver->last_aqs_change);
+    receiver->last_aqs_change = pj_now();
     if (score == receiver->own_aqs)
         return;
     receiver->own_aqs = news->aqs = score;
@@ -167,8 +167,7 @@ void play_frame(pjmedia_stream* stream, const pjmedia_frame& coded, pjmedia_fram
     }
     out->has_voice = has_voice;
 
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (!coded.after_dtx)
         stream_playout_gap_end(stream, has_voice, now, news);
     receiver->last_type = receiver->last_wait = PJMEDIA_JB_NORMAL_FRAME;
@@ -187,9 +186,7 @@ void play_gap(pjmedia_stream* stream, pjmedia_jb_frame_type type, pjmedia_frame*
     if (type != PJMEDIA_JB_MISSING_FRAME)
         receiver->last_wait = type;
     receiver->has_been_silent |= pjmedia_jbuf_get_dtx_status(receiver->jbuf) != PJMEDIA_JBUF_SOUND;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    judge_present_gap(stream, now, news);
+    judge_present_gap(stream, pj_now(), news);
     const bool is_held_back =
         type == PJMEDIA_JB_EMPTY && pjmedia_jbuf_get_dtx_status(receiver->jbuf) == PJMEDIA_JBUF_DTX_FORCED;
     if (is_held_back)
@@ -263,9 +260,7 @@ uint32_t pjmedia_stream_get_playout_position_ms(const pjmedia_stream* stream)
     const pj_mutex_guard lock(receiver->mutex);
     if (!receiver->has_played)
         return 0;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return receiver->last_played_ts / stream->info.rtp_clock_khz + pj_elapsed_msec(&receiver->last_played, &now);
+    return receiver->last_played_ts / stream->info.rtp_clock_khz + pj_msec_since(receiver->last_played);
 }
 
 bool pjmedia_stream_is_jbuf_in_dtx(const pjmedia_stream* stream)

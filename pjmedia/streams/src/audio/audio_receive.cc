@@ -292,9 +292,7 @@ bool take_frame_info(pjmedia_stream* stream, const received_packet& packet)
     if (!receiver->capping.is_on)
         pjmedia_jbuf_mark_dtx(jbuf, is_dtx, packet.payload_size());
     if (pjmedia_jbuf_get_dtx_status(jbuf) != old_state) {
-        pj_timestamp now;
-        pj_get_timestamp(&now);
-        audio_stream_log_dec_event(stream, AUDIO_DEC_DTX_STATE, pjmedia_jbuf_get_dtx_status(jbuf), now, true);
+        audio_stream_log_dec_event(stream, AUDIO_DEC_DTX_STATE, pjmedia_jbuf_get_dtx_status(jbuf), pj_now(), true);
     }
     return is_dtx;
 }
@@ -344,9 +342,7 @@ void stream_end_pause(pjmedia_stream* stream, pjmedia_rtcp_session* session, uin
     audio_capping_pause& pause = receiver->capping;
     if (!pause.is_on)
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    const uint32_t elapsed = pj_elapsed_msec(&pause.start, &now);
+    const uint32_t elapsed = pj_msec_since(pause.start);
     if (elapsed < stream->info.tuning.audio_capping_pause_sn_window_msec && !is_newer(seq, pause.last_seq)) {
         receiver->counters.packets_in_pause++;
         return;
@@ -412,7 +408,7 @@ bool take_packet(pjmedia_stream* stream, uint8_t* data, size_t size, received_pa
     pjmedia_rtcp_session* session = session_of(stream);
     if (!session || size < PJMEDIA_RTP_HEADER_SIZE)
         return false;
-    pj_get_timestamp(&session->stat.rx.last_packet);
+    session->stat.rx.last_packet = pj_now();
     if (const pj_status_t status = decode(stream, &receiver->rtp, data, size, packet)) {
         PJ_PERROR(3, SENDER, status, "RTP decode error");
         session->stat.rx.bad_packets++;
@@ -588,7 +584,7 @@ void pjmedia_stream_capping_pause(pjmedia_stream* stream, uint16_t last_seq)
         return;
     audio_capping_pause& pause = receiver->capping;
     const auto max_seq = static_cast<uint16_t>(receiver->rtp.seq.max_seq);
-    pj_get_timestamp(&pause.last_notification);
+    pause.last_notification = pj_now();
     receiver->counters.pause_notifications++;
     if (tuning.enable_valid_pause_check && last_seq != max_seq && !is_newer(last_seq, max_seq)) {
         PJ_LOG(4, SENDER, "Not processing outdated capping notification - pid: %d, last SN: %d, max received SN: %d",

@@ -166,8 +166,7 @@ bool is_remb_due(pjmedia_stream* stream, bool has_fallen, bool has_estimate)
 {
     constexpr uint32_t INTERVAL_MS = 999, SINCE_REPORT_MS = 499;
     audio_sender* sender = stream->sender;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (has_fallen)
         return true;
     if (pj_elapsed_msec(&sender->last_remb, &now) <= INTERVAL_MS || !has_estimate)
@@ -257,8 +256,7 @@ void stream_rtcp_periodic(pjmedia_stream* stream, uint32_t rtp_ts)
     audio_sender* sender = stream->sender;
     if (stream->info.is_sfu)
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const int32_t stat_interval = stream->info.tuning.afb_interval;
     if (stat_interval > 0 && sender->last_video_stat.u64 == 0)
         sender->last_video_stat = now;
@@ -296,7 +294,7 @@ void stream_update_bwe_feedback(pjmedia_stream* stream, bool send_now)
     }
     if (send_now) {
         if (audio_stream_send_rtcp(stream, {.flags = PJMEDIA_RTCP_REMB}) == PJ_SUCCESS)
-            pj_get_timestamp(&sender->last_remb);
+            sender->last_remb = pj_now();
         return;
     }
     pjmedia_rtp_extender* extender = sender->rtp.kinds.fast_remb;

@@ -34,9 +34,7 @@ bool has_peers(const pjmedia_stream* stream)
 void end_initial_bandwidth(audio_sender* sender)
 {
     constexpr uint32_t TOLD_FOR_MS = 3000;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    if (sender->initial_bandwidth_is_over || pj_elapsed_msec(&sender->start, &now) <= TOLD_FOR_MS)
+    if (sender->initial_bandwidth_is_over || pj_msec_since(sender->start) <= TOLD_FOR_MS)
         return;
     sender->initial_bandwidth_is_over = true;
     for (const pjmedia_rtp_session* rtp : {&sender->rtp, &sender->fec_rtp, &sender->nack_rtp})
@@ -300,9 +298,7 @@ pj_status_t send_packet(pjmedia_stream* stream, std::span<stream_cache_entry* co
 std::span<stream_cache_entry*> drop_stale(std::span<stream_cache_entry*> entries)
 {
     constexpr uint32_t LONGEST_WAIT_MS = 200;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    while (!entries.empty() && pj_elapsed_msec(&entries[0]->time, &now) > LONGEST_WAIT_MS) {
+    while (!entries.empty() && pj_msec_since(entries[0]->time) > LONGEST_WAIT_MS) {
         ko_stream_cache_mark_sent(entries[0], 1);
         entries = entries.subspan(1);
     }
@@ -369,7 +365,7 @@ pj_status_t put_frame_imp(pjmedia_stream* stream, const pjmedia_frame& frame)
                                   .is_valid = true,
                                   .bit_info = coded.bit_info,
                                   .has_voice = coded.has_voice};
-    pj_get_timestamp(&packet.time);
+    packet.time = pj_now();
     if (judge_silence(stream, &packet)) {
         ko_stream_cache_put(sender->cache, packet);
         keep_for_error_correction(sender, *entry);
@@ -404,9 +400,7 @@ void audio_stream_on_tx(void* user_data, uint8_t* packet, size_t size, uint8_t p
     if (!sent || sender->rtp.remap.enabled || size < PJMEDIA_RTP_HEADER_SIZE)
         return;
     const auto* header = reinterpret_cast<const pjmedia_rtp_header*>(packet);
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    tfb_send_buffer_add(sent, pjmedia_rtp_ssrc(header), pjmedia_rtp_seq(header), static_cast<uint32_t>(size), now,
+    tfb_send_buffer_add(sent, pjmedia_rtp_ssrc(header), pjmedia_rtp_seq(header), static_cast<uint32_t>(size), pj_now(),
                         nullptr);
 }
 
@@ -507,8 +501,7 @@ void audio_stream_on_sent(pjmedia_stream* stream, const uint8_t* packet, size_t 
     stream->sender->counters.rtp_bytes += static_cast<uint32_t>(size) + AUDIO_BELOW_RTP;
     stream_fec_add_packet(stream, packet, size);
     const auto* header = reinterpret_cast<const pjmedia_rtp_header*>(packet);
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const std::lock_guard lock(audio_rtcp_mutex());
     if (stream->peer_count == 0)
         return;

@@ -149,7 +149,7 @@ pj_status_t audio_sender_create(pjmedia_stream* stream)
     sender->zero_rate = first_zero_rate_state(info.tuning.zero_rate_sig);
     constexpr uint32_t LEAST_REPORT_MS = 4500, SPREAD_MS = 1000;
     sender->report_interval = info.rtp_clock_khz * (LEAST_REPORT_MS + pj_rand() % SPREAD_MS);
-    pj_get_timestamp(&sender->start);
+    sender->start = pj_now();
     audio_stream_change_encode_mtu(stream);
     update_rtp_session_ts(stream, {}, true);
     if (const pj_status_t status = create_voice_tools(stream))
@@ -160,9 +160,7 @@ pj_status_t audio_sender_create(pjmedia_stream* stream)
 void audio_sender_destroy(pjmedia_stream* stream)
 {
     audio_sender* sender = stream->sender;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    const uint32_t msec = std::max(pj_elapsed_msec(&sender->start, &now), 1U);
+    const uint32_t msec = std::max(pj_msec_since(sender->start), 1U);
     PJ_LOG(3, AUDIO_STREAM_SENDER, "pjmedia_stream_destroy: Estimated audio bit rate in kbps = %f",
            sender->counters.rtp_bytes * 8.0 / msec);
     ko_stream_cache_destroy(sender->cache);
@@ -217,7 +215,7 @@ void update_rtp_session_ts(pjmedia_stream* stream, pj_timestamp recorded, bool f
     const uint32_t clock_khz = stream->info.rtp_clock_khz;
     const uint32_t packet = stream->rtp_per_frame();
     if (recorded.u64 == 0)
-        pj_get_timestamp(&recorded);
+        recorded = pj_now();
     const uint64_t elapsed_ms = pj_elapsed_msec64(&stream->info.call_ref, &recorded);
     const auto expected = static_cast<uint32_t>(elapsed_ms * clock_khz / packet * packet);
 

@@ -167,8 +167,7 @@ uint32_t get_cur_tx_bitrate(const pjmedia_stream* stream)
     const std::lock_guard lock(audio_rtcp_mutex());
     if (!stream->sender || stream->peer_count == 0)
         return 0;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     return sliding_window_meter_get_rate(&stream->peers[0].session->sender->sent.meter, &now);
 }
 
@@ -179,8 +178,7 @@ uint32_t pjmedia_stream_get_min_send_bitrate(pjmedia_stream* stream)
         return TALKING;
     audio_sender* sender = stream->sender;
     const audio_settings_guard lock(stream);
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const uint32_t bytes = sender->counters.rtp_bytes + stream->rtcp_bytes;
     const uint32_t new_bytes = bytes - std::exchange(sender->bytes_at_last_query, bytes);
     const pj_timestamp last = std::exchange(sender->last_rate_query, now);
@@ -195,8 +193,7 @@ void audio_stream_note_bitrate(audio_sender* sender, uint32_t bitrate)
 {
     if (bitrate == 0)
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     pjmedia_bitrate_durations& durations = sender->counters.bitrates;
     if (sender->bitrate) {
         const auto* bound = std::ranges::lower_bound(pjmedia_bitrate_durations::BOUNDS, sender->bitrate);
@@ -271,7 +268,7 @@ pj_status_t stream_reset_stat(pjmedia_stream* stream)
         aqs_calc_reset(&receiver->aqs);
         pjmedia_jbuf_reset_stat(receiver->jbuf);
         if (receiver->capping.is_on)
-            pj_get_timestamp(&receiver->capping.start);
+            receiver->capping.start = pj_now();
         receiver->counters = {};
     }
     if (audio_sender* sender = stream->sender) {
@@ -298,8 +295,7 @@ pj_status_t pjmedia_stream_afb_add_event(pjmedia_stream* stream, int32_t event_i
     pjmedia_jbuf_state state;
     pjmedia_jbuf_query_state(stream->receiver->jbuf, &state);
     const double missing = state.lost + state.empty;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     return ko_afb_module_update_counter(stream->receiver->afb, AUDIO_AFB_PEER_BANDWIDTH, peer_bandwidth, {&missing, 1},
                                         now);
 }

@@ -117,7 +117,7 @@ void store(jb_framelist* list, jb_slot* slot, const pjmedia_frame& frame)
         slot->frame.bit_info |= PJMEDIA_AUDIO_FRAME_JOINED;
     slot->frame.nack_deadline = {};
     slot->frame.fec_fill = false;
-    pj_get_timestamp(&slot->arrival);
+    slot->arrival = pj_now();
 }
 
 bool holds_only_gaps(const jb_framelist& list)

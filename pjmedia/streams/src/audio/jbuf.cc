@@ -14,13 +14,6 @@
 
 namespace {
 
-pj_timestamp now()
-{
-    pj_timestamp time;
-    pj_get_timestamp(&time);
-    return time;
-}
-
 // ---- making it ----
 
 bool make_frames(pjmedia_jbuf* jbuf, pj_pool_t* pool, size_t count, size_t frame_size)
@@ -128,7 +121,7 @@ void shrink(pjmedia_jbuf* jbuf)
     constexpr uint32_t LEAST_INTERVAL_MS = 200;
     const int32_t goal = std::max(jb_target_of(jbuf, jbuf->param.target_disorder_algo), jbuf->target);
     const int32_t excess = jbuf->list.eff_size() - goal;
-    const pj_timestamp time = now();
+    const pj_timestamp time = pj_now();
     if (!jbuf->is_processing || excess <= 0 ||
         (jbuf->last_discard_time.u64 && pj_elapsed_msec(&jbuf->last_discard_time, &time) < LEAST_INTERVAL_MS))
         return;
@@ -143,7 +136,7 @@ void update_after_get(pjmedia_jbuf* jbuf)
     if (jbuf->last_put_time.u64) {
         if (jbuf->param.use_new_histogram_update)
             jb_disorder_update(jbuf);
-        const pj_timestamp time = now();
+        const pj_timestamp time = pj_now();
         const uint32_t gap_ms = pj_elapsed_msec(&jbuf->last_put_time, &time);
         const bool is_frozen = jbuf->param.dtx_freeze_hist_update && jbuf->dtx_state != PJMEDIA_JBUF_SOUND;
         if (gap_ms > 0 && !is_frozen)
@@ -154,7 +147,7 @@ void update_after_get(pjmedia_jbuf* jbuf)
 
 void update_after_put(pjmedia_jbuf* jbuf)
 {
-    jbuf->last_put_time = now();
+    jbuf->last_put_time = pj_now();
     if (jbuf->last_op != pjmedia_jbuf::operation::PUT) {
         jbuf->last_op = pjmedia_jbuf::operation::PUT;
         jbuf->level = 0;
@@ -174,13 +167,13 @@ void begin_time_of(const pjmedia_jbuf* jbuf, jb_wait* wait, uint32_t limit_ms, i
 {
     if (wait->start.u64)
         return;
-    wait->start = now();
+    wait->start = pj_now();
     wait->limit_ms = limit_ms ? limit_ms : static_cast<uint32_t>(std::max(missing, 0)) * jbuf->ptime;
 }
 
 bool is_time_over(const jb_wait& wait)
 {
-    const pj_timestamp time = now();
+    const pj_timestamp time = pj_now();
     return wait.start.u64 && pj_elapsed_msec(&wait.start, &time) > wait.limit_ms;
 }
 
@@ -226,7 +219,7 @@ bool waits_for_nack(pjmedia_jbuf* jbuf, bool has_next)
     if (index == list.size || !list.at(index).frame.nack_deadline.u64)
         return false;
     pj_timestamp& deadline = list.at(index).frame.nack_deadline;
-    if (now().u64 < deadline.u64 && !has_next && list.eff_size() < jbuf->max_prefetch)
+    if (pj_now().u64 < deadline.u64 && !has_next && list.eff_size() < jbuf->max_prefetch)
         return true;
     deadline = {};
     return false;
@@ -253,7 +246,7 @@ void skip_unheard(pjmedia_jbuf* jbuf)
 {
     constexpr uint32_t LONGEST_BREAK_MS = 500;
     const pj_timestamp last = jbuf->last_get_time;
-    jbuf->last_get_time = now();
+    jbuf->last_get_time = pj_now();
     if (last.u64 == 0 || pj_elapsed_msec(&last, &jbuf->last_get_time) < LONGEST_BREAK_MS)
         return;
     const int32_t excess = jbuf->list.eff_size() - jb_disorder_target(jbuf) - 1;
@@ -293,7 +286,7 @@ pjmedia_jb_frame_type take_next(pjmedia_jbuf* jbuf, pjmedia_frame* out)
         jbuf->last_rtp_seq = out->rtp_seq;
     }
     if (!out->late) {
-        const pj_timestamp time = now();
+        const pj_timestamp time = pj_now();
         jb_stat_add(jbuf, JB_STAT_DELAY_TS, static_cast<int32_t>(pj_elapsed_msec(&arrival, &time)));
     }
     return PJMEDIA_JB_NORMAL_FRAME;

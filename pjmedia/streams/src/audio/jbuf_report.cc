@@ -63,7 +63,7 @@ public:
     gap_walk(const pjmedia_jbuf* jbuf, const jb_nack_query& query, int32_t start)
         : jbuf_(jbuf), list_(jbuf->list), query_(query), index_(start), cursor_(start)
     {
-        pj_get_timestamp(&now_);
+        now_ = pj_now();
     }
 
     /// The numbers before and behind the next gap. False when no gap is left that counts.
@@ -140,8 +140,7 @@ pjmedia_jbuf_state::decision decision_of(const running_stat& target, const runni
 void log_cutoffs(pjmedia_jbuf* jbuf)
 {
     constexpr uint32_t INTERVAL_MS = 5000;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (pj_elapsed_msec(&jbuf->last_cutoff_log, &now) < INTERVAL_MS)
         return;
     jbuf->last_cutoff_log = now;

@@ -151,7 +151,7 @@ bool start_check(transport_p2p* transport, ko_cand_pair& pair, int32_t port_rang
 {
     const pj_status_t status = send_request(transport, pair, port_range);
     pair.state = kPairInProgress;
-    pj_get_timestamp(&pair.last_check);
+    pair.last_check = pj_now();
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "send_request for P2P cand_pair %zd failed", &pair - transport->direct_paths->pairs);
     return status == PJ_SUCCESS;

@@ -453,7 +453,7 @@ pj_status_t ko_tcp_tunnel_send(ko_tcp_tunnel* tunnel, std::span<const uint8_t> d
 {
     const std::lock_guard lock(tunnel->mutex);
     ko_tcp_connection* connection = find_connection(tunnel, destination);
-    pj_get_timestamp(&connection->last_used);
+    connection->last_used = pj_now();
     const pj_status_t status = queue_frame(connection, datagram);
     if (!connection->link) {
         const pj_status_t connected = ko_transport_active_sock_connect(connection);

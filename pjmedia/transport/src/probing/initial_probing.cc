@@ -70,7 +70,7 @@ pj_status_t pj_initial_bwe_stop(pj_initial_bwe* bwe)
         return PJ_ENOTSUP;
     PJ_LOG(4, SENDER, "Init bwe stopped");
     bwe->is_stopped = true;
-    pj_get_timestamp(&bwe->stop_time);
+    bwe->stop_time = pj_now();
     return PJ_SUCCESS;
 }
 

@@ -67,7 +67,7 @@ void remember_request(relay_bind_state& bind, const ko_relay_request& request)
 {
     relay_bind_request& entry = bind.requests.add();
     entry.tid = request.transaction_id;
-    pj_get_timestamp(&entry.sent);
+    entry.sent = pj_now();
     entry.sent_wall_ms = pj_gettimeofday_usec() / 1000;
     entry.carried_subscription = bind.subscription_pending;
     bind.last_bind.mark();

@@ -82,7 +82,7 @@ pj_status_t transport_ping_relay(transport_p2p* transport, int32_t index, uint32
     relay_ping& ping = relay.pings.add();
     ping.tid = ko_stun_next_tid(&transport->transaction_id);
     ping.is_fast_only = is_fast_only;
-    pj_get_timestamp(&ping.sent);
+    ping.sent = pj_now();
     if (!is_fast_only)
         relay.last_ping_sent.mark();
     if (const pj_status_t status = send_ping(transport, address, ping.tid)) {

@@ -9,7 +9,7 @@
 
 class longest_time {
 public:
-    void start() { pj_get_timestamp(&started_); }
+    void start() { started_ = pj_now(); }
     void clear() { started_.u64 = 0; }
     /// Nothing when it was not started.
     void stop()
