@@ -12,6 +12,7 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/sync.h>
+#include <pj/time.h>
 #include <pjmedia/audiodev.h>
 #include <pjmedia/delay_buf.h>
 #include <pjmedia/errors.h>
@@ -199,11 +200,12 @@ pj_status_t conf_master_get_frame(pjmedia_port* master, pjmedia_frame* frame)
     }
     mix_sources(conf);
     give_to_speaker(conf, frame);
+    const pj_timestamp now = pj_now();                 // the frame's own time is that of the speaker
     for (conf_port*& slot : conf->slots.subspan(1)) {  // a port may leave while another takes its frame
         if (!slot || !slot->has_mix)
             continue;
         take_mix(conf, slot, conf->samples);
-        deliver(conf, slot, conf->samples, frame->timestamp);
+        deliver(conf, slot, conf->samples, now);
     }
     return PJ_SUCCESS;
 }
