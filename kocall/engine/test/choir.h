@@ -60,8 +60,14 @@ public:
     }
     choir(const choir&) = delete;
 
-    /// They begin, in place of what they sang before.
-    void sing(const song& text) { send(conductor_, &text, sizeof text, 0); }
+    /// Returns when they begin, in place of what they sang before.
+    void sing(const song& text)
+    {
+        char is_ready;
+        send(conductor_, &text, sizeof text, 0);
+        if (recv(conductor_, &is_ready, 1, 0) != 1)
+            std::abort();
+    }
 
 private:
     static constexpr uint32_t VOICE_RATE = 16000, VOICE_FRAME = VOICE_RATE * 60 / 1000, VIDEO_CLOCK = 90'000, FPS = 15;
@@ -102,7 +108,7 @@ private:
     }
     static part make_film()
     {
-        constexpr int WIDTH = 320, HEIGHT = 180, PICTURES = 5 * FPS;
+        constexpr int WIDTH = 320, HEIGHT = 180, PICTURES = 2 * FPS;
         video_encoder encoder(PJMEDIA_FORMAT_VP8);
         encoder.param.enc_fmt.vid.width = WIDTH;
         encoder.param.enc_fmt.vid.height = HEIGHT;
@@ -135,6 +141,7 @@ private:
             pictures.push_back({.ssrc = each.video, .srtp = bench_make_srtp_session(ssrc_any_outbound, each.key)});
         }
         static const part words = make_words(), film = make_film();
+        send(conductor_, "", 1, 0);
         auto next_words = std::chrono::steady_clock::now(), next_picture = next_words;
         size_t speaker = 0, actor = 0;
         // One after the other, so that each interval is filled evenly.
