@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <thread>
 
+#include <pjmedia/event.h>
 #include <pjmedia/vid_port.h>
 
 #include "large_call.h"
@@ -23,6 +24,8 @@ protected:
     {
         const ko_stream_mutex_guard lock;
         const ko_call_participant* const self = call_get_self(ctx());
+        if (!self)
+            return;  // the call is over
         for (const participant_vid_stream_slot& slot : self->media->vid_stream_slot)
             if (slot.capture_port)
                 static_cast<simulated_video_stream*>(pjmedia_vid_port_get_stream(slot.capture_port))->tick();
@@ -39,10 +42,10 @@ protected:
         }
         for (int pid = 1; pid < PEOPLE; pid++)
             add_subscriber(&result.streams[(pid + turn) % 2], static_cast<uint16_t>(pid));
-        const ko_mutex_guard api(ko_call_engine().api_mutex);
-        const ko_stream_mutex_guard lock;
-        ko_system_context context{ctx()};
-        return ko_media_schedule_sfu_simulcast(&context, result);
+        pjmedia_event event;
+        pjmedia_event_init(&event, PJMEDIA_EVENT_BANDWIDTH_ALLOCATED, nullptr, nullptr);
+        pjmedia_event_set_data(&event, result);
+        return bandwidth_allocated_cb(&event, ctx());
     }
 };
 
@@ -57,12 +60,15 @@ TEST_F(LargeCall, EndsAtAnyMoment)
         if (i % 5 != 4) {
             let_sing();
             ASSERT_TRUE(happens([] { return sees_everybody(); }));
-            for (int turn = 0; turn <= i % 3; turn++) {
-                EXPECT_EQ(share_out(turn), PJ_SUCCESS);
-                take_picture();
-            }
-            std::this_thread::sleep_for(std::chrono::milliseconds(i * 7 % 50));
+            EXPECT_EQ(share_out(i), PJ_SUCCESS);
         }
+        const std::jthread others([&](const std::stop_token& end) {
+            for (int turn = 0; !end.stop_requested(); turn++) {
+                take_picture();
+                share_out(turn);
+            }
+        });
+        std::this_thread::sleep_for(std::chrono::milliseconds(i * 7 % 50));
         ASSERT_EQ(ko_call_end(1), PJ_SUCCESS);
     }
 }
