@@ -15,12 +15,11 @@ int64_t round_up_beyond(int64_t value, int64_t step)
     return (down + 1) * step;
 }
 
-int64_t offset_of(const av_sync& sync, int64_t video_ms, int64_t audio_ms)
+int64_t offset_of(const av_sync& sync, int64_t ahead_ms)
 {
-    const int64_t offset = video_ms - audio_ms;
     if (sync.delay_ms < 0)
-        return offset;
-    return round_up_beyond((sync.delay_ms + offset) * 1000, sync.frame_usec) / 1000;
+        return ahead_ms;
+    return round_up_beyond((sync.delay_ms + ahead_ms) * 1000, sync.frame_usec) / 1000;
 }
 
 /// Spreads the pending frames over two seconds.
@@ -50,9 +49,9 @@ av_sync_step hold_back(av_sync* sync)
 
 }  // namespace
 
-av_sync_step av_sync_next(av_sync* sync, int64_t video_ms, int64_t audio_ms, int64_t since_render_ms)
+av_sync_step av_sync_next(av_sync* sync, int32_t ahead_ms, int64_t since_render_ms)
 {
-    const int64_t offset = offset_of(*sync, video_ms, audio_ms);
+    const int64_t offset = offset_of(*sync, ahead_ms);
     if (std::abs(offset) <= sync->threshold_ms)
         return {};
 

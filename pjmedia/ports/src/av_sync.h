@@ -27,5 +27,5 @@ struct av_sync_step {
     uint32_t discard = 0;   ///< frames to leave out before the next one
 };
 
-/// What to do in this tick. Both positions are known.
-av_sync_step av_sync_next(av_sync* sync, int64_t video_ms, int64_t audio_ms, int64_t since_render_ms);
+/// What to do in this tick, when the next picture is so far ahead of the sound.
+av_sync_step av_sync_next(av_sync* sync, int32_t ahead_ms, int64_t since_render_ms);

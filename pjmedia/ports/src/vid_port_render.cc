@@ -57,9 +57,11 @@ pjmedia_playout ask_peer_sound(pjmedia_vid_port* port)
     return sound;
 }
 
-int64_t video_ms(const pjmedia_vid_port* port, uint64_t timestamp)
+/// How far the picture is ahead of the sound. Its time has only 32 bits: within a day it starts anew.
+int32_t ahead_of_sound_ms(const pjmedia_vid_port* port, uint64_t timestamp, const pjmedia_playout& sound)
 {
-    return static_cast<int64_t>(timestamp * 1000 / port->clock_rate);
+    const uint64_t playing = uint64_t{sound.position_ms} * port->clock_rate / 1000;
+    return static_cast<int32_t>(int64_t{static_cast<int32_t>(timestamp - playing)} * 1000 / port->clock_rate);
 }
 
 int64_t since_last_render(pjmedia_vid_port* port)
@@ -85,7 +87,7 @@ av_sync_step next_sync_step(pjmedia_vid_port* port, const pjmedia_playout& sound
         return {};
     port->sync.threshold_ms = port->av_sync_threshold_ms;
     port->sync.delay_ms = port->av_sync_delay_ms;
-    return av_sync_next(&port->sync, video_ms(port, port->last_pulled), sound.position_ms, since_last_render(port));
+    return av_sync_next(&port->sync, ahead_of_sound_ms(port, port->last_pulled, sound), since_last_render(port));
 }
 
 void log_sync_step(pjmedia_vid_port* port, const av_sync_step& step)
@@ -155,10 +157,9 @@ void discard_pictures(pjmedia_vid_port* port, uint32_t number)
 
 void note_av_offset(pjmedia_vid_port* port, const pjmedia_frame& frame, const pjmedia_playout& sound)
 {
-    const int64_t position = video_ms(port, frame.timestamp.u64);
-    if (position == 0 || sound.position_ms == 0)
+    if (frame.timestamp.u64 == 0 || sound.position_ms == 0)
         return;
-    const auto offset = static_cast<int32_t>(std::min<int64_t>(std::abs(position - sound.position_ms), INT32_MAX));
+    const int32_t offset = std::abs(ahead_of_sound_ms(port, frame.timestamp.u64, sound));
     const std::lock_guard lock(port->stat_lock);
     running_stat_add(&port->stat.av_offset, offset);
     running_stat_add(&port->stat.av_offset_now, offset);

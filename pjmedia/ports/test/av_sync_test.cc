@@ -31,31 +31,31 @@ TEST(AvSync, WaitsForTheSoundAndCatchesUpWithIt)
 {
     struct {
         const char* what;
-        int64_t video_ms;
+        int32_t ahead_ms;
         int64_t since_render_ms;
         int32_t delay_ms;
         uint32_t frame_usec;
         const char* steps;
     } const cases[] = {
-        {"as far apart as they may be", 10'600, 30, -1, 33'333, "pppp"},
-        {"ahead: every second picture", 10'900, 30, -1, 33'333, "wPwPwP"},
-        {"far ahead: every third", 13'000, 30, -1, 33'333, "wwPwwP"},
-        {"behind: one more each time", 9'100, 30, -1, 33'333, "1111"},
-        {"far behind", 7'000, 30, -1, 33'333, "2222"},
-        {"behind, but the picture stands still", 9'100, 300, -1, 33'333, "FFFF"},
-        {"slow pictures: all at once", 7'000, 30, -1, 1'000'000, "2222"},
-        {"less than a frame apart", 10'900, 30, -1, 1'000'000, "pppp"},
-        {"the delay makes up for it", 9'100, 30, 500, 33'333, "pppp"},
-        {"the delay adds to it", 10'300, 30, 400, 33'333, "wPwP"},
+        {"as far apart as they may be", 600, 30, -1, 33'333, "pppp"},
+        {"ahead: every second picture", 900, 30, -1, 33'333, "wPwPwP"},
+        {"far ahead: every third", 3'000, 30, -1, 33'333, "wwPwwP"},
+        {"behind: one more each time", -900, 30, -1, 33'333, "1111"},
+        {"far behind", -3'000, 30, -1, 33'333, "2222"},
+        {"behind, but the picture stands still", -900, 300, -1, 33'333, "FFFF"},
+        {"slow pictures: all at once", -3'000, 30, -1, 1'000'000, "2222"},
+        {"less than a frame apart", 900, 30, -1, 1'000'000, "pppp"},
+        {"the delay makes up for it", -900, 30, 500, 33'333, "pppp"},
+        {"the delay adds to it", 300, 30, 400, 33'333, "wPwP"},
         // 567 ms + 33 are 18 whole frames, which go up by another one, beyond the threshold.
-        {"rounded up to the next frame", 10'033, 30, 567, 20'000, "wPwP"},
+        {"rounded up to the next frame", 33, 30, 567, 20'000, "wPwP"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         av_sync sync = {.frame_usec = c.frame_usec, .delay_ms = c.delay_ms};
         std::string steps;
         for (size_t i = 0; i < std::string_view(c.steps).size(); ++i)
-            steps += name_of(av_sync_next(&sync, c.video_ms, 10'000, c.since_render_ms));
+            steps += name_of(av_sync_next(&sync, c.ahead_ms, c.since_render_ms));
         EXPECT_EQ(steps, c.steps);
     }
 }

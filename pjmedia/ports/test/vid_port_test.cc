@@ -400,8 +400,12 @@ TEST_F(VidPort, KeepsStepWithThePeersSound)
     pjmedia_vid_port_set_enable_av_sync_dtx_check(port_, true);
     EXPECT_EQ(pictures_after_tick(), 2) << "there is no sound to wait for";
 
-    sound.played = {.position_ms = 5000};
+    // Pictures tell 32 bits of their time. Half a day later it has begun anew.
+    sound.played = {.position_ms = 47'722'900};
     EXPECT_EQ(pictures_after_tick(), 3);
+
+    sound.played = {.position_ms = 5000};
+    EXPECT_EQ(pictures_after_tick(), 4);
     pjmedia_vid_port_stat stat;
     pjmedia_vid_port_get_stat(port_, &stat);
     EXPECT_EQ(stat.early_skips, 1);

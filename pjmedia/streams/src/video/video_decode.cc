@@ -326,8 +326,8 @@ bool take_picture(pjmedia_vid_stream* stream, pj_timestamp unhurried, pjmedia_fr
         *out = receiver->early_frame;
     else
         has_picture = vid_stream_decoder_decode_frames(stream, out) == PJ_SUCCESS;
-    if (!has_picture || (unhurried.u64 && out->timestamp.u64 > unhurried.u64) ||
-        video_count_whole_frames(receiver->jbuf) <= MOST_WAITING)
+    const bool is_unhurried = unhurried.u64 && static_cast<int32_t>(out->timestamp.u64 - unhurried.u64) > 0;
+    if (!has_picture || is_unhurried || video_count_whole_frames(receiver->jbuf) <= MOST_WAITING)
         return has_picture;
     pjmedia_frame later;
     if (vid_stream_decoder_decode_frames(stream, &later) == PJ_SUCCESS)
