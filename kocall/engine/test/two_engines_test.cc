@@ -287,6 +287,33 @@ TEST_F(TwoEngines, GoFromVoiceToPicturesAndBack)
     EXPECT_TRUE(carry_until(kCallStateNone));
 }
 
+/// Also when the network changes while the peer waits for the answer.
+TEST_F(TwoEngines, ShowNoPicturesBeforeTheUserAgrees)
+{
+    const auto count_streams = [] {
+        const ko_stream_mutex_guard lock;
+        return (call_get_self(ctx())->media->vid_stream_slot[0].vid_stream != nullptr) +
+               (call_get_peer_participant(ctx())->media->vid_stream_slot[0].vid_stream != nullptr);
+    };
+    stays_on_relay = true;
+    ASSERT_TRUE(begin_call());
+    if (is_caller()) {
+        EXPECT_EQ(ko_call_video_request_upgrade(), PJ_SUCCESS);
+    } else {
+        ASSERT_TRUE(carry_until([] { return count_events(KO_EVENT_PEER_VIDEO_STATE_CHANGED) == 1; }));
+    }
+    const auto relays_before = count_events(KO_EVENT_RELAY_CREATE_SUCCESS);
+    ko_call_update_network_medium_2(kNetworkMediumCellular, 1400, true);
+    ASSERT_TRUE(carry_until([&] { return count_events(KO_EVENT_RELAY_CREATE_SUCCESS) > relays_before; }));
+    EXPECT_EQ(count_streams(), 0);
+    if (!is_caller()) {
+        EXPECT_EQ(ko_call_video_upgrade_asymmetric(true), PJ_SUCCESS);
+        EXPECT_EQ(count_streams(), 2);
+        EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
+    }
+    EXPECT_TRUE(carry_until(kCallStateNone));
+}
+
 TEST_F(TwoEngines, GoOnWithVp8WhenH264Fails)
 {
     constexpr uint32_t ENOUGH = 5;
