@@ -26,6 +26,8 @@ public:
         };
     }
 
+    ~measured_call() override { end_calls(); }  // before the words go
+
     /// The ms for which a report at the end of the call holds the engine's mutexes.
     static double report()
     {
