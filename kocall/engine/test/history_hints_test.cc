@@ -11,7 +11,10 @@
 
 #include "engine_fixture.h"
 #include "signaling/transport_events.h"
+#include "state/audio_video_switch.h"
 #include "state/call_outcome.h"
+#include "state/call_state.h"
+#include "state/group_call.h"
 
 namespace {
 
@@ -58,6 +61,27 @@ TEST_F(HistoryHints, ARedialIsRecognised)
     EXPECT_EQ(redial_status({"300@@"}), KO_NO_REDIAL);
     let_time_pass(std::chrono::minutes(2));
     EXPECT_EQ(redial_status({"300@@"}), KO_NO_REDIAL);
+}
+
+/// Its rates would say little about the network.
+TEST_F(HistoryHints, ACallInWhichThePeersCameraWasOffIsNoExample)
+{
+    begin_call();
+    {
+        const ko_stream_mutex_guard lock;
+        change_call_state(ctx(), kCallStateCallActive);
+        ctx()->video.is_enabled = ctx()->video.was_enabled_at_start = true;
+        for (ko_call_participant* participant : ko_participants(ctx()->group_call)) {
+            participant->info.state = kParticipantStateConnected;
+            participant->info.video_state = kVideoStateEnabled;
+            participant->info.is_audio_video_switch_enabled = true;
+            participant->info.is_audio_video_switch_supported = true;
+        }
+        EXPECT_EQ(handle_peer_video_stopped(ctx(), call_get_peer_participant(ctx())), PJ_SUCCESS);
+    }
+    EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
+    EXPECT_EQ(reports().back().row.value(fs_column::ko_voip_history_save_call_record_condition_check_status),
+              KO_HISTORY_PEER_CAMERA_OFF);
 }
 
 TEST_F(HistoryHints, WithoutADirectoryThereIsNoHistory)

@@ -279,7 +279,6 @@ struct ko_call_video_state {
     int32_t downgrades_done = 0;
     ko_call_upgrade_ends cancels;
     ko_call_upgrade_ends rejects;
-    int32_t peer_pauses = 0;
 };
 
 /// The network of this side. Guarded by the call-info mutex.

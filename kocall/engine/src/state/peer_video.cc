@@ -109,7 +109,7 @@ void stop_rendering(ko_call_ctx* ctx, ko_call_participant* peer, ko_video_state 
         return;
     peer->info.video_state = state;
     set_peer_video_render_paused(participant_snapshot_of(peer), true);
-    ctx->video.peer_pauses++;
+    ctx->media.peer_camera_off_count++;
     tell_peer_state(ctx, state);
 }
 
