@@ -3,6 +3,7 @@
 // Video calls over a table of networks: what the rate control makes of them.
 
 const fs = require('node:fs');
+const os = require('node:os');
 const path = require('node:path');
 const { parseArgs } = require('node:util');
 const { NETWORKS } = require('./table.js');
@@ -16,10 +17,12 @@ Makes video calls over a table of networks. For each it prints what became of
 the caller's pictures and voice, and writes a page with curves.
 
   --runs 5       each network five times; the figures are medians
-  --together 4   so many calls at the same time; by default two. Delays tell
-                 little when the computer has more to do than it can.
+  --together 2   so many calls at the same time; by default half as many as the
+                 computer has processors. Delays tell little when it has more to
+                 do than it can.
 
 Networks: ${NETWORKS.map(({ name }) => name).join(', ')}`;
+const TOGETHER = Math.max(1, os.cpus().length >> 1);
 const FILE = path.join(__dirname, '../../build/networks.html');
 
 const format = (value, digits = 0) => (Number.isFinite(value) ? value.toFixed(digits) : '-');
@@ -65,7 +68,7 @@ async function runAll(jobs, together) {
 async function main() {
   const { values, positionals: names } = parseArgs({
     allowPositionals: true,
-    options: { runs: { type: 'string', default: '1' }, together: { type: 'string', default: '2' }, help: { type: 'boolean' } },
+    options: { runs: { type: 'string', default: '1' }, together: { type: 'string', default: `${TOGETHER}` }, help: { type: 'boolean' } },
   });
   const unknown = names.find((name) => !NETWORKS.some((network) => network.name === name));
   if (values.help || unknown) {
@@ -73,15 +76,17 @@ async function main() {
     process.exit(unknown ? 2 : 0);
   }
   const networks = NETWORKS.filter(({ name }) => names.length === 0 || names.includes(name));
-  const runs = Number(values.runs);
-  const seconds = runs * networks.reduce((sum, network) => sum + network.seconds, 0) / Number(values.together);
+  const [runs, together] = [Number(values.runs), Number(values.together)];
+  if (!(runs >= 1 && together >= 1))
+    throw new Error('--runs and --together take a number');
+  const seconds = runs * networks.reduce((sum, network) => sum + network.seconds, 0) / together;
   console.log(`Calls over ${networks.length} networks, which takes about ${Math.ceil(seconds / 60)} minutes.\n`);
 
   const calls = networks.map(() => []);
   const jobs = Array.from({ length: runs }, (_, run) => networks.map((network, i) => async () => {
     calls[i].push(await new MeasuredCall(network, run + 1).run());
   })).flat();
-  await runAll(jobs, Number(values.together));
+  await runAll(jobs, together);
 
   const summaries = networks.map((network, i) => summarize(network, calls[i]));
   printTable(summaries);
@@ -90,7 +95,7 @@ async function main() {
 }
 
 process.on('uncaughtException', (error) => {
-  console.error(`\nA call failed: ${error.message}`);
+  console.error(`\nThat failed: ${error.message}`);
   process.exit(1);
 });
 main();
