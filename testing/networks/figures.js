@@ -41,9 +41,9 @@ const soundLost = ({ gaps, seconds }) => gaps.reduce((sum, { length }) => sum + 
 
 // ---- for the table ----
 
-/** Half a second or more without a new picture. */
+/** Half a second or more without a new picture, from the first one on. */
 function freezes({ views, samples }) {
-  const times = [0, ...views.map(({ at }) => at), samples.at(-1).at];
+  const times = [...(views.length > 0 ? views : [{ at: 0 }]).map(({ at }) => at), samples.at(-1).at];
   return times.slice(1)
     .map((end, i) => ({ at: times[i], length: 1000 * (end - times[i]) }))
     .filter(({ length }) => length >= FREEZE);
