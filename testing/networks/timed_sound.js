@@ -27,13 +27,16 @@ function timedSound(seconds) {
   let phase = 0;
   for (let i = 0; i < samples.length; i++) {
     const time = i / RATE;
-    const loudness = 4000 + 2000 * Math.sin(2 * Math.PI * SYLLABLES * time);
+    const loudness = 2500 + 2200 * Math.sin(2 * Math.PI * SYLLABLES * time);
     phase += 2 * Math.PI * pitchAt(1000 * time) / RATE;
     // A room is never quite silent.
-    samples[i] = 1000 * time % PERIOD < SPOKEN ? loudness * Math.sin(phase) : 5 * Math.random() - 2;
+    samples[i] = 1000 * time % PERIOD < SPOKEN ? loudness * tone(phase) : 5 * Math.random() - 2;
   }
   return { rate: RATE, samples };
 }
+
+/** With overtones: codecs take a plain one for noise, too. */
+const tone = (phase) => Math.sin(phase) + 0.5 * Math.sin(2 * phase) + 0.4 * Math.sin(4 * phase);
 
 const pitchAt = (time) => LOWEST * (HIGHEST / LOWEST) ** (time % PERIOD / PERIOD);
 
