@@ -47,7 +47,7 @@ class Person {
   heard(seconds = SECONDS) {
     if (Date.now() - fs.statSync(this.heardFile).mtimeMs > LONGEST_SILENCE)
       return [];  // the speaker plays nothing any more
-    const lines = fs.readFileSync(this.heardFile, 'utf8').trimEnd().split('\n').slice(-2 * seconds);
+    const lines = fs.readFileSync(this.heardFile, 'utf8').split('\n').slice(-2 * seconds - 1, -1);  // empty in silence
     const times = new Map();
     for (const number of lines.join(' ').split(' ').filter(Boolean))
       times.set(number, (times.get(number) ?? 0) + 1);
