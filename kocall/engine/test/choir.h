@@ -5,7 +5,9 @@
 #include <chrono>
 #include <cstdlib>
 #include <cstring>
+#include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include <netinet/in.h>
@@ -83,8 +85,7 @@ private:
         uint32_t duration = 0;  ///< of a frame, by the RTP clock
         std::chrono::microseconds interval{0};
     };
-    struct voice {
-        uint32_t ssrc = 0;
+    struct stream {
         srtp_t srtp = nullptr;
         size_t position = 0;  ///< the next frame
         uint16_t seq = 1;
@@ -135,11 +136,10 @@ private:
         if (started)
             std::abort();
         come_in(text.token);
-        std::vector<voice> voices, pictures;
-        for (const singer& each : std::span(text.singers).first(text.count)) {
-            voices.push_back({.ssrc = each.voice, .srtp = bench_make_srtp_session(ssrc_any_outbound, each.key)});
-            pictures.push_back({.ssrc = each.video, .srtp = bench_make_srtp_session(ssrc_any_outbound, each.key)});
-        }
+        const auto singers = std::span(text.singers).first(text.count);
+        for (const singer& each : singers)
+            for (const uint32_t ssrc : {each.voice, each.video})
+                streams_[ssrc].srtp = bench_make_srtp_session(ssrc_any_outbound, each.key);
         static const part words = make_words(), film = make_film();
         send(conductor_, "", 1, 0);
         auto next_words = std::chrono::steady_clock::now(), next_picture = next_words;
@@ -148,17 +148,17 @@ private:
         while (!is_over(text.has_pictures ? std::min(next_words, next_picture) : next_words)) {
             const auto now = std::chrono::steady_clock::now();
             if (now >= next_words) {
-                send_frame(words, voices[speaker++ % text.count]);
+                send_frame(words, singers[speaker++ % text.count].voice);
                 next_words += words.interval / text.count;
             }
             if (text.has_pictures && now >= next_picture) {
-                send_frame(film, pictures[actor++ % text.count]);
+                send_frame(film, singers[actor++ % text.count].video);
                 next_picture += film.interval / text.count;
             }
         }
-        for (const auto& all : {voices, pictures})
-            for (const voice& each : all)
-                srtp_dealloc(each.srtp);
+        for (auto& [ssrc, each] : streams_)
+            if (const srtp_t used = std::exchange(each.srtp, nullptr))
+                srtp_dealloc(used);
         close(socket_);
     }
     /// Waits until then.
@@ -186,8 +186,9 @@ private:
         std::memcpy(&request[REQUEST_HEADER + ATTRIBUTE_HEADER], token.data(), token.size());
         send_to(relay_port_, request.data(), request.size());
     }
-    void send_frame(const part& media, voice& who) const
+    void send_frame(const part& media, uint32_t ssrc)
     {
+        stream& who = streams_[ssrc];
         const coded_frame& packets = media.frames[who.position++ % media.frames.size()];
         who.time += media.duration;
         for (const payload& each : packets) {
@@ -195,7 +196,7 @@ private:
             packet[1] = static_cast<uint8_t>(media.type | (&each == &packets.back() ? 0x80 : 0));
             write_be16(packet + 2, who.seq++);
             write_be32(packet + 4, who.time);
-            write_be32(packet + 8, who.ssrc);
+            write_be32(packet + 8, ssrc);
             std::ranges::copy(each, packet + HEADER);
             int size = static_cast<int>(HEADER + each.size());
             srtp_protect(who.srtp, packet, &size);
@@ -221,4 +222,5 @@ private:
     int socket_ = -1;
     uint16_t relay_port_ = 0;
     uint16_t second_port_ = 0;
+    std::map<uint32_t, stream> streams_;  ///< by SSRC; with another key they go on
 };
