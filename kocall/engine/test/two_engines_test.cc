@@ -314,6 +314,7 @@ TEST_F(TwoEngines, ShowNoPicturesBeforeTheUserAgrees)
     EXPECT_TRUE(carry_until(kCallStateNone));
 }
 
+/// Whose decoder failed sees nothing otherwise. A camera that is off stays off.
 TEST_F(TwoEngines, GoOnWithVp8WhenH264Fails)
 {
     constexpr uint32_t ENOUGH = 5;
@@ -323,10 +324,13 @@ TEST_F(TwoEngines, GoOnWithVp8WhenH264Fails)
     EXPECT_EQ(codec, PJMEDIA_FORMAT_H264);
     if (is_caller()) {
         ASSERT_TRUE(carry_until([] { return look() && count_events(KO_EVENT_MUTE_STATE_CHANGED) == 1; }));
-        pjmedia_vid_stream* const own = call_get_self(ctx())->media->vid_stream_slot[0].vid_stream;
+        ASSERT_EQ(ko_call_video_turn_camera_off(), PJ_SUCCESS);
+        pjmedia_vid_stream* const peers = call_get_peer_participant(ctx())->media->vid_stream_slot[0].vid_stream;
         pjmedia_event failure;
-        pjmedia_event_init_with_name(&failure, PJMEDIA_EVENT_VIDEO_ENCODE_FATAL_ERROR, "", nullptr, own);
-        pjmedia_event_publish(nullptr, own, &failure, PJMEDIA_EVENT_PUBLISH_POST);
+        pjmedia_event_init_with_name(&failure, PJMEDIA_EVENT_VIDEO_DECODE_FATAL_ERROR, "", nullptr, peers);
+        pjmedia_event_publish(nullptr, peers, &failure, PJMEDIA_EVENT_PUBLISH_POST);
+        ASSERT_TRUE(carry_until([&] { return look(&codec) && codec == PJMEDIA_FORMAT_VP8; }));
+        EXPECT_EQ(ko_call_video_turn_camera_on(), PJ_SUCCESS);
         ASSERT_TRUE(carry_until([] { return look() && count_events(KO_EVENT_MUTE_STATE_CHANGED) == 2; }));
         EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
     } else {
@@ -334,6 +338,8 @@ TEST_F(TwoEngines, GoOnWithVp8WhenH264Fails)
         ASSERT_TRUE(carry_until([&] { return look(&codec) && codec == PJMEDIA_FORMAT_VP8; }));
         const uint32_t before = look();
         ASSERT_TRUE(carry_until([&] { return look() >= before + ENOUGH; }));
+        EXPECT_THAT(numbers_of(KO_EVENT_PEER_VIDEO_STATE_CHANGED),
+                    testing::ElementsAre(kVideoStateStopped, kVideoStateEnabled));
         ASSERT_EQ(ko_call_mute(false), PJ_SUCCESS);
     }
     EXPECT_TRUE(carry_until([] { return ko_call_get_call_state() == kCallStateNone || !look(); }));

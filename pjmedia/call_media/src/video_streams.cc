@@ -503,7 +503,8 @@ pj_status_t restart_vid_stream_with_vpx(ko_system_context* context)
     if (!self.valid)
         return pj_invalid_arg();
     ko_system_context_refresh_capture_orientation(context);
-    return ko_system_context_send_video_state(context, kVideoStateEnabled, self.orientation);
+    // It names the codec, too. A camera that is off stays off.
+    return ko_system_context_send_video_state(context, participant_snapshot_get_video_state(self), self.orientation);
 }
 
 // ---- changes of the running streams ----

@@ -177,6 +177,11 @@ pj_status_t handle_video_state(ko_call_ctx* ctx, const video_state_message& mess
     }
     PJ_LOG(3, SENDER, "handle_video_state: %s video state %s -> %s", participant->log_text,
            ko_video_state_name(participant->info.video_state), ko_video_state_name(message.state));
+    const ko_call_watch call(ctx);
+    if (message.video.codec_scheme == kVideoCodecSchemeVPX)
+        follow_peer_to_vp8(ctx);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
     switch (message.state) {
         case kVideoStateDisabled:
         case kVideoStateUpgradeCancel:

@@ -37,6 +37,8 @@ pj_status_t handle_peer_video_accept_upgrade(ko_call_ctx* ctx, ko_call_participa
 pj_status_t handle_peer_video_reject_upgrade(ko_call_ctx* ctx, ko_call_participant* peer, ko_video_state state);
 pj_status_t handle_peer_video_downgrade(ko_call_ctx* ctx, ko_call_participant* peer,
                                         const video_state_message& message);
+/// The other side of a call between two went over to VP8: its H.264 has failed, and may decode nothing any more.
+void follow_peer_to_vp8(ko_call_ctx* ctx);
 pj_status_t call_video_enabled_for_participant(ko_call_ctx* ctx, ko_call_participant* peer,
                                                const signaling_video_info& video);
 pj_status_t handle_peer_video_paused(ko_call_ctx* ctx, ko_call_participant* peer);

@@ -230,6 +230,15 @@ pj_status_t handle_peer_video_downgrade(ko_call_ctx* ctx, ko_call_participant* p
 
 // ---- the peer's camera ----
 
+void follow_peer_to_vp8(ko_call_ctx* ctx)
+{
+    const bool sends_h264 = ctx->media.codec_mask & KO_VIDEO_CODEC_H264 && call_get_self_video_stream(ctx);
+    if (call_is_group(ctx) || ctx->state != kCallStateCallActive || !sends_h264)
+        return;
+    ko_system_context context{ctx};
+    restart_vid_stream_with_vpx(&context);
+}
+
 pj_status_t call_video_enabled_for_participant(ko_call_ctx* ctx, ko_call_participant* peer,
                                                const signaling_video_info& video)
 {
