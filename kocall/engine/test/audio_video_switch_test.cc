@@ -75,6 +75,11 @@ TEST_F(AudioVideoSwitch, TheUserAnswersThePeersWish)
     EXPECT_THAT(own_states(), ElementsAre(kVideoStateEnabled));
     ASSERT_EQ(sent().size(), 1U);
     EXPECT_THAT(sent()[0].text, HasSubstr("state='4'"));
+
+    // The answer crossed a wish that was taken back; then the peer asks anew.
+    EXPECT_EQ(peer_says(kVideoStateUpgradeRequest), PJ_EIGNORED);
+    ASSERT_EQ(sent().size(), 2U);
+    EXPECT_THAT(sent()[1].text, HasSubstr("state='4'"));
 }
 
 TEST_F(AudioVideoSwitch, WishesOfBothSidesNeedNoAnswer)

@@ -165,6 +165,7 @@ pj_status_t handle_peer_video_request_upgrade(ko_call_ctx* ctx, ko_call_particip
     const ko_video_state own = call_get_self(ctx)->info.video_state;
     if (own == kVideoStateEnabled) {
         PJ_LOG(3, SENDER, "handle_peer_video_request_upgrade ignore kVideoStateUpgradeRequest, already in video call.");
+        answer(ctx, peer, kVideoStateUpgradeAccept);  // it has taken its wish back meanwhile, and missed the first one
         return PJ_EIGNORED;
     }
     if (message.voip_params_type == kMediaTypeVideo)
