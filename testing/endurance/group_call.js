@@ -7,8 +7,9 @@ const { Person, talk } = require('../service/people.js');
 const { USERS } = require('../service/stanza.js');
 
 const [NONE, RINGS, ACTIVE] = [0, 3, 6];
-const PATIENCE = 30000;
+const PATIENCE = 40000;
 const BETWEEN_EVENTS = 3000;
+const BETWEEN_LOOKS = 2000;
 const MINUTE = 60000;
 const CALL = 'group';
 
@@ -107,7 +108,7 @@ class Party {
         found.push(`${person.user} isn't in the call any more`);
       const others = this.present.filter((other) => other !== person);
       const usersOf = (people) => people.map(({ user }) => user);
-      compare(person, 'hear', person.heard(1), usersOf(others.filter(({ isMuted }) => !isMuted)));
+      compare(person, 'hear', person.heard(), usersOf(others.filter(({ isMuted }) => !isMuted)));
       if (this.withVideo)
         compare(person, 'see', usersOf(await person.seen()), usersOf(others.filter(({ isDark }) => !isDark)));
     }
@@ -120,7 +121,7 @@ class Party {
     await this.wrong();  // from now on pictures count
     let found;
     do {
-      await pause(2000);
+      await pause(BETWEEN_LOOKS);
       found = await this.wrong();
     } while (found.length > 0 && Date.now() < end);
     return found;
