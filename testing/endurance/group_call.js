@@ -152,7 +152,8 @@ async function groupCall({ service, ledger, minutes, people: count, withVideo })
     const began = Date.now();
     const wrong = await party.settle();
     wrong.forEach((text) => ledger.fault(text));
-    ledger.say(`  ${party.present.length} people talk, all right after ${((Date.now() - began) / 1000).toFixed(0)} s`);
+    const seconds = Math.round((Date.now() - began) / 1000);
+    ledger.say(`  ${party.present.length} people talk, ${wrong.length > 0 ? 'not all right yet' : 'all right'} after ${seconds} s`);
   };
   await settle();
   for (let minute = 0; minute < minutes; minute++) {
