@@ -5,6 +5,8 @@
 const { fork } = require('node:child_process');
 const { EventEmitter, once } = require('node:events');
 const path = require('node:path');
+const v8 = require('node:v8');
+const vm = require('node:vm');
 const { Film } = require('./pictures.js');
 
 const STATE_CHANGED = 16;
@@ -71,7 +73,8 @@ class Host extends EventEmitter {
   }
 
   /** How many bytes its process has on the heap, and how many script has. */
-  memory() {
+  async memory() {
+    await this.request('memory', null, []);  // by its answer, all that was told before has left that heap
     return this.request('memory', null, []);
   }
 
@@ -137,6 +140,11 @@ class Host extends EventEmitter {
   }
 }
 
+function collectGarbage() {
+  v8.setFlagsFromString('--expose-gc');
+  vm.runInNewContext('gc')();
+}
+
 /** In the other process. The engine writes into buffers what it sees. */
 class Eyes {
   constructor(kovoip) {
@@ -158,6 +166,7 @@ class Eyes {
   }
 
   memory() {
+    collectGarbage();  // its buffers lie on the heap, too
     const { heapUsed, external } = process.memoryUsage();
     return { heap: require(HEAP).bytesInUse(), script: heapUsed + external };
   }
