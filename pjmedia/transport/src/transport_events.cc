@@ -67,11 +67,6 @@ bool transport_take_event(ko_transport_worker* worker, transport_waiting_event* 
     return true;
 }
 
-bool transport_is_worker_running(const transport_p2p* transport)
-{
-    return transport->worker->is_running;
-}
-
 pj_timer_heap_t* transport_get_timers(transport_p2p* transport)
 {
     return transport->worker->timers;

@@ -15,7 +15,6 @@ pj_status_t start_worker_thread(transport_p2p* transport);
 /// Waits for the thread's end, unless it is the caller. Nobody who calls it holds a mutex that the call engine's event
 /// callback or the transport's timers want.
 void stop_worker_thread_and_timer(transport_p2p* transport);
-bool transport_is_worker_running(const transport_p2p* transport);
 
 /// Forgets the events that wait.
 void ko_transport_drop_events(transport_p2p* transport);
