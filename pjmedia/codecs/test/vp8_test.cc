@@ -399,10 +399,9 @@ TEST(vp8, what_can_not_be_opened_or_changed_is_refused)
     encoder.param.enc_mtu = 1500;
     ASSERT_EQ(encoder.open(), PJ_SUCCESS);
     EXPECT_EQ(encoder.param.enc_mtu, 1380);
-    encoder.encode(moving_picture(WIDTH, HEIGHT, 0));
     encoder.param.enc_fmt.vid.width = 1920;
     EXPECT_EQ(encoder.modify(), PJMEDIA_CODEC_EFAILED);
-    encoder.encode(moving_picture(WIDTH, HEIGHT, 1));  // it goes on as before
+    encoder.encode(moving_picture(WIDTH, HEIGHT, 0));  // it goes on as before
     EXPECT_EQ(encoder.status, PJ_SUCCESS);
     encoder.encode(moving_picture(WIDTH, WIDTH, 0));
     EXPECT_EQ(encoder.status, PJMEDIA_CODEC_EFAILED);

@@ -64,6 +64,25 @@ void use_pattern(vpx_enc_data& state)
 
 // ---- opening and closing ----
 
+/// Refuses at once what the library would refuse with the first picture.
+pj_status_t check_settings(const pjmedia_vid_codec_param& param)
+{
+    constexpr unsigned SMALL = 16;
+    vpx_codec_enc_cfg_t config;
+    vpx_codec_enc_config_default(vpx_codec_vp8_cx(), &config, 0);
+    vpx_fill_config(param, &config);
+    const bool has_room = config.g_w <= MAX_SIDE && config.g_h <= MAX_SIDE;
+    config.g_w = config.g_h = SMALL;
+    vpx_codec_ctx_t trial = {};
+    if (has_room && !vpx_codec_enc_init(&trial, vpx_codec_vp8_cx(), &config, 0)) {
+        vpx_codec_destroy(&trial);
+        return PJ_SUCCESS;
+    }
+    PJ_LOG(1, SENDER, "The library refuses these settings for %ux%u", param.enc_fmt.vid.width,
+           param.enc_fmt.vid.height);
+    return PJMEDIA_CODEC_EFAILED;
+}
+
 /// For the first picture. That takes 20 ms and 40 MB, which most of it gives back at once: those who open codecs hold
 /// the engine's mutexes, and the camera may stay off.
 pj_status_t open_library_encoder(vpx_enc_data& state)
@@ -136,6 +155,8 @@ pj_status_t begin(vpx_enc_data& state, pjmedia_vid_codec_param* param)
     const pjmedia_video_format_detail& format = state.param.enc_fmt.vid;
     if (const pj_status_t status = video_plugin_layout(format.width, format.height, &state.layout))
         return status;
+    if (const pj_status_t status = check_settings(state.param))
+        return status;
     if (const pj_status_t status = create_references(state))
         return status;
     if (const pj_status_t status =
@@ -183,7 +204,7 @@ constexpr video_plugin_life<vpx_enc_data> LIFE = {
 pj_status_t modify_library_encoder(vpx_enc_data& state, const pjmedia_vid_codec_param& wanted)
 {
     if (!state.encoder.iface)
-        return PJ_SUCCESS;
+        return check_settings(wanted);
     vpx_codec_enc_cfg_t config;
     vpx_codec_enc_config_default(vpx_codec_vp8_cx(), &config, 0);
     vpx_fill_config(wanted, &config);
