@@ -2,15 +2,12 @@
 
 // Figures of a measured call (measured_call.js). Seconds count from the moment when both were in the call.
 
+const { median } = require('./median.js');
 const { SPOKEN_SHARE } = require('./timed_sound.js');
 
 const FREEZE = 500;  // ms
 const NEVER = Infinity;
 
-const median = (values) => {
-  const sorted = [...values].sort((a, b) => a - b);
-  return sorted.length > 0 ? (sorted[sorted.length - 1 >> 1] + sorted[sorted.length >> 1]) / 2 : NaN;
-};
 const highest = (values) => values.reduce((most, value) => Math.max(most, value), 0);
 const within = (points, from, to = Infinity) => points.filter(({ at }) => at >= from && at < to);
 
@@ -62,4 +59,4 @@ const COLUMNS = [
   { title: 'longest gap', unit: 'ms', of: longestGap(0) },
 ];
 
-module.exports = { COLUMNS, median, freezes, reaches, queueFalls, comesBack, longestGap, soundLost };
+module.exports = { COLUMNS, freezes, reaches, queueFalls, comesBack, longestGap, soundLost };

@@ -7,7 +7,8 @@ const os = require('node:os');
 const path = require('node:path');
 const { parseArgs } = require('node:util');
 const { NETWORKS } = require('./table.js');
-const { COLUMNS, median } = require('./figures.js');
+const { COLUMNS } = require('./figures.js');
+const { median } = require('./median.js');
 const { MeasuredCall } = require('./measured_call.js');
 const { writePage } = require('./page.js');
 

@@ -4,6 +4,7 @@
 // was said, and what was never heard is lost. In pauses the engine can make up for delays, as it does when people talk.
 
 const { readWav } = require('../service/sound.js');
+const { median } = require('./median.js');
 
 const RATE = 16000;
 const PERIOD = 4000;  // ms
@@ -16,7 +17,7 @@ const COARSE_RATE = 8000;
 const WINDOW = 30;  // ms
 const STEP = 10;
 const PITCHES = 120;
-const QUIET = 60;
+const QUIET = 200;
 const STEADY = 3;  // steps
 const BLIND = 60;  // around a pause
 const SHORTEST_GAP = 40;
@@ -106,9 +107,17 @@ function listen(saidFile, heardFile) {
   }
   // Where a piece is missing, the engine draws out the sound before it: time stands still.
   const isGoingOn = (i) => Math.abs(all[i + STEADY]?.delay - all[i]?.delay) < STEADY * STEP / 2;
-  const delays = all.filter(({ delay }, i) => (
+  const readings = all.filter(({ delay }, i) => (
     !Number.isNaN(delay) && Array.from({ length: STEADY + 1 }, (_, j) => i - j).some(isGoingOn)));
+  const delays = withoutMisread(readings);
   return { delays, gaps: findGaps(delays, began) };
+}
+
+/** What stands in for lost sound may sound like another moment. */
+function withoutMisread(delays) {
+  const [AROUND, MOST] = [20, 500];  // readings, ms
+  return delays.filter(({ delay }, i) => (
+    Math.abs(delay - median(delays.slice(Math.max(i - AROUND, 0), i + AROUND + 1).map((other) => other.delay))) < MOST));
 }
 
 /** Pauses are none. */
