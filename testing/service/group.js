@@ -4,14 +4,24 @@ const { USERS, child, element, userOf, jidOf } = require('./stanza.js');
 
 const HAVE_LEFT = ['rejected', 'terminated'];
 
+/**
+ * What a device can do stands in its own entry of an offer, or in its offer to a single user, and in its preaccept. The
+ * others hear it from the service. `abilities` has elements by device.
+ */
+function learnAbilities(abilities, device, element) {
+  const [capability, video] = [child(element, 'capability'), child(element, 'video')];
+  if (capability)
+    abilities.set(device, [capability, ...(video ? [['video', { dec: video[1].dec }, null]] : [])]);
+}
+
 /** Who is in a group call, as the service knows it. */
 class Group {
-  constructor(media) {
+  constructor(media, abilities) {
     this.media = media;
+    this.abilities = abilities;
     this.changes = 0;
     this.members = new Map();  // by user: { state, devices }
     this.pids = new Map();  // by device, for the whole call
-    this.abilities = new Map();  // by device: elements
   }
 
   /** The number by which the relays know a device. */
@@ -19,13 +29,6 @@ class Group {
     if (!this.pids.has(device))
       this.pids.set(device, this.pids.size);
     return this.pids.get(device);
-  }
-
-  /** What a device can do stands in its own entry of an offer and in its preaccept. The others hear it from here. */
-  learnAbilities(device, element) {
-    const [capability, video] = [child(element, 'capability'), child(element, 'video')];
-    if (capability)
-      this.abilities.set(device, [capability, ...(video ? [['video', { dec: video[1].dec }, null]] : [])]);
   }
 
   /** Of all members in that state. */
@@ -72,4 +75,4 @@ class Group {
   }
 }
 
-module.exports = { Group };
+module.exports = { Group, learnAbilities };

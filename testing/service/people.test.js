@@ -56,16 +56,23 @@ test('somebody is called into a call of two', async () => {
   const people = Person.gather(service, 3);
   const [ann, ben, cat] = people;
   try {
-    await talk([ann, ben]);
+    await talk([ann, ben], true);
     await untilTheyHear([ann, ben], [ann, ben]);
     await ann.host.run('inviteToGroupCallMD', `${cat.user}@${USERS}`, [cat.host.device]);
     await cat.host.untilState(RINGS);
-    await cat.host.run('acceptCall', true, false);
+    await cat.host.run('acceptCall', true, true);
+    await watchEachOther(people);
     await untilTheyHear(people, people);
+    await untilTheySee(people);
   } finally {
     await service.close();
   }
 });
+
+function watchEachOther(people) {
+  const users = people.map(({ user }) => `${user}@${USERS}`);
+  return Promise.all(people.map(({ host }, own) => host.watch(users.filter((_, i) => i !== own))));
+}
 
 /** Waits until each of them sees exactly the others among these. */
 async function untilTheySee(watchers, shown = watchers) {
@@ -80,9 +87,8 @@ async function untilTheySee(watchers, shown = watchers) {
 }
 
 async function talkWithVideo(people) {
-  const users = people.map(({ user }) => `${user}@${USERS}`);
   await talk(people, true);
-  await Promise.all(people.map(({ host }, own) => host.watch(users.filter((_, i) => i !== own))));
+  await watchEachOther(people);
 }
 
 test('several see each other, also when the server gives each one of two streams', async () => {

@@ -11,7 +11,7 @@
 const { randomBytes } = require('node:crypto');
 const { EventEmitter } = require('node:events');
 const { Relay, relayToken } = require('../relay/relay.js');
-const { Group } = require('./group.js');
+const { Group, learnAbilities } = require('./group.js');
 const { Host } = require('./host.js');
 const { makeSecret, reportKey, tagKey } = require('./server_reports.js');
 const { toIncoming, children, child, element, replaceChildren, jidOf, deviceOf, userOf } = require('./stanza.js');
@@ -77,8 +77,9 @@ class Service extends EventEmitter {
 
   receive(sender, callId, target, stanza) {
     if (!this.calls.has(callId))
-      this.calls.set(callId, { id: callId, relayChanges: 0, group: null, key: randomBytes(16), secrets: new Map() });
+      this.calls.set(callId, newCall(callId));
     const call = this.calls.get(callId);
+    learnAbilities(call.abilities, sender, stanza);
     if (stanza[0] === 'offer')
       this.receiveOffer(sender, call, target, stanza);
     else if (target.endsWith('@call'))
@@ -97,11 +98,11 @@ class Service extends EventEmitter {
     const destination = child(offer, 'destination') ?? element('to', { jid: target });
     const called = isNewGroup ? members.filter((device) => device !== sender) : this.devicesIn(destination);
     if (groupInfo) {
-      call.group ??= new Group(child(offer, 'video') ? 'video' : 'audio');
+      call.group ??= new Group(child(offer, 'video') ? 'video' : 'audio', call.abilities);
       call.group.invite(members, called);
       const own = groupInfo[2].find((member) => this.devicesIn(member).includes(sender));
       if (own)
-        call.group.learnAbilities(sender, own);
+        learnAbilities(call.abilities, sender, own);
     }
 
     const group = groupInfo ? [call.group.toStanza(call.id)] : [];
@@ -145,7 +146,6 @@ class Service extends EventEmitter {
   receiveForGroup(sender, call, target, stanza) {
     const [tag] = stanza;
     this.acknowledge(sender, target, tag, []);
-    call.group.learnAbilities(sender, stanza);
     if (tag === 'peer_state') {
       const callee = deviceOf(child(stanza, 'user')[1].jid);  // whoever called that user has given up
       this.stopRinging(call, call.group.devicesOf(callee), 'timeout');
@@ -258,6 +258,12 @@ class Service extends EventEmitter {
       this.deliver('receipt', jidOf(to), deviceOf(from), element(tag, attributes));
   }
 }
+
+const newCall = (id) => ({
+  id, relayChanges: 0, group: null, key: randomBytes(16),
+  secrets: new Map(),  // for the server's reports, by device
+  abilities: new Map(),  // elements by device
+});
 
 const groupJidOf = (call) => `${call.id}@call`;
 

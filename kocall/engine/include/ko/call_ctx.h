@@ -272,7 +272,6 @@ struct ko_call_video_state {
     void* preview_window = nullptr;  ///< the application's
     bool had_segment = false;        ///< was a video call before it went back to audio
     uint32_t own_codecs = 0;         ///< ko_video_codec, that this device can send
-    bool is_codec_negotiated = false;
 
     int32_t upgrades_requested = 0;
     int32_t upgrades_done = 0;

@@ -121,7 +121,6 @@ void fill_platform_feature_masks(ko_call_ctx* ctx)
 void group_codec_nego_log(ko_call_ctx* ctx)
 {
     const uint32_t common = ctx->media.codec_mask;
-    ctx->video.is_codec_negotiated = true;
     fill_platform_feature_masks(ctx);
     ctx->media.codec_mask &= common;
     PJ_LOG(3, SENDER, "Gcall_codec_nego: Out common codec cap after receiving group offer is %u",

@@ -220,9 +220,7 @@ pj_status_t start_calling(ko_call_ctx* ctx, const offer_ack_message& ack)
     pj_status_t status = configure_audio_pipeline_sampling_rates(ctx);
     if (status != PJ_SUCCESS)
         return status;
-    if (ctx->group.is_created_on_server)
-        ctx->video.is_codec_negotiated = true;
-    else
+    if (!ctx->group.is_created_on_server)
         status = reach_peer(ctx, ack);
     if (status == PJ_SUCCESS)
         status = open_sound(ctx);

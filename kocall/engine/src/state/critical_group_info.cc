@@ -116,7 +116,7 @@ pj_status_t renew_streams(ko_call_ctx* ctx, const stream_changes& streams, bool 
 
     // These make only what is missing.
     pj_status_t status = create_and_connect_audio_stream(&context);
-    if (status == PJ_SUCCESS && ctx->video.is_enabled && ctx->video.is_codec_negotiated)
+    if (status == PJ_SUCCESS && ctx->video.is_enabled)
         status = create_and_connect_video_stream(&context);
     return status;
 }
