@@ -484,6 +484,8 @@ TEST_F(GroupUpdate, JoiningThroughALinkMayBeLonely)
     EXPECT_EQ(join("T"), PJ_SUCCESS);
     EXPECT_EQ(ctx()->state, kCallStateConnectedLonely);
     EXPECT_TRUE(ctx()->group.joined_alone);
+    EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
+    EXPECT_EQ(reports().back().row.value(fs_column::is_link_join), 1);
 }
 
 TEST_F(GroupUpdate, TheServiceRefusesWishes)

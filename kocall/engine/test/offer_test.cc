@@ -244,6 +244,8 @@ TEST_F(CallOffer, OfTheOwnGroupIsJoinedThroughTheLobby)
     receive("A", AUDIO + group_info(4), attributes);
     EXPECT_THAT(sent_tags(), ElementsAre("lobby", "preaccept"));
     EXPECT_EQ(told_states().back(), kCallStateReceivedCall);
+    EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
+    EXPECT_EQ(reports().back().row.value(fs_column::joinable_is_rejoin), 1);
 }
 
 TEST_F(CallOffer, OfTheOwnGroupComesTooLateWhenTheApplicationBeginsAnotherCall)

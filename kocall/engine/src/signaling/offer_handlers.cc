@@ -242,6 +242,7 @@ void enter_received_state(ko_call_ctx* ctx, const offer_message& offer)
         change_call_state_no_event(ctx, kCallStateReceivedCall);
     } else if (offer.is_deferred_joinable) {
         const ko_call_watch call(ctx);
+        ctx->group.is_rejoin = true;
         change_call_state(ctx, kCallStateRejoining);
         if (!call.is_over())
             schedule_lobby_timer(ctx);

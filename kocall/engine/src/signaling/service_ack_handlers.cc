@@ -242,6 +242,7 @@ pj_status_t handle_link_join_ack(ko_call_ctx* ctx, const link_join_ack_message& 
     PJ_LOG(3, SENDER,
            "client_options from link_join ack, self_bad_asn: %d, user_rating_interval: %d, upload_fieldstat: %d",
            message.fieldstat.self_bad_asn, message.fieldstat.user_rating_interval, message.fieldstat.upload_fieldstat);
+    ctx->group.is_link_join = true;
     const pj_status_t status = join_call(ctx, message);
     return status == KO_ECALL_NOT_ACTIVE ? PJ_SUCCESS : status;
 }
