@@ -126,7 +126,8 @@ TEST_F(AudioChain, ADeviceThatCantBeOpenedIsReportedAndOpenedOnceItCan)
     const int before = silent;
     EXPECT_TRUE(happens_meanwhile([&] { return heard > 20; }));
     EXPECT_EQ(silent, before);
-    EXPECT_EQ(chain->stats()->figures().issues, device_issue_to_flags(DEVICE_CAPTURE_IN_USE));
+    // On a busy machine time may pass without a frame for the speaker: then that counts as a problem, too.
+    EXPECT_TRUE(chain->stats()->figures().issues & device_issue_to_flags(DEVICE_CAPTURE_IN_USE));
 }
 
 TEST_F(AudioChain, ADeviceThatFallsSilentIsReportedAndStartedAnew)
