@@ -193,14 +193,17 @@ TEST(VideoLosses, DontStopPicturesInBursts)
 /// As when a call gets pictures: the peer sends some before this side has a stream for them.
 TEST(VideoLosses, HardlyDelayTheFirstPicture)
 {
-    test_video_call call;
-    call.alice.transport.network.loses_first = [](const pjmedia_rtp_header* packet) {
-        return pjmedia_rtp_seq(packet) < 6;
-    };
-    call.begin(PJMEDIA_FORMAT_H264);
-    call.run(1000);
-    ASSERT_FALSE(call.bob.seen.empty());
-    EXPECT_LE(call.bob.seen.front().number, 8) << "at 15 a second";
+    for (const bool is_sfu : {false, true}) {
+        test_video_call call;
+        call.info.is_sfu = is_sfu;
+        call.alice.transport.network.loses_first = [](const pjmedia_rtp_header* packet) {
+            return pjmedia_rtp_seq(packet) < 6;
+        };
+        call.begin(PJMEDIA_FORMAT_H264);
+        call.run(1000);
+        ASSERT_FALSE(call.bob.seen.empty());
+        EXPECT_LE(call.bob.seen.front().number, 8) << "at 15 a second";
+    }
 }
 
 /// Instead of a key frame comes a picture from a reference that both sides have.

@@ -186,7 +186,7 @@ decode_result go_on_with_key_frame(pjmedia_vid_stream* stream, bool is_urgent)
     if (video_uses_ltr(stream) && receiver->last_ltr.is_set && !receiver->peer_uses_all_ltrp) {
         if (send_rtcp_rpsi(stream, receiver->last_ltr) == PJ_ENOTFOUND)
             send_rtcp_fir(stream);
-    } else if (receiver->last_decoded.u64 == 0 && !stream->info.is_sfu) {
+    } else if (receiver->last_decoded.u64 == 0) {
         // The peer began before this side was ready. Only this gets a second key frame so soon after the first.
         send_rtcp_fir(stream);
     } else {
