@@ -190,6 +190,21 @@ TEST(VideoLosses, DontStopPicturesInBursts)
     EXPECT_GT(call.bob.worst_psnr(), 28);
 }
 
+/// The peer has just sent a key frame, and holds the next one back.
+TEST(VideoLosses, EndSoonAfterAnOutage)
+{
+    test_video_call call;
+    call.set_codec_param = [](pjmedia_vid_codec_param* param) { param->enc_fmt.vid.key_frame_interval = 2; };
+    call.begin(PJMEDIA_FORMAT_H264);
+    call.run(1500);
+    call.alice.transport.network.loses = [](int) { return true; };
+    call.run(700);
+    call.alice.transport.network.loses = [](int) { return false; };
+    const size_t before = call.bob.seen.size();
+    call.run(700);
+    EXPECT_GE(call.bob.seen.size(), before + 3);
+}
+
 /// As when a call gets pictures: the peer sends some before this side has a stream for them.
 TEST(VideoLosses, HardlyDelayTheFirstPicture)
 {
