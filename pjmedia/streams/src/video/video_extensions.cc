@@ -4,6 +4,7 @@
 
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pj/time.h>
 #include <pjmedia/loss_recovery.h>
 #include <pjmedia/probing_controller.h>
 #include <pjmedia/rtp_extenders.h>
@@ -108,4 +109,22 @@ void video_create_rtp_extenders(pjmedia_vid_stream* stream)
         probing && !stream->info.tuning.strm_param.fr.enable_fr_basic)
         probing->extenders[stream->info.stream_id] = sender->rtp.media.kinds.fast_ramp;
     video_update_fast_extensions(stream);
+}
+
+void video_update_fast_extensions(pjmedia_vid_stream* stream)
+{
+    const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
+    const pjmedia_rtp_extenders& kinds = stream->sender->rtp.media.kinds;
+    pj_timestamp now;
+    pj_get_timestamp(&now);
+    const uint32_t elapsed = pj_elapsed_msec(&stream->sender->start, &now);
+    if (kinds.fast_remb) {
+        const uint32_t delay =
+            tuning.fast_remb_params.delayed_start ? tuning.fast_remb_params.video_remb_start_delay : 0;
+        fast_remb_extender_set_enable(kinds.fast_remb,
+                                      tuning.enable_fast_remb && !stream->info.is_sfu && elapsed >= delay);
+    }
+    if (kinds.fast_rr)
+        fast_rr_extender_set_enable(kinds.fast_rr, tuning.enable_fast_rr && !stream->info.is_sfu &&
+                                                       elapsed >= tuning.fast_rr_params.start_delay_ms);
 }

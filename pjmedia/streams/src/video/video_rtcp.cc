@@ -1,8 +1,7 @@
-/// RTCP of video streams: their sessions, and what is told to the peers.
+/// RTCP of video streams: what is told to the peers.
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include <ko/system_context.h>
 #include <pj/log.h>
@@ -411,46 +410,7 @@ void video_send_bwe_feedback(pjmedia_vid_stream* stream, bool in_headers)
         pj_get_timestamp(&sender->last_remb);
 }
 
-void video_update_fast_extensions(pjmedia_vid_stream* stream)
-{
-    const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
-    const pjmedia_rtp_extenders& kinds = stream->sender->rtp.media.kinds;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    const uint32_t elapsed = pj_elapsed_msec(&stream->sender->start, &now);
-    if (kinds.fast_remb) {
-        const uint32_t delay =
-            tuning.fast_remb_params.delayed_start ? tuning.fast_remb_params.video_remb_start_delay : 0;
-        fast_remb_extender_set_enable(kinds.fast_remb,
-                                      tuning.enable_fast_remb && !stream->info.is_sfu && elapsed >= delay);
-    }
-    if (kinds.fast_rr)
-        fast_rr_extender_set_enable(kinds.fast_rr, tuning.enable_fast_rr && !stream->info.is_sfu &&
-                                                       elapsed >= tuning.fast_rr_params.start_delay_ms);
-}
-
 // ---- sessions ----
-
-size_t video_peer_count(const pjmedia_vid_stream* stream)
-{
-    const std::lock_guard lock(video_rtcp_mutex());
-    return stream->peer_count;
-}
-
-void pjmedia_vid_stream_get_rtcp_setting(const pjmedia_vid_stream* stream, pjmedia_rtcp_setting* out)
-{
-    const pjmedia_vid_stream_info& info = stream->info;
-    pjmedia_rtcp_setting_default(out);
-    out->name = stream->name;
-    pj_strncpy_status(out->peer_name, sizeof out->peer_name, info.peer_name);
-    out->clock_rate = VIDEO_CLOCK_KHZ * 1000;
-    out->samples_per_frame = 1;
-    out->ssrc = info.tx_ssrc.media;
-    out->fec_ssrc = info.tx_ssrc.fec;
-    out->extended_reports = true;
-    out->standard_mode = info.pt_remap.enabled;
-    out->params = info.rtcp;
-}
 
 pj_status_t pjmedia_vid_stream_associate_rtcp_session(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session,
                                                       pjmedia_vid_stream* peer)
@@ -494,43 +454,6 @@ pj_status_t pjmedia_vid_stream_dissociate_rtcp_session(pjmedia_vid_stream* strea
     return PJ_SUCCESS;
 }
 
-int32_t pjmedia_vid_stream_find_rtcp_session(const pjmedia_vid_stream* stream, const char* peer_name)
-{
-    if (!stream || !peer_name) {
-        pj_invalid_arg();
-        return -1;
-    }
-    const std::lock_guard lock(video_rtcp_mutex());
-    for (size_t i = 0; i < stream->peer_count; i++) {
-        const char* name = stream->peers[i].session->peer_name;
-        if (std::strncmp(name, peer_name, sizeof stream->peers[i].session->peer_name) == 0)
-            return static_cast<int32_t>(i);
-    }
-    return -1;
-}
-
-size_t pjmedia_vid_stream_get_rtcp_session_count(const pjmedia_vid_stream* stream)
-{
-    return video_peer_count(stream);
-}
-
-pjmedia_rtcp_session* pjmedia_vid_stream_get_rtcp_session(const pjmedia_vid_stream* stream, size_t index)
-{
-    const std::lock_guard lock(video_rtcp_mutex());
-    if (index < stream->peer_count)
-        return stream->peers[index].session;
-    pj_invalid_arg();
-    return nullptr;
-}
-
-const char* pjmedia_vid_stream_get_peer_raw_jid(const pjmedia_vid_stream* stream, size_t index)
-{
-    if (stream->receiver)
-        return stream->info.peer_name;
-    const pjmedia_rtcp_session* session = pjmedia_vid_stream_get_rtcp_session(stream, index);
-    return session ? session->peer_name : nullptr;
-}
-
 // ---- what others want ----
 
 pj_status_t pjmedia_vid_stream_send_rtcp_tf(pjmedia_vid_stream* stream)
@@ -541,74 +464,9 @@ pj_status_t pjmedia_vid_stream_send_rtcp_tf(pjmedia_vid_stream* stream)
     return PJ_SUCCESS;
 }
 
-void pjmedia_vid_stream_set_tfb(pjmedia_vid_stream* stream, tfb_receive_state* receive_state,
-                                tfb_send_buffer* send_buffer)
-{
-    stream->tfb = receive_state;
-    stream->tfb_sent = send_buffer;
-}
-
-pj_status_t pjmedia_vid_stream_set_rtcp_tfb_stat(pjmedia_vid_stream* stream, float loss_ratio)
-{
-    const std::lock_guard lock(video_rtcp_mutex());
-    pjmedia_rtcp_session* session = video_session_of(stream);
-    if (!session)
-        return PJ_EIGNORED;
-    session->sent_feedback_loss_ratio = loss_ratio;
-    return PJ_SUCCESS;
-}
-
-pj_status_t set_and_send_flow_control_params(pjmedia_vid_stream* stream, const pjmedia_flow_control& limit)
-{
-    const std::lock_guard lock(video_rtcp_mutex());
-    pjmedia_rtcp_session* session = video_session_of(stream);
-    return session ? pjmedia_rtcp_set_flow_control(session, false, &limit) : PJ_EINVALIDOP;
-}
-
-pj_status_t pjmedia_vid_stream_set_peer_flow_control_params(pjmedia_vid_stream* stream,
-                                                            const pjmedia_flow_control& limit)
-{
-    const std::lock_guard lock(video_rtcp_mutex());
-    return stream->peer_count == 1 ? pjmedia_rtcp_set_flow_control(stream->peers[0].session, true, &limit)
-                                   : PJ_EINVALIDOP;
-}
-
-void pjmedia_vid_stream_set_rtcp_remote_flag(pjmedia_vid_stream* stream, bool unwanted)
-{
-    const std::lock_guard lock(video_rtcp_mutex());
-    if (pjmedia_rtcp_session* session = video_session_of(stream))
-        session->ignore_report_blocks = unwanted;
-}
-
 bool pjmedia_vid_stream_rr_drives_rate_control(const pjmedia_vid_stream* stream)
 {
     const std::lock_guard lock(video_rtcp_mutex());
     return stream->peer_count != 1 || !is_numbered(stream, PJMEDIA_RTCP_RR_HAS_SEQ) ||
            !stream->peers[0].session->last_rr_was_duplicate;
-}
-
-pj_status_t pjmedia_vid_stream_associate_trov_media_control_session(pjmedia_vid_stream* stream, ko_trov_mcs* session)
-{
-    if (!stream || (stream->info.is_sfu && !session))
-        return pj_invalid_arg();
-    stream->media_control = session;
-    return PJ_SUCCESS;
-}
-
-ko_trov_mcs* pjmedia_vid_stream_get_trov_media_control_session(const pjmedia_vid_stream* stream)
-{
-    return stream->media_control;
-}
-
-ko_trov_mcs* video_stats_server(const pjmedia_vid_stream* stream)
-{
-    return stream->info.is_sfu ? stream->media_control.load() : nullptr;
-}
-
-pjmedia_peer_times pjmedia_vid_stream_get_peer_times(const pjmedia_vid_stream* stream, size_t index)
-{
-    const std::lock_guard lock(video_rtcp_mutex());
-    if (index >= stream->peer_count)
-        return {};
-    return get_peer_times(*stream->peers[index].session, video_stats_server(stream));
 }

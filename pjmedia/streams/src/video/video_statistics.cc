@@ -2,16 +2,11 @@
 
 #include <algorithm>
 #include <iterator>
-#include <limits>
 
-#include <ko/system_context.h>
 #include <pj/log.h>
-#include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/time.h>
-#include <pjmedia/afb_module.h>
 #include <pjmedia/loss_recovery.h>
-#include <pjmedia/ts_logger.h>
 
 #include "stream_rtcp.h"
 #include "video/video_stream.h"
@@ -19,29 +14,6 @@
 namespace {
 
 constexpr char const* SENDER = VIDEO_STREAM_SENDER;
-
-/// The series of a stream: two for single values, then that of events.
-std::span<const ko_ts_event> series_of(const pjmedia_vid_stream* stream)
-{
-    static constexpr ko_ts_event RECEIVING[] = {KO_TS_VIDEO_PEER_PLR, KO_TS_VIDEO_PEER_RTT, KO_TS_VIDEO_DECODE_EVENTS};
-    static constexpr ko_ts_event SENDING[] = {KO_TS_VIDEO_RX_KBPS, KO_TS_VIDEO_ENCODE_EVENTS};
-    return stream->sender ? std::span<const ko_ts_event>(SENDING) : std::span<const ko_ts_event>(RECEIVING);
-}
-
-pj_status_t log_value(pjmedia_vid_stream* stream, size_t series, int32_t value, pj_timestamp time,
-                      bool ignore_duplicate)
-{
-    const pj_mutex_guard lock(stream->ts_mutex);
-    if (!stream->info.ts_logger || series >= series_of(stream).size() || stream->ts_registers[series] < 0)
-        return PJ_EIGNORED;
-    return ko_ts_logger_log_event(stream->info.ts_logger, series_of(stream)[series], stream->ts_registers[series], time,
-                                  value, ignore_duplicate);
-}
-
-pj_status_t log_stream_event(pjmedia_vid_stream* stream, int32_t event, pj_timestamp time)
-{
-    return log_value(stream, series_of(stream).size() - 1, event, time, false);
-}
 
 /// Pictures a second that came from the camera lately. With the sender's state mutex held.
 float vid_stream_recent_fps(const video_sender* sender)
@@ -61,29 +33,6 @@ float vid_stream_recent_fps(const video_sender* sender)
         recent++;
     }
     return elapsed ? static_cast<float>(recent) * 1000 / static_cast<float>(elapsed) : 0;
-}
-
-/// None when the codec has no such setting, or another one.
-uint32_t* find_effort(pjmedia_vid_target_stat* stat, const video_target& target)
-{
-    if (target.fmt_id == PJMEDIA_FORMAT_VP8 && target.effort <= -4 && target.effort >= -12 && target.effort % 2 == 0)
-        return &stat->vp8_speed_msec[(-4 - target.effort) / 2];
-    if (target.fmt_id == PJMEDIA_FORMAT_H264 && target.effort >= 0 && target.effort < 4)
-        return &stat->h264_complexity_msec[target.effort];
-    return nullptr;
-}
-
-void add_target_time(pjmedia_vid_target_stat* stat, const video_target& target, uint64_t msec)
-{
-    if (msec == 0)
-        return;
-    stat->min_bitrate = stat->msec ? std::min(stat->min_bitrate, target.bitrate) : target.bitrate;
-    stat->max_bitrate = std::max(stat->max_bitrate, target.bitrate);
-    stat->msec += msec;
-    stat->bitrate_msec += msec * target.bitrate;
-    stat->fps_msec += msec * target.fps;
-    if (uint32_t* effort = find_effort(stat, target))
-        *effort += static_cast<uint32_t>(msec);
 }
 
 pjmedia_vid_enc_stat sender_stat(const pjmedia_vid_stream* stream)
@@ -141,63 +90,6 @@ void add_carried(const pjmedia_rtcp_stat& carried, pjmedia_rtcp_stat* stat)
 }
 
 }  // namespace
-
-// ---- meters ----
-
-void vid_stat_update_frame_rate(pjmedia_vid_rate_meter* meter)
-{
-    constexpr uint32_t WINDOW_MS = 1000;
-    pj_get_timestamp(&meter->last);
-    if (meter->since.u64 == 0) {
-        meter->since = meter->last;
-        meter->base = meter->count;
-        return;
-    }
-    const uint32_t elapsed = pj_elapsed_msec(&meter->since, &meter->last);
-    if (elapsed < WINDOW_MS)
-        return;
-    meter->rate = static_cast<float>((meter->count - meter->base) * 1000 / elapsed);
-    meter->since = meter->last;
-    meter->base = meter->count;
-}
-
-void video_note_codec(video_sender* sender, uint32_t fmt_id)
-{
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    const int32_t index = vid_codec_fourcc_to_index(sender->codec_fmt_id);
-    if (sender->codec_since.u64 && index >= 0)
-        sender->stat.codec_ms[index] += pj_elapsed_msec(&sender->codec_since, &now);
-    sender->codec_fmt_id = fmt_id;
-    sender->codec_since = now;
-}
-
-void video_note_target(video_sender* sender)
-{
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    if (sender->rated_since.u64) {
-        const uint64_t elapsed = pj_elapsed_msec64(&sender->rated_since, &now);
-        sender->rated_ms += elapsed;
-        sender->bitrate_ms += elapsed * sender->target.bitrate;
-        add_target_time(&sender->target_stat, sender->target, elapsed);
-    }
-    sender->rated_since = now;
-}
-
-void video_set_target(video_sender* sender, const pjmedia_vid_codec_param& param)
-{
-    if (!sender->pauses)
-        video_note_target(sender);
-    const pjmedia_video_format_detail& video = param.enc_fmt.vid;
-    sender->target = {
-        .bitrate = video.avg_bps,
-        .fps = video.fps.den > 0 ? static_cast<uint32_t>(video.fps.num / video.fps.den) : 0,
-        .fmt_id = param.enc_fmt.id,
-        .effort = param.enc_fmt.id == PJMEDIA_FORMAT_H264 ? param.encoder_param.openh264.complexity
-                                                          : param.encoder_param.vpx_cpu,
-    };
-}
 
 // ---- RTCP ----
 
@@ -443,105 +335,4 @@ pj_status_t vid_stream_reset_stat(pjmedia_vid_stream* stream)
     if (stream->receiver)
         pjmedia_rtcp_reset_interval_stats(stream->peers[0].session);
     return PJ_SUCCESS;
-}
-
-// ---- by the peer's quality ----
-
-void video_update_afb_module(pjmedia_vid_stream* stream)
-{
-    video_receiver* receiver = stream->receiver;
-    const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
-    if (tuning.afb_interval <= 0)
-        return;
-    if (receiver->afb) {
-        PJ_LOG(3, SENDER, "resetting afb stats");
-        ko_afb_module_reset(receiver->afb);
-        return;
-    }
-    const afb_event_desc desc = {.event_id = VIDEO_AFB_FREEZE,
-                                 .bucket_count = 3,
-                                 .bounds = {double(tuning.peer_low_bwe), double(tuning.peer_high_bwe)},
-                                 .counter_count = 1,
-                                 .kinds = {AFB_FREEZE_TIME}};
-    auto* kept = pj_pool_new<afb_event_desc>(stream->pool, desc);
-    if (!kept || ko_afb_module_create(stream->pool, static_cast<uint32_t>(tuning.afb_interval), {kept, 1},
-                                      &receiver->afb) != PJ_SUCCESS)
-        PJ_LOG(3, SENDER, "Failed to initialize video afb module");
-}
-
-ko_afb_module* pjmedia_vid_stream_get_afb_module(const pjmedia_vid_stream* stream)
-{
-    return stream && stream->receiver ? stream->receiver->afb : nullptr;
-}
-
-pj_status_t pjmedia_vid_stream_afb_add_event(pjmedia_vid_stream* stream, int32_t event_id, double value)
-{
-    constexpr uint32_t ALL_FREEZES = 1;
-    if (!stream || !stream->receiver)
-        return pj_invalid_arg();
-    if (!stream->receiver->afb)
-        return PJ_ENOTSUP;
-    if (event_id != VIDEO_AFB_FREEZE) {
-        PJ_LOG(3, SENDER, "event_id %d not defined", event_id);
-        return PJ_SUCCESS;
-    }
-    uint32_t frozen_ms = 0;
-    if (ko_system_context_video_quality_value(ALL_FREEZES, &frozen_ms) != PJ_SUCCESS)
-        return PJ_SUCCESS;
-    const double counter = frozen_ms;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return ko_afb_module_update_counter(stream->receiver->afb, VIDEO_AFB_FREEZE, value, {&counter, 1}, now);
-}
-
-// ---- the time-series logger ----
-
-void vid_stream_register_ts_events(pjmedia_vid_stream* stream)
-{
-    const pj_mutex_guard lock(stream->ts_mutex);
-    const pjmedia_vid_stream_info& info = stream->info;
-    if (!info.ts_logger)
-        return;
-    const int32_t owner = stream->sender ? info.stream_id : info.participant_id;
-    const std::span<const ko_ts_event> series = series_of(stream);
-    for (size_t i = 0; i < series.size(); i++) {
-        if (stream->ts_registers[i] < 0 &&
-            ko_ts_logger_register_event(info.ts_logger, series[i], owner, &stream->ts_registers[i]) != PJ_SUCCESS)
-            PJ_LOG(1, SENDER, "Failed to register event_id %zu to ts_logger, pid %d, is_decoding_strm: %d", i, owner,
-                   stream->receiver != nullptr);
-    }
-}
-
-void vid_stream_deregister_ts_events(pjmedia_vid_stream* stream)
-{
-    if (!stream->ts_mutex || !stream->info.ts_logger || !stream->channel())
-        return;
-    const pj_mutex_guard lock(stream->ts_mutex);
-    const std::span<const ko_ts_event> series = series_of(stream);
-    for (size_t i = 0; i < series.size(); i++) {
-        if (stream->ts_registers[i] >= 0)
-            ko_ts_logger_flush_event(stream->info.ts_logger, series[i], stream->ts_registers[i]);
-        stream->ts_registers[i] = -1;
-    }
-}
-
-void vid_stream_log_ts_value(pjmedia_vid_stream* stream, video_ts_value series, int32_t value)
-{
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    log_value(stream, series, value, now, true);
-}
-
-void vid_stream_log_stream_event_now(pjmedia_vid_stream* stream, int32_t event)
-{
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    log_stream_event(stream, event, now);
-}
-
-pj_status_t pjmedia_vid_stream_log_ts_event(pjmedia_vid_stream* stream, pjmedia_vid_ts_event event, pj_timestamp time)
-{
-    if (!stream)
-        return pj_invalid_arg();
-    return stream->info.ts_logger ? log_stream_event(stream, event, time) : PJ_EINVAL;
 }
