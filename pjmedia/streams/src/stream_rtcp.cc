@@ -24,6 +24,15 @@ void make_cname(char (&cname)[20])
         SHAPE, cname, [&](char each) { return each == '*' ? CHARACTERS[pj_rand() % (sizeof CHARACTERS - 1)] : each; });
 }
 
+pj_status_t copy_report(const void* packet, size_t length, uint8_t* buffer, size_t* size)
+{
+    if (length > *size)
+        return PJ_ETOOSMALL;
+    std::copy_n(static_cast<const uint8_t*>(packet), length, buffer);
+    *size = length;
+    return PJ_SUCCESS;
+}
+
 pjmedia_peer_times get_peer_times(const pjmedia_rtcp_session& session, ko_trov_mcs* server)
 {
     const auto usec = [](int32_t value) { return static_cast<uint32_t>(std::max(value, 0)); };
@@ -50,6 +59,15 @@ void use_media_control_stats(ko_trov_mcs* server, uint32_t ssrc, bool approximat
     stat->rx.fraction_lost = to_fraction(way.rx_loss);
     const float peer_loss = approximates_loss ? way.peer_rx_loss_average : 0;
     stat->rx.fraction_lost_average = to_fraction(way.rx_loss_average + peer_loss - way.rx_loss_average * peer_loss);
+}
+
+bool read_estimate(rbwe* estimator, uint32_t most_kbps, uint32_t* bitrate)
+{
+    const uint32_t estimate = estimator ? bwe_get_estimate(estimator) : 0;
+    if (estimate == 0 || estimate == RBWE_NO_ESTIMATE)
+        return false;
+    *bitrate = most_kbps ? static_cast<uint32_t>(std::min<uint64_t>(estimate, uint64_t{most_kbps} * 1000)) : estimate;
+    return true;
 }
 
 void tell_receive_estimator(const stream_estimators& estimators, pjmedia_rtcp_session* session,

@@ -23,6 +23,9 @@ struct stream_estimators {
     sender_bwe* send = nullptr;
 };
 
+/// For a buffer of `size` bytes, which becomes the length.
+pj_status_t copy_report(const void* packet, size_t length, uint8_t* buffer, size_t* size);
+
 // With the lock of the session held.
 
 /// `server` is the session with the server of a group call that knows the times; none in other calls.
@@ -31,6 +34,9 @@ pjmedia_peer_times get_peer_times(const pjmedia_rtcp_session& session, ko_trov_m
 /// between the peer and the server are known only by what the peer receives: `approximates_loss` counts that.
 void use_media_control_stats(ko_trov_mcs* server, uint32_t ssrc, bool approximates_loss, pjmedia_rtcp_stat* stat);
 
+/// What a peer may send, in bits per second: the estimator's word, but at most so much; 0 is no limit. False when there
+/// is none.
+bool read_estimate(rbwe* estimator, uint32_t most_kbps, uint32_t* bitrate);
 /// Hands on what the peer's last packet says about the way. `log_name` stands in front of log lines.
 void tell_receive_estimator(const stream_estimators& estimators, pjmedia_rtcp_session* session,
                             const pjmedia_peer_times& times, const char* log_name);

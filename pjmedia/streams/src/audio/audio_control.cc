@@ -177,8 +177,8 @@ pj_status_t pjmedia_stream_handle_event(pjmedia_stream* stream, const pjmedia_ev
             return PJ_SUCCESS;
         case PJMEDIA_EVENT_KO_SIG_EXT_UPDATED: {
             const ko_stream_cache_guard lock(sender->cache);
-            if (pjmedia_event_get_data<uint32_t>(event) != 0 && sender->zero_rate == AUDIO_ZERO_RATE_WAITING) {
-                sender->zero_rate = AUDIO_ZERO_RATE_SHOULD_ADD;
+            if (pjmedia_event_get_data<uint32_t>(event) != 0 && sender->zero_rate == kZeroRateStateWaiting) {
+                sender->zero_rate = kZeroRateStateShouldAdd;
                 PJ_LOG(4, SENDER,
                        "Stream handle PJMEDIA_EVENT_KO_SIG_EXT_UPDATED, state changed to kZeroRateStateShouldAdd");
             }

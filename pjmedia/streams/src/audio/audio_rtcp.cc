@@ -24,30 +24,14 @@ constexpr uint32_t REPORT = PJMEDIA_RTCP_SR | PJMEDIA_RTCP_RR;
 /// The estimate of what comes from a peer, when there is one.
 bool find_estimate(const pjmedia_stream* stream, const audio_rtcp_peer& peer, uint32_t* bitrate)
 {
-    rbwe* estimator = stream->receiver ? stream->info.receive_bwe : peer.receive_bwe;
-    if (!estimator)
-        return false;
-    const uint32_t estimate = bwe_get_estimate(estimator);
-    if (estimate == 0 || estimate == RBWE_NO_ESTIMATE)
-        return false;
-    const uint32_t most = stream->info.tuning.rx_throttled_kbps;
-    *bitrate = most ? static_cast<uint32_t>(std::min<uint64_t>(estimate, uint64_t{most} * 1000)) : estimate;
-    return true;
+    return read_estimate(stream->receiver ? stream->info.receive_bwe : peer.receive_bwe,
+                         stream->info.tuning.rx_throttled_kbps, bitrate);
 }
 
 void refresh_estimates(pjmedia_stream* stream)
 {
     for (audio_rtcp_peer& peer : std::span(stream->peers).first(stream->peer_count))
         find_estimate(stream, peer, &peer.session->local_estimate);
-}
-
-pj_status_t copy_report(const void* packet, size_t length, uint8_t* buffer, size_t* size)
-{
-    if (length > *size)
-        return PJ_ETOOSMALL;
-    std::copy_n(static_cast<const uint8_t*>(packet), length, buffer);
-    *size = length;
-    return PJ_SUCCESS;
 }
 
 void add_report(std::span<pjmedia_rtcp_session* const> sessions, rtcp_datagrams* out)

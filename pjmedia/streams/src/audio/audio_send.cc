@@ -31,34 +31,17 @@ bool has_peers(const pjmedia_stream* stream)
 
 // ---- what changes while the stream runs ----
 
-void end_initial_bandwidth(audio_sender* sender)
-{
-    constexpr uint32_t TOLD_FOR_MS = 3000;
-    if (sender->initial_bandwidth_is_over || pj_msec_since(sender->start) <= TOLD_FOR_MS)
-        return;
-    sender->initial_bandwidth_is_over = true;
-    for (const pjmedia_rtp_session* rtp : {&sender->rtp, &sender->fec_rtp, &sender->nack_rtp})
-        rtp_extender_set_enabled(rtp->kinds.initial_bandwidth, false);
-}
-
 void stream_update_zero_rate_tx(pjmedia_stream* stream)
 {
     audio_sender* sender = stream->sender;
-    if (sender->zero_rate != AUDIO_ZERO_RATE_SHOULD_ADD)
+    if (sender->zero_rate != kZeroRateStateShouldAdd)
         return;
-    const auto switch_over = [stream](pjmedia_rtp_session* rtp, const char* name) {
-        const pj_status_t status = pjmedia_rtp_session_use_zero_rate(rtp, stream->pool);
-        if (status != PJ_SUCCESS)
-            PJ_LOG(2, SENDER, "stream_update_zero_rate_tx failed to update zero rate for %s with status %d", name,
-                   status);
-        return status == PJ_SUCCESS;
-    };
-    bool is_done = switch_over(&sender->rtp, "rtp");
+    bool is_done = use_zero_rate(&sender->rtp, "rtp", stream->pool);
     if (sender->fec)
-        is_done &= switch_over(&sender->fec_rtp, "fec_rtp");
+        is_done &= use_zero_rate(&sender->fec_rtp, "fec_rtp", stream->pool);
     if (stream->info.tuning.oob_nack & 1)
-        is_done &= switch_over(&sender->nack_rtp, "oob_nack_rtp");
-    sender->zero_rate = is_done ? AUDIO_ZERO_RATE_DONE : AUDIO_ZERO_RATE_WAITING;
+        is_done &= use_zero_rate(&sender->nack_rtp, "oob_nack_rtp", stream->pool);
+    sender->zero_rate = is_done ? kZeroRateStateAdded : kZeroRateStateWaiting;
 }
 
 // ---- coding ----
@@ -345,7 +328,8 @@ pj_status_t put_frame_imp(pjmedia_stream* stream, const pjmedia_frame& frame)
         return PJ_SUCCESS;
     }
     const ko_stream_cache_guard lock(sender->cache);
-    end_initial_bandwidth(sender);
+    end_initial_bandwidth(sender->start, {&sender->rtp, &sender->fec_rtp, &sender->nack_rtp},
+                          &sender->initial_bandwidth_is_over);
     stream_update_zero_rate_tx(stream);
 
     stream_cache_entry* entry = ko_stream_cache_get_current(sender->cache);

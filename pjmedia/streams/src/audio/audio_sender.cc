@@ -47,11 +47,6 @@ pjmedia_rtp_fec_setting fec_setting(const pjmedia_stream_info& info)
             .media_ssrc = info.tx_ssrc.media};
 }
 
-audio_zero_rate_state first_zero_rate_state(int32_t setting)
-{
-    return setting == 1 ? AUDIO_ZERO_RATE_DONE : setting == 0 ? AUDIO_ZERO_RATE_WAITING : AUDIO_ZERO_RATE_OFF;
-}
-
 pj_status_t create_voice_tools(pjmedia_stream* stream)
 {
     const pjmedia_stream_tuning& tuning = stream->info.tuning;

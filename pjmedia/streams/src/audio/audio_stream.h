@@ -27,6 +27,7 @@
 #include "jbuf.h"
 #include "speaker_detector.h"
 #include "stream_cache.h"
+#include "stream_headers.h"
 
 struct ko_audio_level_history;
 struct nack_req_history;
@@ -48,14 +49,6 @@ constexpr int32_t AUDIO_AFB_PEER_BANDWIDTH = 0;
 struct audio_attachment {
     uint8_t pt = 0;
     int token = 0;  ///< 0: not attached
-};
-
-/// Tells the peers that this client speaks the system's own packet headers.
-enum audio_zero_rate_state : int32_t {
-    AUDIO_ZERO_RATE_OFF = 0,
-    AUDIO_ZERO_RATE_WAITING = 1,  ///< until the peer does it first
-    AUDIO_ZERO_RATE_SHOULD_ADD = 2,
-    AUDIO_ZERO_RATE_DONE = 3,
 };
 
 struct audio_sender {
@@ -84,7 +77,7 @@ struct audio_sender {
 
     bool sends_sound = false;         ///< false from one silence to the next sound
     bool encoder_was_silent = false;  ///< its last answer
-    audio_zero_rate_state zero_rate = AUDIO_ZERO_RATE_OFF;
+    zero_rate_state zero_rate = kZeroRateStateDisabled;
     bool initial_bandwidth_is_over = false;
     bool can_piggyback = false;
     uint32_t piggyback_timeout_ms = 0;

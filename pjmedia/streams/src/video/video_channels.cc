@@ -155,11 +155,6 @@ void init_port(pjmedia_vid_stream* stream, video_channel* channel, const char* p
            pjmedia_fourcc_text(format.id).text, video.fps.num, video.fps.den);
 }
 
-video_zero_rate_state first_zero_rate_state(int32_t mode)
-{
-    return mode == 1 ? kZeroRateStateAdded : mode == 0 ? kZeroRateStateWaiting : kZeroRateStateDisabled;
-}
-
 /// Packets that one picture may have.
 uint32_t most_packets(const pjmedia_vid_stream_info& info)
 {

@@ -271,7 +271,7 @@ pj_status_t pjmedia_vid_stream_handle_event(pjmedia_vid_stream* stream, const pj
         case PJMEDIA_EVENT_SEND_RTCP:
             return send_report(stream, pjmedia_event_get_data<uint8_t>(event));
         case PJMEDIA_EVENT_KO_SIG_EXT_UPDATED: {
-            video_zero_rate_state waiting = kZeroRateStateWaiting;
+            zero_rate_state waiting = kZeroRateStateWaiting;
             if (pjmedia_event_get_data<uint32_t>(event))
                 sender->zero_rate.compare_exchange_strong(waiting, kZeroRateStateShouldAdd);
             return PJ_SUCCESS;

@@ -37,15 +37,8 @@ bool is_numbered(const pjmedia_vid_stream* stream, uint32_t feature)
 /// The estimate of what comes from a peer, when there is one.
 bool find_estimate(const pjmedia_vid_stream* stream, const video_rtcp_peer& peer, uint32_t* bitrate)
 {
-    rbwe* estimator = stream->receiver ? stream->info.receive_bwe : peer.receive_bwe;
-    if (!estimator)
-        return false;
-    const uint32_t estimate = bwe_get_estimate(estimator);
-    if (estimate == 0 || estimate == RBWE_NO_ESTIMATE)
-        return false;
-    const uint32_t most = stream->info.tuning.rx_throttled_kbps;
-    *bitrate = most ? static_cast<uint32_t>(std::min<uint64_t>(estimate, uint64_t{most} * 1000)) : estimate;
-    return true;
+    return read_estimate(stream->receiver ? stream->info.receive_bwe : peer.receive_bwe,
+                         stream->info.tuning.rx_throttled_kbps, bitrate);
 }
 
 /// Takes over the estimates. True when one fell.
@@ -82,15 +75,6 @@ bool is_report_due(pjmedia_vid_stream* stream, const video_rtcp_request& request
     }
     stream->last_report = now;
     return true;
-}
-
-pj_status_t copy_report(const void* packet, size_t length, uint8_t* buffer, size_t* size)
-{
-    if (length > *size)
-        return PJ_ETOOSMALL;
-    std::memcpy(buffer, packet, length);
-    *size = length;
-    return PJ_SUCCESS;
 }
 
 void add_report(pjmedia_vid_stream* stream, std::span<pjmedia_rtcp_session* const> sessions, rtcp_datagrams* out)

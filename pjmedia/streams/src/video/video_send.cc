@@ -40,32 +40,14 @@ struct coded_picture {
 
 // ---- what changes while the stream runs ----
 
-void end_initial_bandwidth(video_sender* sender)
-{
-    constexpr uint32_t TOLD_FOR_MS = 3000;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    if (sender->initial_bandwidth_is_over || pj_elapsed_msec(&sender->start, &now) <= TOLD_FOR_MS)
-        return;
-    sender->initial_bandwidth_is_over = true;
-    for (const pjmedia_rtp_session* rtp : {&sender->rtp.media, &sender->rtp.fec, &sender->rtp.nack})
-        rtp_extender_set_enabled(rtp->kinds.initial_bandwidth, false);
-}
-
 void stream_update_zero_rate(pjmedia_vid_stream* stream)
 {
     video_sender* sender = stream->sender;
     if (sender->zero_rate != kZeroRateStateShouldAdd)
         return;
-    const auto switch_over = [stream](pjmedia_rtp_session* rtp, const char* name) {
-        const pj_status_t status = pjmedia_rtp_session_use_zero_rate(rtp, stream->pool);
-        if (status != PJ_SUCCESS)
-            PJ_LOG(2, SENDER, "stream_update_zero_rate failed to update zero rate for %s with status %d", name, status);
-        return status == PJ_SUCCESS;
-    };
-    bool is_done = switch_over(&sender->rtp.media, "rtp");
-    is_done &= switch_over(&sender->rtp.fec, "fec_rtp");
-    is_done &= switch_over(&sender->rtp.nack, "oob_nack_rtp");
+    bool is_done = use_zero_rate(&sender->rtp.media, "rtp", stream->pool);
+    is_done &= use_zero_rate(&sender->rtp.fec, "fec_rtp", stream->pool);
+    is_done &= use_zero_rate(&sender->rtp.nack, "oob_nack_rtp", stream->pool);
     sender->zero_rate = is_done ? kZeroRateStateAdded : kZeroRateStateWaiting;
 }
 
@@ -86,7 +68,8 @@ video_orders take_orders(pjmedia_vid_stream* stream)
 {
     video_sender* sender = stream->sender;
     const pj_mutex_guard lock(sender->packet_mutex);
-    end_initial_bandwidth(sender);
+    end_initial_bandwidth(sender->start, {&sender->rtp.media, &sender->rtp.fec, &sender->rtp.nack},
+                          &sender->initial_bandwidth_is_over);
     stream_update_zero_rate(stream);
     update_fec(sender, &sender->orders);
     const video_orders orders = sender->orders;

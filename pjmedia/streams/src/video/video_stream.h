@@ -29,6 +29,7 @@
 #include <pjmedia/vid_stream_stat.h>
 
 #include "stream_cache.h"
+#include "stream_headers.h"
 #include "video/encoder_meter.h"
 #include "video/frame_dropper.h"
 #include "video/rtcp_pkt_retxr.h"
@@ -57,14 +58,6 @@ struct video_attachment {
     bool is_nack = false;  ///< packets that are sent again apart
 };
 constexpr size_t VIDEO_MAX_ATTACHMENTS = 16;
-
-/// Tells the peers that this client speaks the system's own packet headers.
-enum video_zero_rate_state : int32_t {
-    kZeroRateStateDisabled = 0,
-    kZeroRateStateWaiting = 1,  ///< until the peer does it first
-    kZeroRateStateShouldAdd = 2,
-    kZeroRateStateAdded = 3,
-};
 
 /// Pictures, their error correction, and what is sent again apart from them.
 struct video_rtp_sessions {
@@ -121,7 +114,7 @@ struct video_target {
 struct video_sender : video_channel {
     pj_mutex_t* mutex = nullptr;         ///< "vid-encode"; guards what the next two lines don't
     pj_mutex_t* packet_mutex = nullptr;  ///< guards the sessions with their extenders, and `orders`
-    std::atomic<video_zero_rate_state> zero_rate{kZeroRateStateDisabled};
+    std::atomic<zero_rate_state> zero_rate{kZeroRateStateDisabled};
 
     video_rtp_sessions rtp;
     pjmedia_rtp_extender* ltr_ext = nullptr;  ///< of the pictures, like the next
