@@ -232,10 +232,8 @@ pj_status_t open_sound(ko_system_context* context)
 
 void note_setup_time(ko_system_context* context, const pj_timestamp& start)
 {
-    pj_timestamp end;
-    pj_get_timestamp(&end);
     ko_system_context_lock_call_info_mutex();
-    ko_system_context_get_transport_ctx(context)->audio_setup_ms = pj_elapsed_msec(&start, &end);
+    ko_system_context_get_transport_ctx(context)->audio_setup_ms = pj_msec_since(start);
     ko_system_context_unlock_call_info_mutex();
 }
 
@@ -248,8 +246,7 @@ pj_status_t setup_audio_device(ko_system_context* context)
     const ko_stream_mutex_guard lock;
     if (ko_system_context_is_call_ending(context) || ko_system_context_get_transport_ctx(context)->conf_bridge)
         return PJ_SUCCESS;
-    pj_timestamp start;
-    pj_get_timestamp(&start);
+    const pj_timestamp start = pj_now();
     pjmedia_resample_set_default_library(
         static_cast<uint32_t>(ko_system_context_get_voip_params(context)->media.encode.resample));
     for (const ko_participant_snapshot& participant : ko_participants_of(ko_system_context_get_group_call(context)))

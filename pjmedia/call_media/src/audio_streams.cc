@@ -521,8 +521,7 @@ ko_streams_state call_get_streams_state(ko_group_call* group, bool is_video)
 
 pj_status_t create_and_connect_audio_stream(ko_system_context* context)
 {
-    pj_timestamp start;
-    pj_get_timestamp(&start);
+    const pj_timestamp start = pj_now();
     const ko_stream_mutex_guard lock;
     ko_call_info_view call;
     ko_system_context_get_call_info(context, &call);
@@ -543,9 +542,7 @@ pj_status_t create_and_connect_audio_stream(ko_system_context* context)
     create_fast_ramp(context);
     const pj_status_t status = start_all(context);
 
-    pj_timestamp end;
-    pj_get_timestamp(&end);
-    PJ_LOG(4, SENDER, "create_and_connect_audio_stream elapsed %u ms", pj_elapsed_msec(&start, &end));
+    PJ_LOG(4, SENDER, "create_and_connect_audio_stream elapsed %u ms", pj_msec_since(start));
     return status;
 }
 

@@ -44,9 +44,7 @@ pj_status_t replace_keys(call_media_state* media, bool outgoing)
 
 void log_elapsed(const char* operation, const pj_timestamp& start)
 {
-    pj_timestamp end;
-    pj_get_timestamp(&end);
-    PJ_LOG(4, SENDER, "%s elapsed %u ms", operation, pj_elapsed_msec(&start, &end));
+    PJ_LOG(4, SENDER, "%s elapsed %u ms", operation, pj_msec_since(start));
 }
 
 }  // namespace
@@ -58,8 +56,7 @@ pj_status_t create_and_setup_hbh_srtp(ko_system_context* context)
     ko_system_context_get_call_info(context, &call);
     if (call.is_idle || ko_system_context_is_call_ending(context))
         return KO_ECALL_NOT_ACTIVE;
-    pj_timestamp start;
-    pj_get_timestamp(&start);
+    const pj_timestamp start = pj_now();
     PJ_LOG(4, SENDER, "create_and_setup_hbh_srtp Enter");
     call_media_state* media = ko_system_context_get_transport_ctx(context);
     if (!has_master_key(*media))
@@ -87,8 +84,7 @@ pj_status_t recreate_and_setup_hbh_srtp(ko_system_context* context)
     }
     if (!has_master_key(*media))
         return PJ_SUCCESS;
-    pj_timestamp start;
-    pj_get_timestamp(&start);
+    const pj_timestamp start = pj_now();
     pj_status_t status = replace_keys(media, ko_system_context_get_voip_params(context)->media.sfu.reset_hbh_tx_srtp);
     if (status == PJ_SUCCESS)
         status = attach_session(media);

@@ -20,8 +20,7 @@ constexpr char SENDER[] = "ko_initial_bwe.c";
 template <class Record>
 bool is_like_now(const Record& record, const ko_init_bwe_params& params, const char* peer_jid_text)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     return record.time.u64 != 0 && record.network_changes == ko_global_media_context_get().network_changes &&
            pj_elapsed_msec64(&record.time, &now) < max_history_age_ms(params) &&
            (!params.his_match_peer_jid ||

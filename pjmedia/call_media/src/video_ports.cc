@@ -424,7 +424,7 @@ pj_status_t video_render_event_cb(const pjmedia_event* event, void* call_ctx)
     participant_snapshot_set_video_render_started(peer, true);
     pj_timestamp& first = media_of(&context).first_render_time;
     if (first.u64 == 0)
-        pj_get_timestamp(&first);
+        first = pj_now();
     return ko_system_context_post_media_event(&context, KO_MEDIA_VIDEO_RENDER_STARTED,
                                               participant_snapshot_get_jid_str(peer));
 }

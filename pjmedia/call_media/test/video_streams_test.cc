@@ -52,7 +52,7 @@ protected:
             ko_system_context_generate_device_ssrc(&call_.context, snapshot(static_cast<uint16_t>(pid)));
         }
         call_.is_video_call = true;
-        pj_get_timestamp(&call_.info.call_start);
+        call_.info.call_start = pj_now();
         call_.media.codec_mask = call_.media.dec_codec_mask = KO_VIDEO_CODEC_H264 | KO_VIDEO_CODEC_VP8;
         call_.media.transport_top = &transport_;
         transport_.peer = &peer_.transport;
@@ -92,7 +92,7 @@ protected:
         frame.format_id = PJMEDIA_FORMAT_I420;
         frame.buf = picture.data();
         frame.size = frame.capacity = picture.size();
-        pj_get_timestamp(&frame.timestamp);
+        frame.timestamp = pj_now();
         pjmedia_port_put_frame(port_of(peer_.own, PJMEDIA_DIR_ENCODING), &frame);
         peer_.transport.receive();
         transport_.receive();

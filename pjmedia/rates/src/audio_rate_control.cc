@@ -44,15 +44,13 @@ uint32_t whole_thousands(uint32_t bitrate)
 
 bool is_before(const pj_timestamp& end)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     return now.u64 < end.u64;
 }
 
 pj_timestamp msec_from_now(uint32_t msec)
 {
-    pj_timestamp time;
-    pj_get_timestamp(&time);
+    pj_timestamp time = pj_now();
     pj_timestamp_add_msec(&time, msec);
     return time;
 }
@@ -129,10 +127,8 @@ uint32_t choose_frames_per_packet(const ko_rate_control& control, const packet_b
 bool holds_long_packets(const ko_rate_control& control)
 {
     const int32_t hold_ms = control.params.max_frames_per_packet_duration;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
     return hold_ms > 0 && control.long_packets_since.u64 &&
-           pj_elapsed_msec(&control.long_packets_since, &now) < static_cast<uint32_t>(hold_ms);
+           pj_msec_since(control.long_packets_since) < static_cast<uint32_t>(hold_ms);
 }
 
 }  // namespace
@@ -171,7 +167,7 @@ void update_fpp(ko_system_context* context, uint32_t estimate, pjmedia_codec_par
     PJ_LOG(3, SENDER, "Updating fpp to %d (frame_length_ms: %d, min_fpp: %d, max_fpp: %d, pkt_size_thresh: %d)\n",
            current, frame_length_ms(params), bounds.least, bounds.most, rc.pkt_size_thresh_bitrate);
     if (current == bounds.most) {
-        pj_get_timestamp(&control->long_packets_since);
+        control->long_packets_since = pj_now();
         send_bwe_reset(ko_system_context_get_self_audio_stream(context));
     }
 }
@@ -291,7 +287,7 @@ void aud_rc_smooth_loss(ko_system_context* context, const rc_combined_stats& sta
     float weight = 1;
     if (params.ko_plr_ema_impl_types == SLOW) {
         const pj_timestamp last = control->last_smoothing;
-        pj_get_timestamp(&control->last_smoothing);
+        control->last_smoothing = pj_now();
         weight = std::pow(0.9999F, static_cast<float>(pj_elapsed_msec(&last, &control->last_smoothing)));
     } else if (params.ko_plr_ema_impl_types == TWO_SPEEDS) {
         weight = before < loss ? params.tx_pl_perc_attack_ema_alpha : params.tx_pl_perc_release_ema_alpha;
@@ -484,8 +480,7 @@ bool lower_to(uint32_t available, pjmedia_codec_param* codec)
 void log_target(const ko_media_params& params, ko_rate_control* control, uint32_t target, uint32_t available)
 {
     constexpr uint32_t INTERVAL_MS = 1000;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const bool is_new = target != control->last_target || available != control->last_estimate;
     if (!shares_bandwidth(params) || is_new || pj_elapsed_msec(&control->last_logged, &now) >= INTERVAL_MS) {
         control->last_logged = now;

@@ -60,9 +60,7 @@ struct audio_situation {
 
 uint32_t ms_since(const pj_timestamp& start)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return start.u64 ? pj_elapsed_msec(&start, &now) : 0;
+    return start.u64 ? pj_msec_since(start) : 0;
 }
 
 audio_situation look_around(ko_system_context* context, const ko_rate_control& control, uint32_t total_target,

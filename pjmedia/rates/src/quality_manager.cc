@@ -66,13 +66,6 @@ bool is_stream(int32_t id)
     return id >= 0 && id < KO_VIDEO_STREAMS;
 }
 
-pj_timestamp current_time()
-{
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return now;
-}
-
 /// More than so many percent of the peers have a poor link, those with a good one counted against them.
 int64_t poor_excess(const lqm_counts& counts, int32_t percent)
 {
@@ -92,7 +85,7 @@ pj_status_t resume_stream(ko_vid_quality_manager* manager, int32_t id)
     if (const pj_status_t status = pjmedia_vid_stream_resume_channel(manager->slot(id).vid_stream))
         return status;
     end_pause(&manager->streams[id]);
-    manager->streams[id].resumed_at = current_time();
+    manager->streams[id].resumed_at = pj_now();
     return PJ_SUCCESS;
 }
 
@@ -131,7 +124,7 @@ void end_milder_pause(ko_vid_quality_manager* manager, int32_t id)
     stream.watched = {};
     if (is_low_quality) {
         vrc_set_vqm_low_quality(manager->slot(id).rate_control, false);
-        stream.resumed_at = current_time();
+        stream.resumed_at = pj_now();
     }
 }
 
@@ -181,7 +174,7 @@ bool pause_stream(ko_vid_quality_manager* manager, int32_t id)
 {
     watched_stream& stream = manager->streams[id];
     PJ_LOG(3, SENDER, "Vid_disable_%u: UL issue detected, disabling video", id);
-    pj_timestamp end = current_time();
+    pj_timestamp end = pj_now();
     pj_timestamp_add_msec(&end, LONGEST_PAUSE_MS);
     if (const pj_status_t status = pjmedia_vid_stream_pause_channel(manager->slot(id).vid_stream, end)) {
         stream.stats.failed_pauses++;
@@ -209,7 +202,7 @@ void begin_pause(ko_vid_quality_manager* manager, int32_t id)
     } else {
         return;
     }
-    stream.paused_at = current_time();
+    stream.paused_at = pj_now();
     stream.stats.pauses++;
     if (manager->config.num_vp_afb_after_pause > 0)
         pjmedia_vid_stream_count_vid_pause(manager->slot(id).vid_stream);

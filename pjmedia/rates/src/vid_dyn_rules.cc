@@ -59,8 +59,7 @@ rule_inputs gather_inputs(const vrc_step& step, int32_t target, uint32_t rtt_ms,
     const rc_rtcp_report* report = step.report;
     rule_inputs in{
         .step = step, .control = control, .call = *step.state, .report = report, .rtt_stats = {}, .estimate = {}};
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     in.is_group_mode = step.is_group_mode();
     if (report && report->stat_start.u64 && !in.is_group_mode)
         in.sec_since_start = pj_elapsed_msec(&report->stat_start, &now) / 1000;

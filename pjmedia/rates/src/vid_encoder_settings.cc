@@ -231,8 +231,7 @@ bool may_log_hold_back()
 {
     constexpr uint32_t INTERVAL_MS = 1000;
     static std::atomic<uint64_t> last{0};
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const pj_timestamp before = {.u64 = last};
     if (before.u64 && pj_elapsed_msec(&before, &now) < INTERVAL_MS)
         return false;
@@ -275,10 +274,8 @@ int16_t key_frame_interval(const vrc_step& step, const vrc_encoder_settings& set
 
     const int32_t after_new_keys_ms = settings.config.high_kfi_duration_after_rekey;
     const pj_timestamp& last_keys = step.state->last_key_update;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
     if (interval > 0 && after_new_keys_ms > 0 && step.state->is_group_created_on_server && last_keys.u64 &&
-        pj_elapsed_msec(&last_keys, &now) < to_size(after_new_keys_ms))
+        pj_msec_since(last_keys) < to_size(after_new_keys_ms))
         interval = AFTER_NEW_KEYS;
     return interval < 0 && settings.fmt_id == PJMEDIA_FORMAT_H264 ? int16_t{0} : interval;
 }
@@ -376,7 +373,5 @@ void vrc_update_encoder_settings(vrc_step* step)
     update_vid_rate_control_params(step, settings);
     const bool is_told = step->stream && std::exchange(control.has_told_stream, true);
     tell_stream(*step, !is_told || has_other_stream_settings(before, control.config));
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    plrh_set_rc_dyn(control.losses, control.config.report_vid_rc_dyn_fs, now);
+    plrh_set_rc_dyn(control.losses, control.config.report_vid_rc_dyn_fs, pj_now());
 }

@@ -41,8 +41,7 @@ void log_value(const ko_vid_rate_control& control, vrc_ts_event event, int32_t v
                                              KO_TS_PEER_REMOTE_BWE, KO_TS_VRC_VIDEO_TARGET_KBPS};
     if (!control.ts_logger)
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     ko_ts_logger_log_event(control.ts_logger, SERIES[event], control.ts_registers[event], now, value, true);
 }
 
@@ -68,8 +67,7 @@ int32_t vrc_get_audio_reserve(const vrc_step& step)
     constexpr int32_t LEAST = 5000;
     const ko_vid_rc_params& config = step.rate_control->config;
     vrc_audio_reserve& audio = step.rate_control->audio;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (was_lately(audio.computed_at, now, config.min_time_ms_bw_ares_upd))
         return audio.reserve;
 
@@ -261,8 +259,7 @@ float wanted_fec_ratio(const vrc_step& step)
 /// The ratio doesn't change all the time. True when it did now.
 bool settle_fec_ratio(vrc_fec* fec, const ko_vid_rc_params& config, float wanted)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (fec->changed_at.u64 && (wanted == fec->ratio || was_lately(fec->changed_at, now, config.fec_hyst_time_ms)))
         return false;
     fec->ratio = wanted;
@@ -440,16 +437,14 @@ void vrc_detect_audio_issue(ko_vid_rate_control* rate_control, uint32_t loss_per
     rtcp_ema_filter_update(&issues.loss, static_cast<float>(loss_percent));
     if (!rtcp_ema_filter_is_valid(issues.loss) || issues.loss.value < static_cast<float>(issues.config.plr_threshold))
         return;
-    pj_get_timestamp(&issues.last);
+    issues.last = pj_now();
     PJ_LOG(4, SENDER, "Aud issue, PLR %u, %.2f(ema))", loss_percent, static_cast<double>(issues.loss.value));
 }
 
 bool vrc_has_audio_issue(const ko_vid_rate_control* rate_control)
 {
     const vrc_audio_issues& issues = rate_control->audio_issues;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return was_lately(issues.last, now, issues.config.hold_timer_ms);
+    return was_lately(issues.last, pj_now(), issues.config.hold_timer_ms);
 }
 
 // ---- values ----

@@ -19,7 +19,7 @@ protected:
         let_time_pass(after);
         summary.valid = true;
         summary.rtt_average = rtt_ms * 1000;
-        pj_get_timestamp(&summary.last_rtcp_time);
+        summary.last_rtcp_time = pj_now();
         return lqm_update(&links, params, {&summary, 1});
     }
 

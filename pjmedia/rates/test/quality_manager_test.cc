@@ -44,7 +44,7 @@ protected:
             summary.valid = true;
             summary.rtt_average = rtt_ms * 1000;
             summary.rr_seq = ++rr_seq;
-            pj_get_timestamp(&summary.last_rtcp_time);
+            summary.last_rtcp_time = pj_now();
             vqm_update_audio_lqm(manager, 0, {&summary, 1});
             if (vid_disable_unpause(manager, 0, true))
                 vqm_process_video_rr_summaries(manager, 0, {&summary, 1});

@@ -34,9 +34,8 @@ int64_t ticks_since_base(const pjmedia_rtcp_sender* sender, pj_timestamp time)
 int64_t drift_msec(const pjmedia_rtcp_sender* sender)
 {
     pj_time_val wall;
-    pj_timestamp now;
     pj_gettimeofday(&wall);
-    now = pj_now();
+    const pj_timestamp now = pj_now();
     const int64_t elapsed = rtcp_ticks_to_units(ticks_since_base(sender, now), 1000);
     const int64_t drift = to_msec(wall) - to_msec(sender->time_base) - elapsed;
     return std::abs(drift) > MAX_DRIFT_MS ? drift : 0;
@@ -129,9 +128,8 @@ void rtcp_time_to_timestamp(int64_t time_us, pj_timestamp* out)
         return;
     // The wall clock may have been set since the call began: only the packet's age is taken from it.
     pj_time_val wall;
-    pj_timestamp now;
     pj_gettimeofday(&wall);
-    now = pj_now();
+    const pj_timestamp now = pj_now();
     const int64_t age_us = to_msec(wall) * 1000 - time_us;
     if (age_us > MAX_PACKET_AGE_US)
         return;

@@ -56,7 +56,7 @@ void ko_trov_sfu_bitrate_controller_update_params(ko_trov_sfu_bitrate_controller
 void ko_trov_sfu_bitrate_controller_reset_server_clock(ko_trov_sfu_bitrate_controller* controller)
 {
     controller->last_server_result = controller->last_fallback = {};
-    pj_get_timestamp(&controller->created);
+    controller->created = pj_now();
 }
 
 // ---- the time-series log ----
@@ -180,7 +180,7 @@ void log_participants(const sfu_step& step, const sfu_participants& participants
     if (!force && ko_stopwatch_is_running(step.controller.last_log) &&
         ko_stopwatch_elapsed_ms(step.controller.last_log) < step.allocation().verbose_logging_freq_msec)
         return;
-    pj_get_timestamp(&step.controller.last_log);
+    step.controller.last_log = pj_now();
     constexpr size_t IN_A_LINE = 8;
     for (size_t first = 0; first < participants.count; first += IN_A_LINE) {
         bounded_text<2048> text;

@@ -45,7 +45,7 @@ pj_status_t ko_trov_sfu_get_update_rc_data_for_group_call_downlink_sender_bwe(ko
     collect_reports(context, out);
     ko_trov_mcs_fill_report(session, false, out);
     out->peer_video_rx_rate = call_video_rx_bitrate_sum(context);
-    pj_get_timestamp(&out->peer_video_rx_time);
+    out->peer_video_rx_time = pj_now();
     out->peer_audio_rx_rate = call_audio_rx_bitrate_sum(context);
     out->sfu.downlink_streams = count_incoming_pictures(ko_system_context_get_group_call(context));
     // Who only watches has a downlink all the same.

@@ -165,7 +165,7 @@ void count_fallback(ko_trov_sfu_bitrate_controller* controller)
         stats.fallback_episodes++;
     const uint32_t silence_ms = ko_stopwatch_elapsed_ms(ko_stopwatch_is_running(server) ? server : controller->created);
     stats.longest_server_silence_ms = std::max(stats.longest_server_silence_ms, silence_ms);
-    pj_get_timestamp(&controller->last_fallback);
+    controller->last_fallback = pj_now();
 }
 
 }  // namespace
@@ -225,7 +225,7 @@ pj_status_t ko_trov_sfu_process_server_sbwa(ko_system_context* context)
         if (const pj_status_t status = apply_simulcast(*step, bandwidths, &result))
             return status;
     }
-    pj_get_timestamp(&step->controller.last_server_result);
+    step->controller.last_server_result = pj_now();
     return PJ_SUCCESS;
 }
 
@@ -243,6 +243,6 @@ pj_status_t ko_trov_sfu_process_server_remb(ko_system_context* context)
         return status;
     if (const pj_status_t status = apply_estimate(*step, bandwidths, bitrate))
         return status;
-    pj_get_timestamp(&step->controller.last_server_result);
+    step->controller.last_server_result = pj_now();
     return PJ_SUCCESS;
 }

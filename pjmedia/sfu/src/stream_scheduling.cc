@@ -120,8 +120,7 @@ bool stream_schedule::is_possible() const
 /// The next result is compared with this one.
 void stream_schedule::keep()
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     ko_bwa_result kept = result_;
     for (size_t i = 0; i < BWA_MAX_STREAMS; i++) {
         if (changes_[i] & BWA_SUBSCRIBERS_ADDED)
@@ -283,7 +282,7 @@ pj_status_t stream_schedule::apply()
 
         simulcast_enc_update_stats& stats = media_.simulcast_stats;
         running_stat_add(&stats.interval_ms, static_cast<int32_t>(ko_stopwatch_elapsed_ms(stats.last_update)));
-        pj_get_timestamp(&stats.last_update);
+        stats.last_update = pj_now();
         status = update_streams();
         if (status == KO_ECALL_NOT_ACTIVE)
             return status;
@@ -416,9 +415,9 @@ pj_status_t schedule_simulcast(ko_system_context* context, call_media_state* med
     if (media->sfu_mode)
         return PJ_SUCCESS;
     media->sfu_mode = true;
-    pj_get_timestamp(&media->simulcast_stats.last_update);
+    media->simulcast_stats.last_update = pj_now();
     if (media->sfu_controller)
-        pj_get_timestamp(&media->sfu_controller->last_group_update);
+        media->sfu_controller->last_group_update = pj_now();
     return PJ_SUCCESS;
 }
 

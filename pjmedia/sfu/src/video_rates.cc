@@ -81,8 +81,7 @@ void log_target(const ko_trov_sfu_bitrate_controller& controller, int32_t stream
 {
     if (!controller.ts_logger)
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     ko_ts_logger_log_event(controller.ts_logger, KO_TS_SFU_VIDEO_TARGET_KBPS, controller.ts_register_ids[stream_id],
                            now, static_cast<int32_t>(kbps), true);
 }
@@ -202,7 +201,7 @@ pj_status_t ko_trov_sfu_publish_bwa_result(const sfu_step& step, ko_bwa_result* 
     if (!step.media.sfu_mode || group_call_connected_count(step.group) <= 2)
         return PJ_SUCCESS;
     ko_trov_sfu_sort_bwa_result(result);
-    pj_get_timestamp(&result->result_time);
+    result->result_time = pj_now();
     pj_status_t status = PJ_SUCCESS;
     if (direct) {
         status = ko_media_schedule_sfu_simulcast(step.context, *result);

@@ -62,7 +62,7 @@ pjmedia_vid_stream_info make_info(pjmedia_dir dir)
     info.codec_info.fmt_id = PJMEDIA_FORMAT_HYBRID;
     info.pt.media = PJMEDIA_PT_H264;
     info.tx_ssrc.media = info.rx_ssrc.media = 1;
-    pj_get_timestamp(&info.call_ref);
+    info.call_ref = pj_now();
     return info;
 }
 
@@ -116,7 +116,7 @@ BENCH(video_stream)
             shown.format_id = PJMEDIA_FORMAT_I420;
             shown.buf = film[i].data();
             shown.size = shown.capacity = film[i].size();
-            pj_get_timestamp(&shown.timestamp);
+            shown.timestamp = pj_now();
             pjmedia_port_put_frame(ports[0], &shown);
             pjmedia_frame seen;
             pjmedia_port_get_frame(ports[1], &seen);

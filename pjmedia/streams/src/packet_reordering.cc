@@ -41,7 +41,7 @@ void begin_anew(packet_reorder_buffer* buffer, uint16_t seq, const rtp_seq_statu
 {
     buffer->newest_seq = seq;
     buffer->arrived = UINT64_MAX;
-    pj_get_timestamp(&buffer->newest_time);
+    buffer->newest_time = pj_now();
     if (status.diff >= TRACKED_PACKETS) {
         PJ_LOG(4, buffer->name, "Jump exceeds reordering buffer size (seq=%u, flag=%x, diff=%u)", seq, status.flags,
                status.diff);
@@ -66,7 +66,7 @@ delay_ms delay_of_packet(packet_reorder_buffer* buffer, uint16_t seq, const rtp_
         return {};
     }
 
-    pj_get_timestamp(&buffer->newest_time);
+    buffer->newest_time = pj_now();
     const uint16_t steps = static_cast<uint16_t>(seq - buffer->newest_seq);
     if (steps == 0)
         return {};

@@ -154,7 +154,7 @@ public:
         info.tx_pt.nack = info.rx_pt.nack = 110;
         info.rtp_clock_khz = clock_rate / 1000;
         info.rtp_ext_mask = 1 << (PJMEDIA_RTP_EXT_AUDIO_LEVEL - 1) | 1 << (PJMEDIA_RTP_EXT_FRAME_INFO - 1);
-        pj_get_timestamp(&info.call_ref);
+        info.call_ref = pj_now();
         pjmedia_stream_info_set_params(&info, call.params->media);
     }
     ~test_talk()

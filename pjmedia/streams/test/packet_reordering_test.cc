@@ -76,8 +76,8 @@ TEST(NackReqHistory, KnowsWhatIsAwaited)
     test_pool pool;
     nack_req_history* history = nullptr;
     ASSERT_EQ(nack_req_history_create(pool, 2, &history), PJ_SUCCESS);
-    pj_timestamp start, time;
-    pj_get_timestamp(&start);
+    const pj_timestamp start = pj_now();
+    pj_timestamp time;
     EXPECT_EQ(nack_req_history_add(history, 7, start, 0, 100'000), PJ_SUCCESS);
     EXPECT_EQ(nack_req_history_add(history, 8, start, 4000, 900'000), PJ_SUCCESS);
     EXPECT_EQ(nack_req_history_add(history, 9, start, 0, 900'000), PJ_ETOOSMALL);

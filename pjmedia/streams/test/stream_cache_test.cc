@@ -24,7 +24,7 @@ protected:
         stream_cache_entry* entry = ko_stream_cache_get_current(cache);
         entry->buf[0] = kind;
         stream_cache_packet packet = {.length = 20, .seq = seq, .sent = sent, .is_valid = true};
-        pj_get_timestamp(&packet.time);
+        packet.time = pj_now();
         ko_stream_cache_put(cache, packet);
     }
 

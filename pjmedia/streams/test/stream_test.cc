@@ -162,7 +162,7 @@ TEST(AudioStream, LosesNothingWhenTheMicrophoneIsLate)
         pj_timestamp recorded[5];
         for (pj_timestamp& time : recorded) {
             let_time_pass(std::chrono::milliseconds(60));
-            pj_get_timestamp(&time);
+            time = pj_now();
             talk.bob.listen(talk.frame_size);
         }
         for (const pj_timestamp& time : recorded)

@@ -43,7 +43,7 @@ TEST(VidJbuf, ListsTheNumbersThatAreMissing)
         for (const char slot : c.slots) {
             const uint32_t index = (jbuf.head + jbuf.size++) % CAPACITY;
             types[index] = slot == 'm' ? VID_JBUF_MISSING : VID_JBUF_NORMAL;
-            pj_get_timestamp(&arrivals[index]);
+            arrivals[index] = pj_now();
             if (slot == 'o')
                 pj_timestamp_sub_msec(&arrivals[index], 2 * MIN_AGE_MS);
         }

@@ -83,10 +83,8 @@ TEST_P(VideoCall, GoesOnWithAKeyFrameAfterAPause)
     EXPECT_GE(call.bob.seen.size() - before, 4U);
     EXPECT_EQ(call.alice.stat(call.alice.own).enc.key_frames.count, 2U);
     const pjmedia_vid_stream_stat stat = call.alice.stat(call.alice.own);
-    pj_timestamp now;
-    pj_get_timestamp(&now);
     EXPECT_GE(stat.enc.active_ms, 1400U);
-    EXPECT_GE(pj_elapsed_msec(&call.info.call_ref, &now) - stat.enc.active_ms, 1400U);
+    EXPECT_GE(pj_msec_since(call.info.call_ref) - stat.enc.active_ms, 1400U);
 }
 
 /// Whose camera was off for a while is seen as before at once, and nobody is told that his pictures stay away.

@@ -88,7 +88,7 @@ public:
         frame.format_id = PJMEDIA_FORMAT_I420;
         frame.buf = picture.data();
         frame.size = frame.capacity = picture.size();
-        pj_get_timestamp(&frame.timestamp);
+        frame.timestamp = pj_now();
         shown_.push_back({number, frame.timestamp, width, height});
         counts_allocations = is_counting;
         const pj_status_t status = pjmedia_port_put_frame(camera_port(), &frame);
@@ -113,8 +113,7 @@ public:
         const pj_status_t status = pjmedia_port_get_frame(port, &frame);
         counts_allocations = false;
         EXPECT_EQ(status, PJ_SUCCESS);
-        pj_timestamp now;
-        pj_get_timestamp(&now);
+        const pj_timestamp now = pj_now();
         if (frame.type == PJMEDIA_FRAME_NONE || frame.size == 0)
             return;
         freezes += last_view_.u64 && pj_elapsed_msec(&last_view_, &now) >= 500;
@@ -216,7 +215,7 @@ inline pjmedia_vid_stream_info make_video_info(const ko_media_params& params)
     info.rtp_ext_mask = 1 << (PJMEDIA_RTP_EXT_FRAME_INFO - 1) | 1 << (PJMEDIA_RTP_EXT_CRC - 1);
     info.codec_scheme = kVideoCodecSchemeVPXH26X;
     info.enc_mask = info.dec_mask = KO_VIDEO_CODEC_H264 | KO_VIDEO_CODEC_VP8;
-    pj_get_timestamp(&info.call_ref);
+    info.call_ref = pj_now();
     pjmedia_vid_stream_info_set_params(&info, params);
     info.tuning.paces_packets = false;  // the network does
     return info;

@@ -56,7 +56,7 @@ void encoder_meter::add(const pjmedia_vid_codec_param& codec, const ko_vid_rc_pa
 
 void encoder_meter::begin(const settings& now)
 {
-    pj_get_timestamp(&since_);
+    since_ = pj_now();
     if (now.width != now_.width || now.fmt_id != now_.fmt_id)
         report_.scaling_psnr = report_.encoding_psnr = report_.combined_psnr = {};
     now_ = now;
@@ -92,10 +92,8 @@ void encoder_meter::note_preset(const pjmedia_vid_codec_param& codec, float weig
 
     const ko_vid_rc_params::encoder_params& encoder = codec.encoder_param;
     const pjmedia_fraction& fps = codec.enc_fmt.vid.fps;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
     if (encoder.update_fps_enc_preset_interval <= 0 || fps.den <= 0 ||
-        pj_elapsed_msec(&since_, &now) < static_cast<uint32_t>(encoder.update_fps_enc_preset_interval))
+        pj_msec_since(since_) < static_cast<uint32_t>(encoder.update_fps_enc_preset_interval))
         return;
     preset.is_set_by_hand = true;
     preset.is_slow = picture.input_fps * 100 * static_cast<float>(fps.den) <

@@ -17,8 +17,7 @@ constexpr char SENDER[] = "rtcp_pkt_retxr";
 std::span<const uint8_t> retransmit(ko_rtcp_pkt_retxr* retxr, retxr_kind kind)
 {
     retxr_slot& slot = retxr->slots[kind];
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (slot.left <= 0 || slot.length == 0 || pj_elapsed_msec(&slot.sent_at, &now) < retxr->config.retx_time_ms)
         return {};
     slot.left--;
@@ -69,7 +68,7 @@ void ko_rtcp_pkt_retxr_keep(ko_rtcp_pkt_retxr* retxr, retxr_kind kind, std::span
     std::ranges::copy(packet, slot.buf);
     slot.length = packet.size();
     slot.left = retxr->config.num_retx;
-    pj_get_timestamp(&slot.sent_at);
+    slot.sent_at = pj_now();
 }
 
 std::span<const uint8_t> ko_rtcp_pkt_retxr_retransmit_feedback(ko_rtcp_pkt_retxr* retxr)

@@ -53,7 +53,7 @@ void store(pjmedia_vid_jbuf* jbuf, uint32_t slot, const pjmedia_frame& packet)
     frame.buf = std::memcpy(jbuf->content + slot * VID_JBUF_PACKET_SIZE, packet.buf, packet.size);
     frame.capacity = VID_JBUF_PACKET_SIZE;
     jbuf->types[slot] = VID_JBUF_NORMAL;
-    pj_get_timestamp(&jbuf->arrivals[slot]);
+    jbuf->arrivals[slot] = pj_now();
 }
 
 pj_status_t put(pjmedia_vid_jbuf* jbuf, const pjmedia_frame& packet)
@@ -159,8 +159,7 @@ void pjmedia_vid_jbuf_remove(pjmedia_vid_jbuf* jbuf, uint32_t count, bool is_dis
 size_t vid_jbuf_get_missing_seqs(const pjmedia_vid_jbuf* jbuf, uint16_t* seqs, size_t capacity, uint16_t start,
                                  uint32_t min_age_ms)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
 
     size_t count = 0;
     size_t before_gap = 0;  // the count without the gap that is open

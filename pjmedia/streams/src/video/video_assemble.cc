@@ -244,9 +244,7 @@ bool may_still_come(const pjmedia_vid_stream* stream, std::span<const uint16_t> 
     const int32_t modifier = missing.size() < FEW ? params.nack_rtt_modifier_high : params.nack_rtt_modifier_low;
     const uint32_t rtt_us = pjmedia_vid_stream_get_peer_times(stream, 0).last_rtt;
     const uint32_t wait_ms = std::max(LEAST_MS, rtt_us / static_cast<uint32_t>(std::max(modifier, 1)));
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return pj_elapsed_msec(&receiver->last_nack, &now) < wait_ms;
+    return pj_msec_since(receiver->last_nack) < wait_ms;
 }
 
 void ask_for_packets(pjmedia_vid_stream* stream, std::span<const uint16_t> missing)
@@ -257,7 +255,7 @@ void ask_for_packets(pjmedia_vid_stream* stream, std::span<const uint16_t> missi
         return;
     }
     receiver->last_nacked_seq = missing.back();
-    pj_get_timestamp(&receiver->last_nack);
+    receiver->last_nack = pj_now();
     video_send_nack(stream, missing);
 }
 
@@ -268,9 +266,7 @@ bool is_picture_overdue(const pjmedia_vid_stream* stream)
     const uint32_t rtt_ms = pjmedia_vid_stream_get_peer_times(stream, 0).last_rtt / 1000;
     const std::lock_guard lock(video_rtcp_mutex());
     const pjmedia_rtcp_session* session = video_session_of(stream);
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return session && pj_elapsed_msec(&session->stat.rtcp.pli.last_sent, &now) > LEAST_MS + rtt_ms;
+    return session && pj_msec_since(session->stat.rtcp.pli.last_sent) > LEAST_MS + rtt_ms;
 }
 
 /// Both sides hold back pictures that are asked for soon after the last one. A request may also get lost, or a part of

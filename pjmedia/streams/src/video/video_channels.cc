@@ -233,7 +233,7 @@ pj_status_t video_sender_create(pjmedia_vid_stream* stream)
     pjmedia_rtp_session_setup(&sender->rtp.nack, info.pt.media, info.tx_ssrc.nack, last_seq[2], &info.pt_remap);
     sender->zero_rate = first_zero_rate_state(info.tuning.zero_rate_sig);
     sender->pt = info.pt.media;
-    pj_get_timestamp(&sender->start);
+    sender->start = pj_now();
     vid_stream_change_encode_mtu(stream);
     sender->dropper.set_rates(info.codec_param.enc_fmt.vid.avg_bps, 15);
     video_set_target(sender, info.codec_param);

@@ -182,8 +182,7 @@ constexpr struct {
 
 void video_note_resolution(video_sender* sender)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     pjmedia_vid_resolution_stat& stat = sender->resolution;
     const uint32_t width = sender->resolution_width ? sender->resolution_width : sender->first_width;
     stat.msec[width_bucket(width)] += pj_elapsed_msec(&stat.changed_at, &now);

@@ -58,7 +58,7 @@ void note_key_frame(pjmedia_vid_stream* stream, const picture_packets& picture)
     receiver->key_frame_packets = static_cast<uint32_t>(picture.packets.size());
     receiver->ltrp_packets = 0;
     if (std::exchange(receiver->waits_for_key_frame, false)) {
-        pj_get_timestamp(&receiver->switch_window.window_end);
+        receiver->switch_window.window_end = pj_now();
         running_stat_add(
             &receiver->stat.switches.wait_ms,
             static_cast<int32_t>(pj_elapsed_msec(&receiver->switched_at, &receiver->switch_window.window_end)));
@@ -76,13 +76,11 @@ void note_reference_picture(video_receiver* receiver, const picture_packets& pic
 {
     if (receiver->ltrp_requested_at.u64 == 0 || (!picture.is_ltrp && !picture.is_key))
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
     const pj_timestamp asked = std::exchange(receiver->ltrp_requested_at, {});
     if (picture.is_key)
         receiver->stat.key_frames_before_ltrp++;
     else
-        running_stat_add(&receiver->stat.ltrp_delay_ms, static_cast<int32_t>(pj_elapsed_msec(&asked, &now)));
+        running_stat_add(&receiver->stat.ltrp_delay_ms, static_cast<int32_t>(pj_msec_since(asked)));
 }
 
 void note_picture(pjmedia_vid_stream* stream, const picture_packets& picture)
@@ -132,8 +130,7 @@ bool decode_frame_update_fps(video_receiver* receiver)
     constexpr uint32_t INTERVAL_MS = 500;
     constexpr int32_t LEAST = 5, MOST = 33;
     constexpr uint32_t CLOCK = VIDEO_CLOCK_KHZ * 1000;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const auto size = static_cast<uint32_t>(std::size(receiver->frame_times));
     const uint32_t count = std::min(receiver->frame_time_count, size);
     if (count < 2 || pj_elapsed_msec(&receiver->fps_since, &now) < INTERVAL_MS)
@@ -158,7 +155,7 @@ void note_success(pjmedia_vid_stream* stream, const pjmedia_frame& picture)
     receiver->has_told_fatal_error = false;
     stat.decoded.count++;
     vid_stat_update_frame_rate(&stat.decoded);
-    pj_get_timestamp(&receiver->last_decoded);
+    receiver->last_decoded = pj_now();
     if (stat.decode_started_at.u64 == 0) {
         stat.decode_started_at = receiver->last_decoded;
         PJ_LOG(3, SENDER, "%s decode_frame: Video decode started", stream->name);
@@ -292,8 +289,7 @@ void watch_decoding(pjmedia_vid_stream* stream, bool has_picture)
 {
     constexpr uint32_t PAUSE_MS = 4999;
     video_receiver* receiver = stream->receiver;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (receiver->is_decode_paused) {
         if (!has_picture)
             return;
@@ -344,7 +340,7 @@ void video_note_frame_time(video_receiver* receiver, uint32_t rtp_ts)
     uint32_t& count = receiver->frame_time_count;
     if (count > 0 && rtp_ts - receiver->frame_times[(count - 1) % size] > LONGEST_STEP) {
         count = 0;
-        pj_get_timestamp(&receiver->fps_since);
+        receiver->fps_since = pj_now();
     }
     receiver->frame_times[count++ % size] = rtp_ts;
 }

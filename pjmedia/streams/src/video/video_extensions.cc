@@ -115,9 +115,7 @@ void video_update_fast_extensions(pjmedia_vid_stream* stream)
 {
     const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
     const pjmedia_rtp_extenders& kinds = stream->sender->rtp.media.kinds;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    const uint32_t elapsed = pj_elapsed_msec(&stream->sender->start, &now);
+    const uint32_t elapsed = pj_msec_since(stream->sender->start);
     if (kinds.fast_remb) {
         const uint32_t delay =
             tuning.fast_remb_params.delayed_start ? tuning.fast_remb_params.video_remb_start_delay : 0;

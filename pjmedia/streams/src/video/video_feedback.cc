@@ -21,8 +21,7 @@ constexpr char const* SENDER = VIDEO_STREAM_SENDER;
 
 uint64_t now_ticks()
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     return now.u64;
 }
 

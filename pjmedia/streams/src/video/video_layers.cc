@@ -55,8 +55,7 @@ void switch_to(pjmedia_vid_stream* stream, int32_t layer, const received_video_p
     pjmedia_vid_switch_stat& stat = receiver->stat.switches;
     PJ_LOG(3, SENDER, "For stream %s switch RTP session 0x%08X -> 0x%08X", stream->name,
            receiver->layers[receiver->active_layer].media.peer_ssrc, packet.ssrc);
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (receiver->switched_at.u64)
         running_stat_add(&stat.interval_ms, static_cast<int32_t>(pj_elapsed_msec(&receiver->switched_at, &now)));
     stat.count++;

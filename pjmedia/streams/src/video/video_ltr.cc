@@ -65,8 +65,7 @@ bool is_sample_due(pjmedia_vid_stream* stream)
 
 void note_all_ltrp(video_sender* sender, bool is_active)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (sender->all_ltrp_is_active)
         sender->stat.all_ltrp_ms += pj_elapsed_msec(&sender->all_ltrp_since, &now);
     sender->all_ltrp_since = now;

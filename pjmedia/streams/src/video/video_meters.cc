@@ -44,7 +44,7 @@ void add_target_time(pjmedia_vid_target_stat* stat, const video_target& target, 
 void vid_stat_update_frame_rate(pjmedia_vid_rate_meter* meter)
 {
     constexpr uint32_t WINDOW_MS = 1000;
-    pj_get_timestamp(&meter->last);
+    meter->last = pj_now();
     if (meter->since.u64 == 0) {
         meter->since = meter->last;
         meter->base = meter->count;
@@ -60,8 +60,7 @@ void vid_stat_update_frame_rate(pjmedia_vid_rate_meter* meter)
 
 void video_note_codec(video_sender* sender, uint32_t fmt_id)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const int32_t index = vid_codec_fourcc_to_index(sender->codec_fmt_id);
     if (sender->codec_since.u64 && index >= 0)
         sender->stat.codec_ms[index] += pj_elapsed_msec(&sender->codec_since, &now);
@@ -71,8 +70,7 @@ void video_note_codec(video_sender* sender, uint32_t fmt_id)
 
 void video_note_target(video_sender* sender)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (sender->rated_since.u64) {
         const uint64_t elapsed = pj_elapsed_msec64(&sender->rated_since, &now);
         sender->rated_ms += elapsed;
@@ -140,7 +138,6 @@ pj_status_t pjmedia_vid_stream_afb_add_event(pjmedia_vid_stream* stream, int32_t
     if (ko_system_context_video_quality_value(ALL_FREEZES, &frozen_ms) != PJ_SUCCESS)
         return PJ_SUCCESS;
     const double counter = frozen_ms;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     return ko_afb_module_update_counter(stream->receiver->afb, VIDEO_AFB_FREEZE, value, {&counter, 1}, now);
 }

@@ -37,7 +37,7 @@ void on_running(pjmedia_vid_stream* stream, uint32_t paused_ms)
         return;
     }
     const pj_mutex_guard lock(receiver->mutex);
-    pj_get_timestamp(&receiver->resumed_at);
+    receiver->resumed_at = pj_now();
     empty_after_pause(stream, paused_ms);
 }
 
@@ -50,7 +50,7 @@ void resume(pjmedia_vid_stream* stream, uint32_t types)
         old = channel->pauses;
         left = old & ~types;
         if (old && !left) {
-            pj_get_timestamp(&channel->active_since);
+            channel->active_since = pj_now();
             if (channel->paused_at.u64)
                 paused_ms = pj_elapsed_msec(&channel->paused_at, &channel->active_since);
             if (stream->sender)
@@ -76,8 +76,7 @@ void video_note_active_time(video_channel* channel)
 {
     if (channel->pauses || channel->active_since.u64 == 0)
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const auto elapsed = static_cast<int32_t>(pj_elapsed_msec(&channel->active_since, &now));
     running_stat_add(&channel->active_ms.total, elapsed);
     running_stat_add(&channel->active_ms.current, elapsed);
@@ -89,7 +88,7 @@ pj_status_t pjmedia_vid_stream_start(pjmedia_vid_stream* stream)
     if (!stream)
         return PJ_EINVALIDOP;
     if (stream->started_at.u64 == 0)
-        pj_get_timestamp(&stream->started_at);
+        stream->started_at = pj_now();
     resume(stream, ~0U);
     return PJ_SUCCESS;
 }
@@ -105,7 +104,7 @@ pj_status_t pjmedia_vid_stream_pause_with_type(pjmedia_vid_stream* stream, uint3
         old = channel->pauses;
         if (!old) {
             video_note_active_time(channel);
-            pj_get_timestamp(&channel->paused_at);
+            channel->paused_at = pj_now();
             if (stream->sender) {
                 video_note_target(stream->sender);
                 stream->sender->frame_time_count = 0;
@@ -150,8 +149,7 @@ pj_status_t pjmedia_vid_stream_resume_channel(pjmedia_vid_stream* stream)
 uint32_t vid_stream_check_auto_resume(pjmedia_vid_stream* stream)
 {
     const video_channel* channel = stream->channel();
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const uint64_t end = channel->auto_resume_at;
     if ((channel->pauses & kVidPauseTypeChannel) && end && end < now.u64) {
         PJ_LOG(3, SENDER, "Auto resuming video stream %s", stream->sender ? "encoding" : "decoding");
@@ -183,7 +181,7 @@ void pjmedia_vid_stream_set_capture_active(pjmedia_vid_stream* stream, bool is_p
     if (is_paused)
         receiver->stat.render_pause_count++;
     else
-        pj_get_timestamp(&receiver->resumed_at);
+        receiver->resumed_at = pj_now();
     video_stream_publish(stream, PJMEDIA_EVENT_PEER_VIDEO_PAUSED, int32_t{is_paused});
 }
 

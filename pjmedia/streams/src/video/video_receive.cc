@@ -207,9 +207,7 @@ bool is_answer(const pjmedia_vid_stream* stream, const pjmedia_rtcp_session* ses
     if (multiplier <= 0 || asked.u64 == 0)
         return true;
     const uint32_t rtt_ms = pjmedia_vid_stream_get_peer_times(stream, 0).last_rtt / 1000;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return pj_elapsed_msec(&asked, &now) >= static_cast<uint32_t>(static_cast<float>(rtt_ms) * multiplier + 0.5F);
+    return pj_msec_since(asked) >= static_cast<uint32_t>(static_cast<float>(rtt_ms) * multiplier + 0.5F);
 }
 
 void classify_loss(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, const received_video_packet& packet)
@@ -220,15 +218,14 @@ void classify_loss(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, co
                           .rtt_ms = pjmedia_vid_stream_get_peer_times(stream, 0).last_rtt / 1000};
     if (stream->info.tuning.oob_nack_cache)
         record.kind = packet.origin == video_packet_origin::RESENT_APART ? PLRH_SENT_AGAIN : PLRH_ORIGINAL;
-    pj_get_timestamp(&record.arrival);
+    record.arrival = pj_now();
     session->stat.rx.receiver_state = plrh_take_packet(stream->receiver->losses, record);
 }
 
 void count_bytes(video_receiver* receiver, size_t size)
 {
     constexpr uint32_t WINDOWS_MS[] = {2000, 4000, 8000, 16'000};
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     if (receiver->first_packet.u64 == 0)
         receiver->first_packet = now;
     const uint32_t elapsed = pj_elapsed_msec(&receiver->first_packet, &now);
@@ -312,7 +309,7 @@ void take_packet(pjmedia_vid_stream* stream, received_video_packet* packet, vide
     take_number(packet);
     if (!session || packet->size < PJMEDIA_RTP_HEADER_SIZE)
         return;
-    pj_get_timestamp(&session->stat.rx.last_packet);
+    session->stat.rx.last_packet = pj_now();
     const int32_t layer = video_find_layer(stream, packet->ssrc);
     if (layer < 0) {
         PJ_LOG(3, SENDER, "%s: Could not find matching RTP session for peer SSRC 0x%X", stream->name, packet->ssrc);

@@ -72,7 +72,7 @@ void count(pjmedia_vid_stream* stream, pjmedia_rtcp_count pjmedia_rtcp_packet_st
         return;
     pjmedia_rtcp_count& counted = session->stat.rtcp.*kind;
     counted.sent++;
-    pj_get_timestamp(&counted.last_sent);
+    counted.last_sent = pj_now();
     if (is_picture_request)
         session->stat.rtcp.pli.last_sent = counted.last_sent;
 }
@@ -88,9 +88,7 @@ bool should_throttle_key_frame(pjmedia_vid_stream* stream, video_throttle type)
         return true;
     }
     const throttle found = find_throttle(stream, *session, type);
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return found.reference.u64 && pj_elapsed_msec(&found.reference, &now) < found.msec;
+    return found.reference.u64 && pj_msec_since(found.reference) < found.msec;
 }
 
 bool send_rtcp_pli(pjmedia_vid_stream* stream, bool force)
@@ -148,7 +146,7 @@ pj_status_t send_rtcp_rpsi(pjmedia_vid_stream* stream, const video_ltr& referenc
     PJ_LOG(3, SENDER, "sending RTCP RPSI for index %u/LTR RTP Seq ID(isValid: 1) %u", held.index, held.rtp_id);
     count(stream, &pjmedia_rtcp_packet_stat::rpsi, true);
     stream->receiver->stat.rpsis_sent++;
-    pj_get_timestamp(&stream->receiver->ltrp_requested_at);
+    stream->receiver->ltrp_requested_at = pj_now();
     vid_stream_log_stream_event_now(stream, VIDEO_TS_RPSI_SENT);
     return PJ_SUCCESS;
 }
@@ -173,8 +171,7 @@ pj_status_t send_rtcp_npsi(pjmedia_vid_stream* stream, const video_ltr& referenc
         const uint32_t most = is_same ? params.max_npsi_timer_ms : params.max_npsi_timer_ms_newpkt;
         const auto by_rtt =
             static_cast<uint32_t>(static_cast<float>(rtt_ms ? rtt_ms : UNKNOWN_RTT_MS) * params.npsi_rtt_mult);
-        pj_timestamp now;
-        pj_get_timestamp(&now);
+        const pj_timestamp now = pj_now();
         if (stat.npsi.last_sent.u64 &&
             pj_elapsed_msec(&stat.npsi.last_sent, &now) < std::max(std::min(most, by_rtt), params.min_npsi_timer_ms))
             return PJ_EBUSY;
@@ -222,9 +219,7 @@ void video_send_nack(pjmedia_vid_stream* stream, std::span<const uint16_t> missi
     count(stream, &pjmedia_rtcp_packet_stat::nack, false);
     receiver->stat.nacks_sent++;
     receiver->stat.packets_asked_for += static_cast<uint32_t>(missing.size());
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    plrh_add_nacks(receiver->losses, missing.front(), missing.back(), now);
+    plrh_add_nacks(receiver->losses, missing.front(), missing.back(), pj_now());
     vid_stream_log_stream_event_now(stream, VIDEO_TS_NACK_SENT);
     PJ_LOG(4, SENDER, "decode_frame: request to send RTCP NACK, %zu video packet are missing in jb", missing.size());
 }

@@ -63,8 +63,7 @@ bool take_estimates(pjmedia_vid_stream* stream, bool* has_estimate)
 bool is_report_due(pjmedia_vid_stream* stream, const video_rtcp_request& request)
 {
     const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const bool is_alone = !(request.flags & ~(REPORT | PJMEDIA_RTCP_SDES | PJMEDIA_RTCP_VIDEO_PAUSE));
     if (stream->info.is_sfu || (params.no_sr_rr_piggyback && !request.force && !is_alone))
         return false;
@@ -239,9 +238,7 @@ pj_status_t send(pjmedia_vid_stream* stream, std::span<const uint8_t> datagram)
 bool is_remb_due(const video_sender* sender, bool has_fallen)
 {
     constexpr uint32_t INTERVAL_MS = 999;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    return has_fallen || pj_elapsed_msec(&sender->last_remb, &now) > INTERVAL_MS;
+    return has_fallen || pj_msec_since(sender->last_remb) > INTERVAL_MS;
 }
 
 /// Puts a short receiver report into the next header.
@@ -324,8 +321,7 @@ void video_keep_reporting(pjmedia_vid_stream* stream)
     video_sender* sender = stream->sender;
     if (stream->info.is_sfu)
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const uint32_t least = stream->info.tuning.strm_param.min_interval_rr;
     if (pj_elapsed_msec(&sender->last_report, &now) < (least ? least : USUAL_INTERVAL_MS)) {
         video_retransmit_rtcp(stream, true);
@@ -357,9 +353,7 @@ void pjmedia_vid_stream_on_second(pjmedia_vid_stream* stream)
     // While the camera's thread is inside, it reports by itself.
     if (!sender || pj_mutex_trylock(sender->mutex) != PJ_SUCCESS)
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    if (pj_elapsed_msec(&sender->last_frame, &now) >= WITHOUT_FRAMES_MS && video_peer_count(stream) > 0) {
+    if (pj_msec_since(sender->last_frame) >= WITHOUT_FRAMES_MS && video_peer_count(stream) > 0) {
         video_keep_reporting(stream);
         video_send_bwe_feedback(stream, false);
     }
@@ -391,7 +385,7 @@ void video_send_bwe_feedback(pjmedia_vid_stream* stream, bool in_headers)
     if (in_headers || tuning.disable_rtcp_remb || !is_remb_due(sender, has_fallen))
         return;
     if (vid_stream_send_rtcp(stream, {.flags = PJMEDIA_RTCP_REMB}) == PJ_SUCCESS)
-        pj_get_timestamp(&sender->last_remb);
+        sender->last_remb = pj_now();
 }
 
 // ---- sessions ----

@@ -95,7 +95,7 @@ void take_nacks(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
         return;
     }
     stat.nack.received++;
-    pj_get_timestamp(&stat.nack.last_received);
+    stat.nack.last_received = pj_now();
     const uint32_t window = std::clamp<uint32_t>(last_rtt_us(stream) / RTT_US_PER_MS, 1, UINT16_MAX);
     pjmedia_event_nack nack = {.count = static_cast<uint16_t>(std::min<uint32_t>(count, PJMEDIA_MAX_NACKED_PACKETS)),
                                .min_interval_ms = static_cast<int32_t>(window),

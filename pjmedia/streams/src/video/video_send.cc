@@ -112,8 +112,7 @@ uint32_t count_encoder_restarts(const pjmedia_vid_stream* stream)
 void note_format_change(video_sender* sender, const pjmedia_vid_codec_param& old, const pjmedia_vid_codec_param& param,
                         bool was_restarted)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     pjmedia_vid_enc_stat& stat = sender->stat;
     stat.format_changes++;
     if (param.enc_fmt.id != old.enc_fmt.id) {
@@ -255,8 +254,7 @@ pj_status_t send(pjmedia_vid_stream* stream, uint8_t* packet, size_t size, uint3
 
 void count_sent(pjmedia_vid_stream* stream, uint32_t rtp_ts, uint16_t seq, size_t payload_size)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const std::lock_guard lock(video_rtcp_mutex());
     pjmedia_rtcp_session* session = video_session_of(stream);
     if (!session)
@@ -385,8 +383,7 @@ void wait_for_next_packet(pjmedia_vid_stream* stream, const coded_picture& pictu
     const uint32_t bitrate = stream->info.codec_param.enc_fmt.vid.avg_bps;
     if (!stream->info.tuning.paces_packets || bitrate == 0)
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const uint64_t due_ms = uint64_t{picture.bytes} * 8000 / bitrate;
     const uint64_t passed_ms = pj_elapsed_msec64(&picture.start, &now);
     if (due_ms <= passed_ms)
@@ -410,8 +407,7 @@ void note_key_frame(pjmedia_vid_stream* stream, const coded_picture& picture)
 {
     video_sender* sender = stream->sender;
     const pj_timestamp last = {.u64 = sender->key_frame_sent};
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     sender->key_frame_sent = now.u64;
     sender->key_frame_seq = picture.first_seq;
     sender->key_frame_packets = picture.packets;
@@ -559,15 +555,14 @@ void encode_and_send(pjmedia_vid_stream* stream, pjmedia_frame source)
         codec.set_roi(stream->codec, &stream->info.codec_param, &source.roi, 1);
 
     coded_picture picture;
-    pj_get_timestamp(&picture.start);
+    picture.start = pj_now();
     picture.payload.buf = sender->buffer + HEADER_ROOM;
     picture.payload.capacity = VIDEO_MAX_PACKET;
     pj_status_t status =
         codec.encode_begin(stream->codec, &options, &source, VIDEO_MAX_PACKET, &picture.payload, &picture.has_more);
     if (!take_encoder_status(stream, status))
         return;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     note_encode_time(stream, static_cast<float>(pj_elapsed_msec_double(&picture.start, &now)));
     picture.start = now;
     picture.rtp_ts = rtp_time_of(stream, picture.payload.timestamp);
@@ -646,7 +641,7 @@ pj_status_t put_frame(pjmedia_vid_stream* stream, const pjmedia_frame& frame, ca
                stream->info.stream_id);
         return PJ_EBUG;
     }
-    pj_get_timestamp(&sender->last_frame);
+    sender->last_frame = pj_now();
     const video_orders orders = take_orders(stream);
     count_input(stream);
     const pjmedia_format old = sender->port.info.fmt;
@@ -721,8 +716,7 @@ void video_stream_on_tx(void* user_data, uint8_t* packet, size_t size, uint8_t p
     const bool is_numbered = rtp.remap.enabled && stream->info.tuning.enable_transport_seq_num_ext;
     if (tfb_send_buffer* sent = stream->tfb_sent; sent && !(is_numbered && is_fec)) {
         const auto* header = reinterpret_cast<const pjmedia_rtp_header*>(packet);
-        pj_timestamp now;
-        pj_get_timestamp(&now);
+        const pj_timestamp now = pj_now();
         uint16_t number = 0;
         const pj_status_t status =
             tfb_send_buffer_add(sent, pjmedia_rtp_ssrc(header), pjmedia_rtp_seq(header), static_cast<uint32_t>(size),

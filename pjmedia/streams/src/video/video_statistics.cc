@@ -23,8 +23,7 @@ float vid_stream_recent_fps(const video_sender* sender)
     const uint32_t count = std::min(sender->frame_time_count, size);
     if (count < 2)
         return 1;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     uint32_t recent = 0, elapsed = 0;
     for (uint32_t i = 1; i <= count; i++) {
         elapsed = pj_elapsed_msec(&sender->frame_times[(sender->frame_time_count - i) % size], &now);
@@ -279,8 +278,7 @@ pj_status_t pjmedia_vid_stream_take_loss_stats(pjmedia_vid_stream* stream, plrh_
         return pj_invalid_arg();
     if (!stream->receiver)
         return PJ_ENOTSUP;
-    pj_timestamp now;
-    pj_get_timestamp(&now);
+    const pj_timestamp now = pj_now();
     const pj_mutex_guard lock(stream->receiver->mutex);
     *out = plrh_get_stats(stream->receiver->losses, now);
     plrh_reset_stats(stream->receiver->losses, now);

@@ -69,16 +69,12 @@ void vid_stream_deregister_ts_events(pjmedia_vid_stream* stream)
 
 void vid_stream_log_ts_value(pjmedia_vid_stream* stream, video_ts_value series, int32_t value)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    log_value(stream, series, value, now, true);
+    log_value(stream, series, value, pj_now(), true);
 }
 
 void vid_stream_log_stream_event_now(pjmedia_vid_stream* stream, int32_t event)
 {
-    pj_timestamp now;
-    pj_get_timestamp(&now);
-    log_stream_event(stream, event, now);
+    log_stream_event(stream, event, pj_now());
 }
 
 pj_status_t pjmedia_vid_stream_log_ts_event(pjmedia_vid_stream* stream, pjmedia_vid_ts_event event, pj_timestamp time)
