@@ -16,7 +16,7 @@ class voice {
 public:
     explicit voice(int number) : number_(number) {}
 
-    static double pitch(int number) { return 300 + 100 * number; }
+    static double pitch(int number) { return 300 + 60 * number; }
 
     /// Goes on speaking.
     void speak(std::span<int16_t> samples, uint32_t clock_rate)
