@@ -18,7 +18,7 @@ const WINDOW = 30;  // ms
 const STEP = 10;
 const PITCHES = 120;
 const QUIET = 200;
-const STEADY = 3;  // steps
+const STEADY = 5;  // steps
 const BLIND = 60;  // around a pause
 const SHORTEST_GAP = 40;
 
