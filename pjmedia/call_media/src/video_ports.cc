@@ -258,7 +258,7 @@ pj_status_t init_vid_render_port(ko_system_context* context, const ko_participan
 
     const pjmedia_format& wanted = param.device.fmt;
     PJ_LOG(3, SENDER, "create_and_connect_video_stream render fmt res: %dx%d, fps: %d, id: %x, peer_orientation: %d",
-           wanted.vid.width, wanted.vid.height, wanted.vid.fps.num, wanted.id,
+           wanted.vid.width, wanted.vid.height, wanted.vid.fps.num / std::max(wanted.vid.fps.den, 1), wanted.id,
            participant_snapshot_get_orientation(peer));
     return open_port(context, peer.jid_text, video_render_event_cb, &param, &media->render_port);
 }
