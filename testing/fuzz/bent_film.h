@@ -6,6 +6,7 @@
 
 #include <pj/log.h>
 
+#include "pjmedia/codecs/bench/turns.h"
 #include "pjmedia/codecs/test/video_codec.h"
 
 inline std::vector<coded_picture> encode_film(uint32_t format_id)
@@ -43,10 +44,10 @@ inline void decode_bent_film(uint32_t format_id, const uint8_t* data, size_t siz
     decoder.param.common_param.enable_ltr_pool = true;
     static const pj_status_t opened = decoder.open();
     const auto take = [&](coded_picture picture) {
-        const pj_timestamp start = pj_now();
+        const double start = thread_microseconds();
         decoder.read(format_id, picture);
         decoder.take(picture);
-        if (pj_msec_since(start) > 500)
+        if (thread_microseconds() - start > 500'000)
             std::abort();
     };
     take(film[0]);
