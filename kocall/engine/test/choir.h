@@ -118,9 +118,11 @@ private:
             std::abort();
         part film = {.type = PJMEDIA_PT_VP8, .duration = VIDEO_CLOCK / FPS, .interval = std::chrono::seconds(1)};
         film.interval /= FPS;
+        // Often a key frame: nobody answers requests for one, and a busy machine loses packets.
         for (int number = 0; number < PICTURES; number++) {
             coded_frame packets;
-            for (const video_packet& each : encoder.encode(moving_picture(WIDTH, HEIGHT, number)))
+            for (const video_packet& each :
+                 encoder.encode(moving_picture(WIDTH, HEIGHT, number), {.force_key_frame = number % 8 == 0}))
                 packets.push_back(each.payload);
             film.frames.push_back(packets);
         }
