@@ -6,7 +6,7 @@ const { setTimeout: pause } = require('node:timers/promises');
 const { Person, talk } = require('../service/people.js');
 const { USERS } = require('../service/stanza.js');
 
-const [NONE, RINGS, ACTIVE] = [0, 3, 6];
+const [RINGS, ACTIVE] = [3, 6];
 const PATIENCE = 40000;
 const BETWEEN_EVENTS = 3000;
 const BETWEEN_LOOKS = 2000;
@@ -42,7 +42,7 @@ class Party {
   async leave(person) {
     person.isThere = false;
     await person.host.run('end', true);
-    await person.host.untilState(NONE);
+    await person.host.untilFree();
   }
 
   async comeBack(person) {
@@ -136,7 +136,7 @@ async function groupCall({ service, ledger, minutes, people: count, withVideo })
   const everybodyEnds = async () => {
     for (const { host } of people) {
       await host.run('end', true);
-      await host.until(() => (host.states.at(-1) ?? NONE) === NONE, 'the end of the call');
+      await host.untilFree();
     }
     await pause(2000);
   };

@@ -7,17 +7,14 @@ const { Person, talk } = require('../service/people.js');
 const { USERS } = require('../service/stanza.js');
 const { untilTheyHear } = require('./hearing.js');
 
-const [NONE, RINGS, ACTIVE] = [0, 3, 6];
+const [RINGS, ACTIVE] = [3, 6];
 const PATIENCE = 40000;
 const [NOTHING_COMES, PARTICIPANT_LEFT] = [41, 77];
 
-const isFree = (host) => host.until(() => (host.states.at(-1) ?? NONE) === NONE, 'the end of the call');
-
 async function hangUp(people) {
-  await people[0].host.run('end', true);
-  for (const { host } of people.slice(1))
+  for (const { host } of people)
     await host.run('end', true);
-  await Promise.all(people.map(({ host }) => isFree(host)));
+  await Promise.all(people.map(({ host }) => host.untilFree()));
 }
 
 /** Events may be far apart here. */
@@ -66,7 +63,7 @@ async function hardStops({ service, ledger, calls }) {
       await ben.kill();
       ben.start();
       await goOn(people);
-      await isFree(ann.host);
+      await ann.host.untilFree();
       await talk([ben, ann], withVideo, `next${i}`);
       await untilTheyHear([ann, ben]);
       await hangUp([ann, ben]);

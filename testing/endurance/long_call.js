@@ -8,7 +8,6 @@ const { USERS } = require('../service/stanza.js');
 const { compareReports } = require('./reports.js');
 
 const MINUTE = 60000;
-const OVER = 0;
 
 const GOOD = {};
 const GONE = { loss: 1 };
@@ -49,7 +48,7 @@ async function longCall({ service, ledger, minutes }) {
 
   const hangUp = async () => {
     await hosts[0].run('end', true);
-    await Promise.all(hosts.map((host) => host.untilState(OVER)));
+    await Promise.all(hosts.map((host) => host.untilFree()));
     await pause(1000);
   };
   await talk(people, true, 'before');

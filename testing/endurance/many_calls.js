@@ -6,7 +6,7 @@ const { setTimeout: pause } = require('node:timers/promises');
 const { Person } = require('../service/people.js');
 const { untilTheyHear } = require('./hearing.js');
 
-const [NONE, RINGS, ACTIVE] = [0, 3, 6];
+const [RINGS, ACTIVE] = [3, 6];
 
 const GONE = { loss: 1 };
 const OVER_RELAY = { options: { disable_p2p: 1 } };
@@ -53,8 +53,6 @@ const STAGES = {
 
 const pick = (list, number) => list[number % list.length];
 
-const isFree = (host) => host.until(() => (host.states.at(-1) ?? NONE) === NONE, 'the end of the call');
-
 /** One call, until both are free again. */
 async function makeCall(service, number, [caller, callee]) {
   const network = pick(NETWORKS, Math.floor(number / Object.keys(STAGES).length));
@@ -79,7 +77,7 @@ async function makeCall(service, number, [caller, callee]) {
     await first.host.run('end', true);
     await pause(2 * (network.late ?? 0));  // who hasn't heard of the call by then never does
     await second.host.run('end', true);
-    await Promise.all(people.map(({ host }) => isFree(host)));
+    await Promise.all(people.map(({ host }) => host.untilFree()));
   }
 }
 

@@ -34,4 +34,4 @@ function compareReports(ledger, hosts, counts) {
   });
 }
 
-module.exports = { compareReports, reportOf };
+module.exports = { compareReports };

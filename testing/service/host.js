@@ -10,6 +10,7 @@ const vm = require('node:vm');
 const { Film } = require('./pictures.js');
 
 const STATE_CHANGED = 16;
+const FREE = 0;
 const LONGEST_SILENCE = 10000;
 const MOST_EVENTS = 20;
 const ADD_ON = process.env.KOVOIP ?? path.join(__dirname, '../../build/plain/kovoip/simulated/kovoip.node');
@@ -109,6 +110,10 @@ class Host extends EventEmitter {
   }
   untilState(state) {
     return this.until(() => this.states.at(-1) === state, `state ${state}`);
+  }
+  /** Until it is in no call. */
+  untilFree() {
+    return this.until(() => (this.states.at(-1) ?? FREE) === FREE, 'the end of the call');
   }
   untilEvent(id) {
     return this.until(() => this.events.some((event) => event.id === id), `event ${id}`);
