@@ -4,6 +4,7 @@
 
 const STATISTICS = 71;
 const HEADERS = 28;  // of IP and UDP, which the engines count
+const ON_THE_WAY = 0.05;  // the relay doesn't know how long lost datagrams were, and counts doubled ones twice
 
 /** The report of the last call. */
 function reportOf(host) {
@@ -25,10 +26,9 @@ function compareReports(ledger, hosts, counts) {
     const user = device.split('.')[0];
     const { packetsIn, packetsOut, bytesIn, bytesOut, allocates, pings, lostIn, lostOut } = counts[`${user}:0`];
     const [all, back] = [packetsIn + allocates + pings, packetsOut + allocates + pings];
-    // The relay doesn't know how long the lost ones were.
     check(`bytes sent by ${user}, by its report and the relay's`, own.tx_total_bytes,
-      Math.round((bytesIn + HEADERS * all) * (all + lostIn) / all), 0.03);
-    check(`bytes received by ${user}`, own.rx_total_bytes, Math.round((bytesOut + HEADERS * back) * back / (back + lostOut)), 0.03);
+      Math.round((bytesIn + HEADERS * all) * (all + lostIn) / all), ON_THE_WAY);
+    check(`bytes received by ${user}`, own.rx_total_bytes, Math.round((bytesOut + HEADERS * back) * back / (back + lostOut)), ON_THE_WAY);
     check(`length of the call of ${user} and the other side in ms`, own.call_t, peer.call_t, 0.001);
     ledger.say(`  ${user} video packets sent ${own.video_tx_packets}, received there ${peer.video_rx_packets}`);
   });
