@@ -4,7 +4,8 @@
 
 const { COLUMNS, freezes } = require('./figures.js');
 
-const WIDTH = 900;
+const WIDTH = 900;  // of the curves and their scales
+const MARGIN = 12;  // for the last number below them
 const LEFT = 80;  // of it belong to the scales
 const GAP = 22;  // between two charts, for a title
 
@@ -128,7 +129,7 @@ function drawCall(network, call) {
   faults.drawBars('sound gaps', '#2f9e44', gaps, 2);
   faults.drawTime();
   const height = faults.top + faults.height + 20;
-  return `<svg viewBox="0 0 ${WIDTH} ${height}">${[rateChart, delayChart, faults].flatMap(({ parts }) => parts).join('\n')}</svg>`;
+  return `<svg viewBox="0 0 ${WIDTH + MARGIN} ${height}">${[rateChart, delayChart, faults].flatMap(({ parts }) => parts).join('\n')}</svg>`;
 }
 
 function tellPromise({ text, unit, limit, value, isKept }) {
