@@ -32,7 +32,7 @@ const WAYS = {
     await untilTold(ann, NOTHING_COMES);
     await ann.host.run('end', true);
   },
-  'two others go on, and call him again': async ([ann, ben, cat]) => {
+  'two others go on and call him again': async ([ann, ben, cat]) => {
     await untilTold(ann, PARTICIPANT_LEFT);
     await untilTheyHear([ann, cat]);
     await ann.host.run('inviteToGroupCallMD', `${ben.user}@${USERS}`, [ben.host.device]);
