@@ -2,6 +2,8 @@
 
 #include "testing/simulated_sound/simulated_sound.h"
 
+#include <algorithm>
+#include <cmath>
 #include <utility>
 
 /// An open device.
@@ -10,7 +12,11 @@ struct simulated_stream {
     const device_type type;
     const audio_format format;
     const sound_system::event_callback on_event;
-    std::chrono::system_clock::time_point next_frame = std::chrono::system_clock::now();  ///< for the clock alone
+
+    // For the clock alone.
+
+    std::chrono::system_clock::time_point next_frame = std::chrono::system_clock::now();
+    double frames_ahead = 1;  ///< that a speaker asks for: as many as it lately had to play at once
 
     std::mutex mutex{};  ///< guards the rest
     bool is_started = false;
@@ -97,11 +103,14 @@ void simulated_sound::run_by_itself()
     clock_.emplace([this] { serve(std::chrono::system_clock::now()); }, STEP, STEP);
 }
 
-/// On the clock's thread. It may come late, but the devices must not fall behind those of the peer.
+/// On the clock's thread. It may come late, but the devices must not fall behind those of the peer, and a driver that
+/// is in time must be heard.
 void simulated_sound::serve(std::chrono::system_clock::time_point now)
 {
     for (const auto& stream : open_streams()) {
         const std::chrono::milliseconds frame(stream->format.frame_msec());
+        const auto due = static_cast<double>((now - stream->next_frame) / frame);
+        stream->frames_ahead = std::max({due, 0.98 * stream->frames_ahead, 1.0});
         for (; stream->next_frame + frame <= now; stream->next_frame += frame) {
             frame_time = stream->next_frame + frame;
             tick(*stream);
@@ -129,14 +138,18 @@ void simulated_sound::tick(simulated_stream& stream)
         if (stream.type == DEVICE_AUDIO_CAPTURE) {
             stream.samples.insert(stream.samples.end(), frame.begin(), frame.end());
         } else {
+            const auto end = stream.samples.begin() + std::min(stream.samples.size(), frame.size());
             if (listener) {
-                stream.samples.resize(frame.size());  // with silence when the driver was late
-                listener(stream.samples, stream.format);
+                std::copy(stream.samples.begin(), end, frame.begin());  // the rest is silence: the driver was late
+                listener(frame, stream.format);
             } else {
-                played_.insert(played_.end(), stream.samples.begin(), stream.samples.end());
+                played_.insert(played_.end(), stream.samples.begin(), end);
             }
-            stream.samples.clear();
-            stream.room = stream.format.samples_per_frame;
+            stream.samples.erase(stream.samples.begin(), end);
+            const auto left = static_cast<uint32_t>(stream.samples.size()) / stream.format.channel_count;
+            const uint32_t wanted =
+                static_cast<uint32_t>(std::ceil(stream.frames_ahead)) * stream.format.samples_per_frame;
+            stream.room = wanted > left ? wanted - left : 0;
         }
     }
     stream.on_event();

@@ -39,6 +39,8 @@ public:
     void tick();
     /// From now on they run by their own clock.
     void run_by_itself();
+    /// What that clock does: every frame until now.
+    void serve(std::chrono::system_clock::time_point now);
     /// What the speakers played since the last time.
     std::vector<int16_t> take_played();
 
@@ -62,7 +64,6 @@ private:
                       std::shared_ptr<simulated_stream>* out);
     std::vector<std::shared_ptr<simulated_stream>> open_streams();
     void tick(simulated_stream& stream);
-    void serve(std::chrono::system_clock::time_point now);
 
     std::mutex mutex_;  ///< guards the rest
     std::vector<std::weak_ptr<simulated_stream>> streams_;
