@@ -45,15 +45,9 @@ void apply(pjmedia_clock* clock, const pjmedia_clock_param& param)
     clock->increment = static_cast<uint32_t>(uint64_t{param.clock_rate} * param.usec_interval / USEC_PER_SEC);
 }
 
-uint64_t now()
-{
-    const pj_timestamp now = pj_now();
-    return now.u64;
-}
-
 uint64_t tick_after(const pjmedia_clock* clock, uint64_t tick)
 {
-    const uint64_t time = now();
+    const uint64_t time = pj_now().u64;
     const bool is_lost = tick + clock->frequency * MAX_LAG_MS / MSEC_PER_SEC < time;
     return (is_lost ? time : tick) + clock->interval;
 }
@@ -61,7 +55,7 @@ uint64_t tick_after(const pjmedia_clock* clock, uint64_t tick)
 /// Or until the thread has to end.
 void sleep_until(const pjmedia_clock* clock, uint64_t tick)
 {
-    const uint64_t time = now();
+    const uint64_t time = pj_now().u64;
     if (time < tick)
         pj_event_timed_wait(clock->quits, static_cast<uint32_t>((tick - time) * MSEC_PER_SEC / clock->frequency));
 }
@@ -72,7 +66,7 @@ int32_t run_clock(void* argument)
     if (!(clock->options & PJMEDIA_CLOCK_NO_HIGHEST_PRIO))
         pj_thread_set_prio(pj_thread_this(), pj_thread_get_prio_max());
 
-    for (uint64_t tick = now() + clock->interval; !clock->quitting; tick = tick_after(clock, tick)) {
+    for (uint64_t tick = pj_now().u64 + clock->interval; !clock->quitting; tick = tick_after(clock, tick)) {
         sleep_until(clock, tick);
         if (!clock->running)
             continue;
@@ -202,7 +196,7 @@ pj_status_t pjmedia_clock_src_init(pjmedia_clock_src* source, pjmedia_format_typ
     source->clock_rate = clock_rate;
     source->ptime_usec = ptime_usec;
     source->timestamp = 0;
-    source->last_update = now();
+    source->last_update = pj_now().u64;
     return PJ_SUCCESS;
 }
 
@@ -212,7 +206,7 @@ pj_status_t pjmedia_clock_src_update(pjmedia_clock_src* source, const pj_timesta
         return pj_invalid_arg();
     if (timestamp)
         source->timestamp = timestamp->u64;
-    source->last_update = now();
+    source->last_update = pj_now().u64;
     return PJ_SUCCESS;
 }
 
@@ -221,7 +215,7 @@ pj_status_t pjmedia_clock_src_get_current_timestamp(const pjmedia_clock_src* sou
     if (!source || !out)
         return pj_invalid_arg();
     const pj_timestamp updated = {source->last_update};
-    const pj_timestamp time = {now()};
+    const pj_timestamp time = pj_now();
     out->u64 = source->timestamp + source->clock_rate * pj_elapsed_msec64(&updated, &time) / MSEC_PER_SEC;
     return PJ_SUCCESS;
 }

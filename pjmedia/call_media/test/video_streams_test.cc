@@ -87,12 +87,7 @@ protected:
             camera->tick();
         const auto width = static_cast<uint32_t>(peer_.width), height = static_cast<uint32_t>(peer_.height);
         std::vector<uint8_t> picture = make_test_picture(PJMEDIA_FORMAT_I420, width, height, shown_++);
-        pjmedia_frame frame;
-        frame.type = PJMEDIA_FRAME_VIDEO;
-        frame.format_id = PJMEDIA_FORMAT_I420;
-        frame.buf = picture.data();
-        frame.size = frame.capacity = picture.size();
-        frame.timestamp = pj_now();
+        pjmedia_frame frame = camera_frame(picture);
         pjmedia_port_put_frame(port_of(peer_.own, PJMEDIA_DIR_ENCODING), &frame);
         peer_.transport.receive();
         transport_.receive();

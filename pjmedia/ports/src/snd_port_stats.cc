@@ -14,12 +14,6 @@ uint32_t average(uint64_t sum, uint32_t count)
     return count > 0 ? static_cast<uint32_t>(sum / count) : 0;
 }
 
-uint64_t counter_now()
-{
-    const pj_timestamp now = pj_now();
-    return now.u64;
-}
-
 pj_status_t read_device_stat(pjmedia_aud_stream* stream, pjmedia_aud_dev_cap cap, double* out)
 {
     pjmedia_vid_dev_cap_value record;
@@ -70,7 +64,7 @@ void snd_port_callback_stats::reset()
 {
     count = 0;
     elapsed_ms = interval_ms = 0;
-    last_callback = counter_now();
+    last_callback = pj_now().u64;
 }
 
 void snd_port_echo_counters::add(bool is_flagged, bool is_speaker_mode)

@@ -44,8 +44,7 @@ uint32_t whole_thousands(uint32_t bitrate)
 
 bool is_before(const pj_timestamp& end)
 {
-    const pj_timestamp now = pj_now();
-    return now.u64 < end.u64;
+    return pj_now().u64 < end.u64;
 }
 
 pj_timestamp msec_from_now(uint32_t msec)

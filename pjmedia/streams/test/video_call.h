@@ -20,6 +20,18 @@
 #include "fake_network.h"
 #include "pjmedia/codecs/test/video_codec.h"
 
+/// As a camera hands it over now.
+inline pjmedia_frame camera_frame(i420_picture& picture)
+{
+    pjmedia_frame frame;
+    frame.type = PJMEDIA_FRAME_VIDEO;
+    frame.format_id = PJMEDIA_FORMAT_I420;
+    frame.buf = picture.data();
+    frame.size = frame.capacity = picture.size();
+    frame.timestamp = pj_now();
+    return frame;
+}
+
 /// One side of the call: a stream that sends what its camera shows, and one that gives the other's pictures.
 class test_viewer {
 public:
@@ -83,12 +95,7 @@ public:
         if (!has_camera)
             return;
         i420_picture picture = moving_picture(width, height, number);
-        pjmedia_frame frame;
-        frame.type = PJMEDIA_FRAME_VIDEO;
-        frame.format_id = PJMEDIA_FORMAT_I420;
-        frame.buf = picture.data();
-        frame.size = frame.capacity = picture.size();
-        frame.timestamp = pj_now();
+        pjmedia_frame frame = camera_frame(picture);
         shown_.push_back({number, frame.timestamp, width, height});
         counts_allocations = is_counting;
         const pj_status_t status = pjmedia_port_put_frame(camera_port(), &frame);

@@ -19,12 +19,6 @@ namespace {
 
 constexpr char const* SENDER = VIDEO_STREAM_SENDER;
 
-uint64_t now_ticks()
-{
-    const pj_timestamp now = pj_now();
-    return now.u64;
-}
-
 // ---- key frames and references ----
 
 pj_status_t pjmedia_vid_stream_request_ltr(pjmedia_vid_stream* stream, const video_ltr& reference)
@@ -162,7 +156,7 @@ void process_npsi(pjmedia_vid_stream* stream, const pjmedia_event_npsi& npsi)
 {
     video_sender* sender = stream->sender;
     const ko_vid_rc_params::stream_params params = read_params(stream);
-    const pj_timestamp now = {.u64 = now_ticks()};
+    const pj_timestamp now = pj_now();
     const bool is_in_order = static_cast<uint8_t>(npsi.npsi_id - sender->last_npsi_id - 1) < 128;
     if (params.npsi_old_timer_ms > 0) {
         if (!is_in_order && pj_elapsed_msec(&sender->last_npsi, &now) < params.npsi_old_timer_ms)
@@ -243,9 +237,9 @@ pj_status_t pjmedia_vid_stream_send_keyframe(pjmedia_vid_stream* stream, pjmedia
         return PJ_EBUSY;
     }
     PJ_LOG(4, SENDER, "pjmedia_vid_stream_send_keyframe, reason %d", reason);
-    sender->key_frame_requested = now_ticks();
+    sender->key_frame_requested = pj_now().u64;
     if (reason == PJMEDIA_VID_KEY_FRAME_FIR)
-        sender->fir_answered = now_ticks();
+        sender->fir_answered = pj_now().u64;
     sender->key_frame_requests++;
     // The codec has a lock of its own for this: a picture may be at work.
     const auto request = stream->codec->op->request_key_frame;
@@ -265,7 +259,7 @@ pj_status_t pjmedia_vid_stream_handle_event(pjmedia_vid_stream* stream, const pj
         case PJMEDIA_EVENT_PEER_VIDEO_PAUSED:
             sender->peer_is_paused = pjmedia_event_get_data<int32_t>(event) != 0;
             if (!sender->peer_is_paused)
-                sender->peer_resumed_at = now_ticks();
+                sender->peer_resumed_at = pj_now().u64;
             return PJ_SUCCESS;
         case PJMEDIA_EVENT_SEND_RTCP:
             return send_report(stream, pjmedia_event_get_data<uint8_t>(event));
