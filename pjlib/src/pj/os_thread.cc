@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <cstring>
 #include <new>
+#include <string>
 #include <thread>
 
 #include <pj/exception.h>
@@ -57,6 +58,8 @@ void* run_thread(void* record)
     this_thread = thread;
     thread->os_id = static_cast<uint32_t>(gettid());
     thread->os_id.notify_all();
+    // What debuggers and `top -H` tell: the system keeps 15 characters.
+    pthread_setname_np(pthread_self(), std::string(thread->name).substr(0, 15).c_str());
     return reinterpret_cast<void*>(static_cast<intptr_t>(thread->proc(thread->argument)));
 }
 

@@ -201,12 +201,13 @@ struct transport_p2p : pjmedia_transport {
     std::atomic<bool> has_waited_for_media{false};
     pj_sockaddr last_relay_source;  ///< under `relay_api_mutex`
 
-    moment last_rx;                             ///< the last datagram that counts as traffic
-    moment first_rtp_rx;                        ///< no media have come yet while it isn't set
-    std::atomic<uint32_t> first_rx_ssrc{0};     ///< of the first packet of all
-    std::atomic<int32_t> rx_pair{-1};           ///< on which direct path the last packet came, or
-    std::atomic<int32_t> rx_relay{-1};          ///< from which relay
-    moment last_pair_rx;                        ///< from any direct path
+    moment last_rx;                          ///< the last datagram that counts as traffic
+    moment first_rtp_rx;                     ///< no media have come yet while it isn't set
+    std::atomic<uint32_t> first_rx_ssrc{0};  ///< of the first packet of all
+    std::atomic<int32_t> rx_pair{-1};        ///< on which direct path the last packet came, or
+    std::atomic<int32_t> rx_relay{-1};       ///< from which relay
+    moment last_pair_rx;                     ///< from any direct path
+    moment pair_selected;
     moment last_selected_pair_rx;               ///< from the selected one, or when it was selected
     std::atomic<bool> are_peers_paused{false};  ///< as the last peer told
     std::atomic<bool> is_self_paused{false};

@@ -142,14 +142,20 @@ TEST_F(DirectPaths, APeerIsKnownByItsCheckBeforeItsAddressesCome)
     EXPECT_EQ(transport_->direct_paths->pairs[0].priority, 2 * 256 + 4);
 }
 
-TEST_F(DirectPaths, TooManyAddressesAreRefusedTogether)
+/// A long call may see more networks than the list has room for.
+TEST_F(DirectPaths, ANewAddressTakesThePlaceOfOneThatIsNotInUse)
 {
+    add_peer_address(5001, 1);
+    receive(build_binding_response, check(5001), 5001, own_key_);
+    ASSERT_EQ(selected_port(), 5001);
+
     ko_candidate candidates[KO_MAX_CANDIDATES];
     for (size_t i = 0; i < KO_MAX_CANDIDATES; i++)
         candidates[i] = {address("10.0.0.2", static_cast<uint16_t>(6000 + i)), 1};
-    EXPECT_EQ(ko_transport_p2p_add_remote_candidates(transport_, candidates, KO_MAX_CANDIDATES - 1), PJ_SUCCESS);
-    EXPECT_EQ(ko_transport_p2p_add_remote_candidates(transport_, candidates, 2), PJ_ETOOMANY);
-    EXPECT_EQ(transport_->remote_candidate_count, KO_MAX_CANDIDATES - 1);
+    EXPECT_EQ(ko_transport_p2p_add_remote_candidates(transport_, candidates, KO_MAX_CANDIDATES), PJ_SUCCESS);
+    EXPECT_EQ(transport_->remote_candidate_count, KO_MAX_CANDIDATES);
+    EXPECT_EQ(selected_port(), 5001);
+    EXPECT_GE(find_pair(6000 + KO_MAX_CANDIDATES - 1), 0);
 }
 
 TEST_F(DirectPaths, APathInUseKeepsItsPort)

@@ -79,6 +79,9 @@ void keep_early_report(transport_p2p* transport, const uint8_t* packet, size_t s
 void wait_for_streams(transport_p2p* transport)
 {
     const uint32_t wait_ms = transport->media_wait_ms;
+    // Without a way of its own the streams' set-up waits for an answer that only this thread can read.
+    if (transport->selected_pair < 0 && !transport->is_relay_active)
+        return;
     if (wait_ms == 0 || transport->has_waited_for_media.exchange(true))
         return;
     if (pj_event_timed_wait(transport->media_ready, wait_ms) != PJ_SUCCESS)
@@ -352,8 +355,7 @@ void count_by_relay(transport_p2p* transport, uint32_t ssrc, const incoming& dat
 void follow_peer_to_relay(transport_p2p* transport)
 {
     // The peer may find the direct path a little later than this client.
-    if (transport->selected_pair < 0 || transport->last_pair_rx.is_within_ms(RECENT_PAIR_MS) ||
-        transport->last_selected_pair_rx.is_within_ms(RECENT_PAIR_MS))
+    if (transport->selected_pair < 0 || transport->pair_selected.is_within_ms(RECENT_PAIR_MS))
         return;
     PJ_LOG(3, SENDER, "Switch tx traffic from P2P to relay, since the new rx data is from relay.");
     const ko_mutex_guard lock(transport->list_mutex);

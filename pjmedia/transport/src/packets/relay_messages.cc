@@ -355,7 +355,9 @@ pj_status_t ko_transport_read_peer_message(std::span<const uint8_t> datagram, st
         return PJ_EINVAL;
     }
     if (!ko_stun_check_message_integrity(datagram, key)) {
-        PJ_LOG(1, SENDER, "Error: Dropping incoming P2P message (integrity check failed)");
+        static std::atomic<uint32_t> count{0};
+        if (count++ % 128 == 0)  // anybody can send these
+            PJ_LOG(1, SENDER, "Error: Dropping incoming P2P message (integrity check failed)");
         return PJ_EBUG;
     }
     if (ko_stun_cookie_of(datagram) == KO_STUN_SIGNATURE && !uses_signature->exchange(true))

@@ -137,6 +137,7 @@ void update_best_cand_pair(transport_p2p* transport)
     if (is_direct) {
         PJ_LOG(3, SENDER, "Highest priority p2p cand pair idx: %d", transport->selected_pair.load());
         transport->last_selected_pair_rx.mark();
+        transport->pair_selected.mark();
     }
     transport_notify_path_change(transport);
 }

@@ -14,6 +14,7 @@
 #include "../address_text.h"
 #include "../packets/receiving.h"
 #include "../packets/sending.h"
+#include "../relays/relay_state.h"
 #include "../relays/relays.h"
 #include "active_sock.h"
 #include "alt_af_controller.h"
@@ -27,15 +28,23 @@ constexpr char SENDER[] = "ko_transport.cc";
 constexpr uint32_t OVER_UDP = 1;  ///< of `transport_protocol_policy`
 constexpr uint32_t OVER_TCP = 2;
 
-/// Asking for the machine's own name may take seconds, so that comes last.
+/// Without a way out, that of any interface. The machine's own name would have more to tell, but asking for it takes 20
+/// s when a name server is silent, and nobody can hang up meanwhile.
 pj_status_t get_host_address(uint16_t family, pj_sockaddr* out)
 {
-    pj_status_t status = pj_getdefaultipinterface(family, out);
-    if (status != PJ_SUCCESS)
-        status = pj_gethostip(family, out);
-    if (status != PJ_SUCCESS)
-        PJ_LOG(1, SENDER, "Error getting default host IP");
-    return status;
+    if (pj_getdefaultipinterface(family, out) == PJ_SUCCESS)
+        return PJ_SUCCESS;
+    pj_sockaddr found[20];
+    uint32_t count = std::size(found);
+    if (pj_enum_interface_addresses(family, &count, found) != PJ_SUCCESS)
+        return pj_sockaddr_init(family, out, family == PJ_AF_INET ? "127.0.0.1" : "::1", 0);
+    const std::span known(found, count);
+    const auto best = std::ranges::find_if(known, [](const pj_sockaddr& each) {
+        return each.family == PJ_AF_INET ? pj_ntohl(each.ipv4) >> 24 != 127 : each.ipv6[0] != 0 && each.ipv6[0] != 0xFE;
+    });
+    *out = best == known.end() ? known.front() : *best;
+    pj_sockaddr_set_port(out, 0);
+    return PJ_SUCCESS;
 }
 
 pj_status_t create_socket(transport_p2p* transport, int32_t protocol, const pj_sockaddr& local,
@@ -108,6 +117,7 @@ pj_status_t ko_transport_set_protocol(transport_p2p* transport, int32_t protocol
     }
     const transport_lock_all locks(transport);
     PJ_LOG(3, SENDER, "Set transport to protocol %s succeeded", name);
+    transport->relay_state->was_over_tcp = transport->protocol == kTransportProtocolTCP;
     transport->protocol = protocol;
     transport_update_route(transport, [&](transport_route& route) { route.protocol = protocol; });
     reset_relays_info(transport);

@@ -65,6 +65,20 @@ network_health compute_health(const transport_p2p* transport, const ko_transport
     return kNetworkHealthVeryPoor;
 }
 
+/// The host sends from another address now, perhaps from one of the other family.
+bool has_host_moved(transport_p2p* transport, const pj_sockaddr& bound)
+{
+    pj_sockaddr now;
+    if (pj_getdefaultipinterface(bound.family, &now) == PJ_SUCCESS)
+        return !ko_sockaddr_equal_addr(&now, &bound);
+    if (pj_getdefaultipinterface(ko_other_addr_family(bound.family), &now) != PJ_SUCCESS)
+        return false;
+    const ko_mutex_guard lock(transport->relay_api_mutex);
+    return std::ranges::any_of(std::span(transport->relays, transport->relay_count), [](const transport_relay& relay) {
+        return pj_is_ip_family(relay.addresses[kTransportProtocolUDP].alternate.family);
+    });
+}
+
 }  // namespace
 
 // ---- networks ----
@@ -116,14 +130,19 @@ void transport_check_bound_address(transport_p2p* transport)
     uint32_t count = std::size(addresses);
     if (pj_enum_interface_addresses(bound.family, &count, addresses) != PJ_SUCCESS)
         return;
+    // A socket that was made without a network is bound to the loopback interface, and one that is older than a VPN to
+    // an address that packets don't leave by any more.
+    const bool is_old = transport->is_on_default_network && has_host_moved(transport, bound);
     const std::span known(addresses, count);
-    if (std::ranges::any_of(known, [&](const pj_sockaddr& entry) { return ko_sockaddr_equal_addr(&entry, &bound); }))
-        return;
-    state.bound_mismatches++;
-    PJ_LOG(2, SENDER, "bound socket has wrong IP address: %s", address_text(bound).text);
-    for (const pj_sockaddr& address : known)
-        PJ_LOG(2, SENDER, "network interface %zd IP address is: %s", &address - known.data(),
-               address_text(address).text);
+    if (std::ranges::none_of(known, [&](const pj_sockaddr& entry) { return ko_sockaddr_equal_addr(&entry, &bound); })) {
+        state.bound_mismatches++;
+        PJ_LOG(2, SENDER, "bound socket has wrong IP address: %s", address_text(bound).text);
+        for (const pj_sockaddr& address : known)
+            PJ_LOG(2, SENDER, "network interface %zd IP address is: %s", &address - known.data(),
+                   address_text(address).text);
+    }
+    if (is_old)  // nobody else may tell
+        ko_transport_post_event(transport, kTransportRestartEvent);
 }
 
 // ---- health ----

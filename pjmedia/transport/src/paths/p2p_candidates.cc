@@ -61,6 +61,28 @@ void update_remote_candidate(transport_p2p* transport, ko_candidate& known, cons
     ko_p2p_update_cand_pair_priority(transport, &known);
 }
 
+/// Of many networks, and of whoever sends the peer's checks again, the first that is not in use makes room.
+pj_status_t replace_idle_candidate(transport_p2p* transport, const ko_candidate& candidate)
+{
+    const std::span<ko_candidate> known(transport->remote_candidates, transport->remote_candidate_count);
+    const int32_t selected = transport->selected_pair;
+    const ko_candidate* used = selected < 0 ? nullptr : transport->direct_paths->pairs[selected].remote;
+    const auto idle = std::ranges::find_if(known, [&](const auto& each) { return &each != used; });
+    if (idle == known.end())
+        return PJ_ETOOMANY;
+    *idle = candidate;
+    for (ko_cand_pair& pair : transport->direct_paths->list()) {
+        if (pair.remote != &*idle)
+            continue;
+        ko_cand_pair anew;
+        anew.local = pair.local;
+        anew.remote = pair.remote;
+        pair = anew;
+    }
+    ko_p2p_update_cand_pair_priority(transport, &*idle);
+    return PJ_SUCCESS;
+}
+
 /// Asked after a path was lost.
 bool may_retry(const transport_p2p* transport)
 {
@@ -136,8 +158,8 @@ pj_status_t ko_transport_p2p_add_remote_candidates(transport_p2p* transport, con
         return pj_invalid_arg();
     }
     const ko_mutex_guard lock(transport->list_mutex);
-    if (transport->remote_candidate_count + count > KO_MAX_CANDIDATES) {
-        PJ_LOG(1, SENDER, "Error: Too many candidates: %zu, ignore", transport->remote_candidate_count + count);
+    if (count > KO_MAX_CANDIDATES) {
+        PJ_LOG(1, SENDER, "Error: Too many candidates: %zu, ignore", count);
         return PJ_ETOOMANY;
     }
     for (const ko_candidate& candidate : std::span(candidates, count))
@@ -153,7 +175,7 @@ pj_status_t add_remote_candidate(transport_p2p* transport, const ko_candidate& c
         return PJ_SUCCESS;
     }
     if (transport->remote_candidate_count == KO_MAX_CANDIDATES)
-        return PJ_ETOOMANY;
+        return replace_idle_candidate(transport, candidate);
     ko_candidate& added = transport->remote_candidates[transport->remote_candidate_count++] = candidate;
     log_candidate("add new remote candidate:", added);
     update_cand_pairs_with_remote(transport, &added);

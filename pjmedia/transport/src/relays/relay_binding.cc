@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include <pj/big_endian.h>
 #include <pj/log.h>
@@ -70,7 +71,6 @@ void remember_request(relay_bind_state& bind, const ko_relay_request& request)
     entry.sent = pj_now();
     entry.sent_wall_ms = pj_gettimeofday_usec() / 1000;
     entry.carried_subscription = bind.subscription_pending;
-    bind.last_bind.mark();
     bind.last_type = request.type;
     bind.sent_allocate |= request.type == KO_STUN_ALLOCATE;
 }
@@ -96,6 +96,8 @@ pj_status_t send_binds_to_relay_addr(transport_p2p* transport, int32_t index, in
     transport_count_send_result(transport, status);
     if (status != PJ_SUCCESS)
         return status;
+    if (type != KO_STUN_DEALLOCATE)
+        relay.binds[protocol].last_bind.mark();  // what could not be sent is tried again at once
     ko_transport_count_sent(transport, kTrafficBind, length, request.relay);
     if (request.integrity_key.empty()) {
         PJ_LOG(3, SENDER, "%s: detected relay bind/unbind request without message integrity", __func__);
@@ -144,7 +146,8 @@ pj_status_t transport_bind_relay(transport_p2p* transport, int32_t index, int32_
 {
     transport_relay& relay = transport->relays[index];
     relay_bind_state& bind = relay.binds[protocol];
-    const uint32_t burst = bind_params(transport, protocol).num_binds_in_a_burst;
+    constexpr uint32_t MOST_IN_A_BURST = 10;
+    const uint32_t burst = std::min(bind_params(transport, protocol).num_binds_in_a_burst, MOST_IN_A_BURST);
     if ((!options.force && !is_bind_due(transport, bind, protocol)) || burst == 0 ||
         relay.addresses[protocol].primary.family == PJ_AF_UNSPEC)
         return PJ_EIGNORED;
@@ -179,8 +182,9 @@ void bind_over_tcp_when_udp_is_silent(transport_p2p* transport)
 {
     ko_relay_state& state = *transport->relay_state;
     const std::span relays(transport->relays, transport->relay_count);
+    const uint32_t patience = transport->options.re.udp_bind_timeout_for_tcp_in_msec;
     if (transport->protocol != kTransportProtocolUDP || state.has_tcp_started ||
-        state.binds_started.is_within_ms(transport->options.re.udp_bind_timeout_for_tcp_in_msec) ||
+        state.binds_started.is_within_ms(state.was_over_tcp ? std::min(patience, 500u) : patience) ||
         std::ranges::any_of(relays,
                             [](const auto& relay) { return relay.binds[kTransportProtocolUDP].is_bound.load(); }))
         return;
@@ -358,11 +362,16 @@ relay_care check_relay(const transport_p2p* transport, int32_t index)
     return relay_care::reset;
 }
 
-/// By direction: 0 what this client sends, 1 what peers send, 2 both.
-void count_silence(ko_relay_silence_stats* stats, int direction, uint32_t msec)
+/// By direction: what this client sends, what peers send, or both.
+void count_silence(const transport_p2p* transport, int32_t index, ko_relay_silence_stats* stats)
 {
-    running_stat& stat = direction == 0 ? stats->own_packets : direction == 1 ? stats->peers_packets : stats->both;
-    running_stat_add(&stat, static_cast<int32_t>(msec));
+    const transport_relay& relay = transport->relays[index];
+    const bool is_elected = index == transport->elected_relay;
+    const bool is_used_by_peers = relay.used_by_peers == 2;
+    const uint32_t silence =
+        is_elected && !is_used_by_peers ? younger(relay.last_rx, relay.last_ping_answer) : relay.last_rx.age_ms();
+    running_stat& stat = !is_elected ? stats->peers_packets : is_used_by_peers ? stats->both : stats->own_packets;
+    running_stat_add(&stat, static_cast<int32_t>(silence));
 }
 
 relay_care check_relay_v2(const transport_p2p* transport, int32_t index)
@@ -381,7 +390,6 @@ relay_care check_relay_v2(const transport_p2p* transport, int32_t index)
     if (bind.last_bind.age_ms() > tp.relay_unresponsive_timeout) {
         PJ_LOG(2, SENDER, "No data or pings from relay %d (dir %d) for %ums, rebind with relay", index, direction,
                silence);
-        count_silence(&transport->relay_state->rebinds, direction, silence);
         return relay_care::rebind;
     }
     if (!bind.rebind.is_set() || bind.rebind.is_within_ms(tp.relay_unresponsive_reset_timeout))
@@ -389,7 +397,6 @@ relay_care check_relay_v2(const transport_p2p* transport, int32_t index)
     PJ_LOG(2, SENDER,
            "No data or pings from relay %d (dir %d) for %ums, %ums after rebind attempt, resetting relay contexts",
            index, direction, silence, bind.rebind.age_ms());
-    count_silence(&transport->relay_state->resets, direction, silence);
     return relay_care::reset;
 }
 
@@ -404,6 +411,8 @@ void reset_all_relays(transport_p2p* transport)
     {
         const ko_mutex_guard lock(transport->relay_context_mutex);
         reset_relays_info(transport);
+        if (transport->protocol == kTransportProtocolUDP)
+            transport_begin_binding(transport);  // TCP has its turn again
     }
     transport_notify_path_change(transport);
     state.last_failover.mark();
@@ -418,23 +427,33 @@ void transport_relay_failover_step(transport_p2p* transport)
     if (transport->selected_pair >= 0 || !transport->is_relay_active ||
         transport->relay_state->last_failover.is_within_ms(tp.relay_unresponsive_timeout))
         return;
+    if (tp.transport_protocol_policy == BOTH_PROTOCOLS && transport->protocol == kTransportProtocolUDP &&
+        transport->elected_relay >= 0) {
+        // UDP may be blocked now. Where it isn't, the relay answers before TCP has its turn.
+        const transport_relay& relay = transport->relays[transport->elected_relay];
+        if (relay.last_ping_answer.is_set() &&
+            younger(relay.last_rx, relay.last_ping_answer) > transport->options.re.udp_bind_timeout_for_tcp_in_msec) {
+            transport->relay_state->was_over_tcp = true;
+            return reset_all_relays(transport);
+        }
+    }
     for (int32_t i = 0; i < count_of(transport); i++) {
         if (i != transport->elected_relay && transport->relays[i].used_by_peers != 2)
             continue;
         const relay_care care =
             tp.relay_unresponsive_check_v2 ? check_relay_v2(transport, i) : check_relay(transport, i);
-        if (care == relay_care::reset)
+        if (care == relay_care::reset) {
+            count_silence(transport, i, &transport->relay_state->resets);
             return reset_all_relays(transport);
-        if (care == relay_care::rebind)
-            rebind_relay(transport, i, false, true);
+        }
+        if (care == relay_care::rebind && rebind_relay(transport, i, false, true) == PJ_SUCCESS)
+            count_silence(transport, i, &transport->relay_state->rebinds);
     }
 }
 
 void transport_check_binds_failed(transport_p2p* transport)
 {
     ko_relay_state& state = *transport->relay_state;
-    if (state.has_told_binds_failed)
-        return;
     for (const transport_relay& relay : std::span(transport->relays, transport->relay_count)) {
         for (int32_t protocol = 0; protocol < static_cast<int32_t>(KO_TRANSPORT_PROTOCOLS); protocol++) {
             const relay_bind_state& bind = relay.binds[protocol];
@@ -447,10 +466,17 @@ void transport_check_binds_failed(transport_p2p* transport)
         }
     }
     // TCP may still have its turn.
-    if (transport->options.tp.transport_protocol_policy == BOTH_PROTOCOLS && !state.has_tcp_started)
+    if (transport->options.tp.transport_protocol_policy == BOTH_PROTOCOLS && !state.has_tcp_started &&
+        transport->protocol == kTransportProtocolUDP)
+        return;
+    // The network may come back: they are asked as long as the call lasts.
+    for (transport_relay& relay : std::span(transport->relays, transport->relay_count)) {
+        for (relay_bind_state& bind : relay.binds)
+            start_anew(bind);
+    }
+    if (std::exchange(state.has_told_binds_failed, true))
         return;
     PJ_LOG(2, SENDER, "No relay is responsive, send kRelayBindsFailed event to app");
-    state.has_told_binds_failed = true;
     ko_transport_post_event(transport, kRelayBindsFailed);
 }
 

@@ -170,11 +170,20 @@ void update_absolute_rtt(transport_p2p* transport, size_t peer_index)
     peer.absolute_rtt_ms = rtt;
 }
 
+/// What was measured before the relay fell silent over UDP says nothing about now.
+int32_t usable_protocol_of(const transport_relay& relay)
+{
+    for (int32_t protocol = 0; protocol < static_cast<int32_t>(KO_TRANSPORT_PROTOCOLS); protocol++)
+        if (relay.own_latencies[protocol].is_valid() && relay.binds[protocol].is_bound)
+            return protocol;
+    return protocol_of(relay.own_latencies);
+}
+
 void elect_by_latencies(transport_p2p* transport, int32_t index)
 {
     transport->elected_relay = index;
     if (transport->options.tp.transport_protocol_policy == BOTH_PROTOCOLS)
-        if (const int32_t protocol = protocol_of(transport->relays[index].own_latencies); protocol >= 0)
+        if (const int32_t protocol = usable_protocol_of(transport->relays[index]); protocol >= 0)
             set_best_transport_protocol(transport, protocol);
     set_elected_relay(transport, index);
     for (size_t i = 0; i < transport->peer_count; i++) {

@@ -151,7 +151,10 @@ void carry_latencies_over(transport_p2p* transport, const earlier_state& earlier
 {
     for (transport_relay& relay : std::span(transport->relays, transport->relay_count)) {
         const auto old = std::ranges::find_if(std::span(earlier.relays, earlier.relay_count), [&](const auto& entry) {
-            return pj_sockaddr_cmp(&entry.address, &get_first_address(relay)) == 0;
+            return std::ranges::any_of(relay.addresses, [&](const relay_address_pair& addresses) {
+                return pj_sockaddr_cmp(&entry.address, &addresses.primary) == 0 ||
+                       pj_sockaddr_cmp(&entry.address, &addresses.alternate) == 0;
+            });
         });
         if (old == std::span(earlier.relays, earlier.relay_count).end())
             continue;

@@ -142,9 +142,9 @@ pj_status_t ko_transport_take_batched_relay_latencies(transport_p2p* transport, 
 {
     const ko_mutex_guard lock(transport->relay_api_mutex);
     ko_relay_state& state = *transport->relay_state;
-    if (transport->has_server_election && std::exchange(state.was_failover, false) &&
-        state.failed_relay.family != PJ_AF_UNSPEC)
+    if (transport->has_server_election && state.was_failover && state.failed_relay.family != PJ_AF_UNSPEC)
         add_to_batch(transport, {.address = state.failed_relay, .latency = FAILED_RELAY});
+    state.was_failover = false;
     *out = std::exchange(state.batch, {});
     state.batch_started.mark();
     return PJ_SUCCESS;

@@ -36,6 +36,7 @@ struct ko_relay_state {
     moment binds_started;
     moment first_binds_started;
     bool has_tcp_started = false;  ///< beside UDP, which stays silent
+    bool was_over_tcp = false;     ///< before the last restart: UDP needn't be waited for so long
     bool has_told_binds_failed = false;
     moment last_failover;
     moment last_no_socket_event;
