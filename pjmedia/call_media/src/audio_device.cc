@@ -54,6 +54,9 @@ pjmedia_echo_settings select_ec_agc_ns_options(const ko_media_params& params, ui
     }
     select_echo_canceller(params.aec, &settings);
     settings.noise_suppression = params.ns.enable == 1 && clock_rate != NARROWBAND;
+    settings.gain_control = params.agc.enable == 1;
+    settings.gain_target = params.agc.target_level;
+    settings.highest_gain = params.agc.compression_gain;
     if (params.agc.enable == 1 || settings.noise_suppression || params.hpf.enable)
         settings.options |= PJMEDIA_ECHO_USE_SW_ECHO | PJMEDIA_ECHO_SUPPORTED;
     return settings;

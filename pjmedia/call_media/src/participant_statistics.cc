@@ -67,8 +67,11 @@ participant_media_summary summarise_participant_media(const participant_media& m
         summary.rx_audio_packet_count += stat.rx.packets;
     }
     for (const participant_vid_stream_slot& slot : media.vid_stream_slot) {
+        // A stream goes on from what the one before it counted.
         if (slot.vid_stream && pjmedia_vid_stream_get_rtcp_stat(slot.vid_stream, &stat) == PJ_SUCCESS)
             add_traffic(stat, &summary);
+        else if (slot.carried_stat)
+            add_traffic(slot.carried_stat->rtcp, &summary);
     }
     if (media.render_port && media.render_param) {
         summary.video_width = media.render_param->fmt.vid.width;

@@ -93,8 +93,12 @@ pj_status_t pause_capture(ko_system_context* context, const ko_participant_snaps
     if (state == kVideoStateStopped && before != kVideoStateStopped)
         media_of(context).self_camera_off_count++;
     ko_system_context_refresh_capture_orientation(context);
+    if (!is_accepted(context)) {
+        participant_snapshot_set_video_state(self, state);  // told with the streams
+        return PJ_SUCCESS;
+    }
     // Who turned the camera off has no picture that could be held back.
-    if (!is_accepted(context) || before == state || (before == kVideoStateStopped && state == kVideoStatePaused))
+    if (before == state || (before == kVideoStateStopped && state == kVideoStatePaused))
         return PJ_SUCCESS;
     return tell_own_state(context, self, state);
 }
@@ -112,8 +116,8 @@ pj_status_t send_self_video_state_enabled(ko_system_context* context, const ko_p
         return PJ_EUNKNOWN;
     }
     if (!is_accepted(context)) {
-        PJ_LOG(2, SENDER, "send_self_video_state_enabled: Call not yet accepted");
-        return PJ_EINVALIDOP;
+        participant_snapshot_set_video_state(self, kVideoStateEnabled);
+        return PJ_SUCCESS;
     }
     for (const participant_vid_stream_slot& slot : self.media->vid_stream_slot) {
         if (slot.capture_port)

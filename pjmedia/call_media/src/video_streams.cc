@@ -266,9 +266,11 @@ pj_status_t create_and_connect_stream(ko_system_context* context, const ko_parti
         update_audio_piggyback_video_state(context, participant.media, participant.is_self, without_video);
         status = connect_stream(context, participant, stream_id);
     }
+    if (status == KO_ECALL_NOT_ACTIVE)
+        return status;
     PJ_LOG(4, SENDER, "create_video_stream_for_participant %s stream_%d exit, status %d", participant.log_text,
            stream_id, status);
-    if (status == PJ_SUCCESS || status == KO_ECALL_NOT_ACTIVE)
+    if (status == PJ_SUCCESS)
         return status;
     return give_up(context, participant, stream_id, status);
 }
@@ -484,8 +486,12 @@ pj_status_t restart_vid_stream_with_vpx(ko_system_context* context)
         PJ_LOG(3, SENDER, "restart_vid_stream_with_vpx do nothing because vid_stream is not setup yet");
         return PJ_EIGNORED;
     }
-    if (media.codec_scheme == kVideoCodecSchemeVPX)
-        return PJ_SUCCESS;
+    if (media.codec_scheme == kVideoCodecSchemeVPX) {
+        // Who came later doesn't know yet.
+        const ko_participant_snapshot self = self_of(context);
+        return ko_system_context_send_video_state(context, participant_snapshot_get_video_state(self),
+                                                  self.orientation);
+    }
     PJ_LOG(3, SENDER, "restart_vid_stream_with_vpx old scheme=%s", ko_video_codec_scheme_name(media.codec_scheme));
     const bool switches_by_itself = media.codec_scheme == kVideoCodecSchemeVPXH26X;
     fall_back_to_vp8(&media);

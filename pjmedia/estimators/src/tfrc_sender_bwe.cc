@@ -78,7 +78,8 @@ uint32_t tfrc_sender_bwe::get_target_bitrate()
         return estimate_;
 
     const uint32_t smaller = std::min(estimate_, remote_);
-    const bool catches_up = estimate_ != 0 && remote_ >= estimate_ && !is_inflection_reached_;
+    // An estimate that falls has found the limit, even when it never caught up.
+    const bool catches_up = estimate_ != 0 && (remote_ >= estimate_ || has_remote_dropped_) && !is_inflection_reached_;
     const auto reach_inflection = [&] {
         is_inflection_reached_ = true;
         PJ_LOG(3, SENDER, "sender side rampup: inflection point");
@@ -97,8 +98,9 @@ uint32_t tfrc_sender_bwe::get_target_bitrate()
             last_target_ = remote_;
             break;
         case 5:
-            if (params_->sbwe_use_remote_est && catches_up) {
-                reach_inflection();
+            if (params_->sbwe_use_remote_est) {
+                if (catches_up)
+                    reach_inflection();
             } else if (params_->sbwe_reset_inflection_point && is_inflection_reached_) {
                 is_inflection_reached_ = false;
                 PJ_LOG(3, SENDER, "sender side bwe: use sender bwe only and reset inflection point");

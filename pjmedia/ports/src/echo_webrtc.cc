@@ -55,6 +55,14 @@ void enable_noise_suppression(AudioProcessing* processing, webrtc::NoiseSuppress
         PJ_LOG(3, SENDER, "Unable to create WebRTC noise suppressor");
 }
 
+void enable_gain_control(AudioProcessing* processing, const pjmedia_echo_settings& settings)
+{
+    webrtc::GainControl* gain = processing->gain_control();
+    if (gain->set_mode(webrtc::GainControl::kAdaptiveDigital) || gain->set_target_level_dbfs(settings.gain_target) ||
+        gain->set_compression_gain_db(settings.highest_gain) || gain->enable_limiter(true) || gain->Enable(true))
+        PJ_LOG(3, SENDER, "Unable to create WebRTC gain control");
+}
+
 pj_status_t create_backend(uint32_t clock_rate, uint32_t samples_per_frame,
                            EchoCancellation::SuppressionLevel suppression, std::unique_ptr<echo_backend>* out)
 {
@@ -152,6 +160,8 @@ pj_status_t classic_create(uint32_t clock_rate, uint32_t channel_count, uint32_t
         return status;
     if (settings.noise_suppression)
         enable_noise_suppression(backend->processing.get(), webrtc::NoiseSuppression::kLow);
+    if (settings.gain_control)
+        enable_gain_control(backend->processing.get(), settings);
     *out = backend.release();
     return PJ_SUCCESS;
 }

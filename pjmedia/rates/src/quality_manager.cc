@@ -205,7 +205,8 @@ void begin_pause(ko_vid_quality_manager* manager, int32_t id)
     stream.paused_at = pj_now();
     stream.stats.pauses++;
     if (manager->config.num_vp_afb_after_pause > 0)
-        pjmedia_vid_stream_count_vid_pause(manager->slot(id).vid_stream);
+        pjmedia_vid_stream_count_vid_pause(manager->slot(id).vid_stream,
+                                           static_cast<uint32_t>(manager->config.num_vp_afb_after_pause));
 }
 
 void vid_disable_check_ul(ko_vid_quality_manager* manager, int32_t id, const lqm_counts& counts)

@@ -175,6 +175,9 @@ preset_choice ease_once(const vrc_step& step, const vrc_encoder_settings& settin
         });
         entry = narrower ? narrower : entry;
     }
+    if (!entry)
+        return now;
+    now = {static_cast<uint32_t>(entry->width), entry->cpu};  // the table remembers how far it went
     if (!table.is_slow(entry))
         return now;
     if (const int32_t effort = lower_effort(settings, now.effort); effort != now.effort)

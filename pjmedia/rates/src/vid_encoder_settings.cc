@@ -79,7 +79,7 @@ uint32_t widest(const vrc_step& step, int32_t max_width)
 int32_t fps_for(int32_t max_fps, int32_t target)
 {
     constexpr int32_t FIRST_BITS = 1000, FASTEST = 15;
-    return max_fps < FIRST_BITS ? max_fps : std::min(target / max_fps, FASTEST);  // else bits for each picture
+    return max_fps < FIRST_BITS ? max_fps : std::clamp(target / max_fps, 1, FASTEST);  // else bits for each picture
 }
 
 void vid_rc_dyn_codec_fallback(vrc_step* step, vrc_encoder_settings* settings)
@@ -351,7 +351,10 @@ bool has_other_stream_settings(const ko_vid_rc_params& before, const ko_vid_rc_p
 void fill_defaults(vrc_step* step)
 {
     pjmedia_video_format_detail& video = step->format.vid;
-    if (vid_codec_fourcc_to_index(step->format.id) < 0 && (step->state->has_h264 || step->state->has_vp8))
+    // Somebody may have come who doesn't know the present codec.
+    const int32_t codec = vid_codec_fourcc_to_index(step->format.id);
+    const bool is_known_to_all = codec >= 0 && step->state->codec_mask >> codec & 1;
+    if (!is_known_to_all && (step->state->has_h264 || step->state->has_vp8))
         step->format.id = step->state->has_h264 ? PJMEDIA_FORMAT_H264 : PJMEDIA_FORMAT_VP8;
     if (!video.width || !video.height) {
         video.width = 320;

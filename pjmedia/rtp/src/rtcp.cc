@@ -82,6 +82,17 @@ void pjmedia_rtcp_session_setup(pjmedia_rtcp_session* session, const pjmedia_rtc
     session->loss_ring = {};
 }
 
+namespace {
+
+void begin_interval(pjmedia_rtcp_session* session)
+{
+    const pjmedia_rtcp_stat& stat = session->stat;
+    const uint32_t sent = session->sender ? session->sender->sent.packets + session->sender->sent.errors : 0;
+    session->stat.interval_start = {pj_now(), sent, stat.tx.lost, stat.rx.packets, stat.rx.lost, stat.rx.bytes};
+}
+
+}  // namespace
+
 void pjmedia_rtcp_session_reset_stats(pjmedia_rtcp_session* session)
 {
     const ko_media_params::rtcp_params& params = session->params;
@@ -99,6 +110,7 @@ void pjmedia_rtcp_session_reset_stats(pjmedia_rtcp_session* session)
         told->size = std::max<uint32_t>(params.loss_period_slide_window_size, MIN_TOLD_LOSSES);
     pj_gettimeofday(&stat->start_time);
     stat->start = pj_now();
+    begin_interval(session);
 }
 
 void pjmedia_rtcp_reset_interval_stats(pjmedia_rtcp_session* session)
@@ -111,6 +123,7 @@ void pjmedia_rtcp_reset_interval_stats(pjmedia_rtcp_session* session)
     session->initial_window_over = false;
     stat->rx.lost_at_interval_start = session->loss_ring.expected - session->loss_ring.received;
     stat->rx.packets_at_interval_start = stat->rx.packets;
+    begin_interval(session);
 }
 
 // ---- asking ----

@@ -99,8 +99,8 @@ pj_status_t ko_trov_sfu_rate_control_update_audio_encode_bitrate(ko_system_conte
         return PJ_EBUG;
     if (group_call_connected_count(step->group) < 2)
         return PJ_ENOTFOUND;
-    sfu_participants participants;
-    if (const pj_status_t status = ko_trov_sfu_build_participant_info(context, &participants))
+    sfu_bandwidths bandwidths;
+    if (const pj_status_t status = measure_bandwidths(*step, &bandwidths))
         return status;
-    return update_voice(*step, participants);
+    return update_voice(*step, bandwidths.participants);
 }

@@ -16,7 +16,6 @@
 #include <pjmedia/peer_terms.h>
 
 struct ko_bwa_result;
-struct ko_call_media;
 struct ko_fast_ramp_controller;
 struct ko_probing_controller;
 struct ko_rate_control;
@@ -99,10 +98,9 @@ struct call_media_state {
     pjmedia_transport* transport_splitter = nullptr;
     pjmedia_transport* transport_top = nullptr;  ///< the one that streams attach to
     ko_traffic_shaper* traffic_shaper = nullptr;
-    tfb_receive_state* tfb = nullptr;         ///< transport-wide feedback about what comes in
-    tfb_send_buffer* tfb_ctx = nullptr;       ///< and about what goes out
-    ko_call_media* call_media_ref = nullptr;  ///< what all video streams share
-    int32_t mtu = 1480;                       ///< bytes
+    tfb_receive_state* tfb = nullptr;    ///< transport-wide feedback about what comes in
+    tfb_send_buffer* tfb_ctx = nullptr;  ///< and about what goes out
+    int32_t mtu = 1480;                  ///< bytes
     uint16_t relay_address_family = PJ_AF_INET;
     bool is_relay_connected = false;  ///< media start only then
     bool is_transport_started = false;
@@ -169,13 +167,6 @@ struct call_media_state {
     int32_t ts_register_ids[KO_VIDEO_STREAMS] = {-1, -1};
 
     // ---- between this client and its relay ----
-
-    // The transport's own, under its locks. An address without a family is not known.
-
-    pj_sockaddr relay_address;       ///< of the elected relay
-    pj_sockaddr reflexive_address;   ///< this client's, as that relay sees it
-    pj_sockaddr last_relay_source;   ///< where the last packet from a relay came from
-    bool hbh_reset_pending = false;  ///< the relay or the own address changed
 
     ko_hbh_keys hbh_keys;
     hbh_srtp_relay_state hbh_relay;

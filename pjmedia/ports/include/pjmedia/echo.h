@@ -27,6 +27,9 @@ struct pjmedia_echo_settings {
     uint8_t nlp_mode = 0;                ///< non-linear processing, 0 to 2
     uint32_t device_processing[3] = {};  ///< for the audio device
     bool noise_suppression = false;
+    bool gain_control = false;
+    uint8_t gain_target = 3;   ///< dB below full scale
+    uint8_t highest_gain = 9;  ///< dB
 };
 
 struct pjmedia_echo_stat {

@@ -273,9 +273,20 @@ struct pjmedia_rtcp_packet_stat {
     pjmedia_rtcp_npsi last_npsi_received;
 };
 
+/// How far the counters were when an interval of statistics began.
+struct pjmedia_rtcp_interval_start {
+    pj_timestamp time;
+    uint32_t packets_sent = 0;  ///< or failed
+    uint32_t told_lost = 0;
+    uint32_t packets = 0;  ///< received, like the rest
+    uint32_t lost = 0;
+    uint32_t bytes = 0;
+};
+
 struct pjmedia_rtcp_stat {
     pj_time_val start_time;
     pj_timestamp start;
+    pjmedia_rtcp_interval_start interval_start;
     pjmedia_rtt_stat rtt;  ///< from report blocks
     uint32_t lsr_ms = 0;
     pjmedia_rtcp_tx_stat tx;

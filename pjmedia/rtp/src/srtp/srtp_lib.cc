@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <iterator>
 #include <mutex>
+#include <utility>
 
 #include <pj/log.h>
 #include <pjmedia/endpoint.h>
@@ -31,6 +32,10 @@ static_assert(PJMEDIA_SRTP_KEY_LENGTH == SRTP_AES_ICM_128_KEY_LEN_WSALT);
 std::mutex start_mutex;
 bool is_started = false;  ///< guarded by it
 
+/// The library's ciphers stop with the last session, and where they can't start again for want of a descriptor or of
+/// memory, they never do. So there is always one.
+srtp_t standing_session = nullptr;
+
 srtp_policy_t make_policy(int suite, const uint8_t* key)
 {
     srtp_policy_t policy = {};
@@ -49,6 +54,7 @@ void forward_log(srtp_log_level_t level, const char* message, void*)
 void stop_library()
 {
     const std::lock_guard lock(start_mutex);
+    srtp_dealloc(std::exchange(standing_session, nullptr));
     if (const srtp_err_status_t status = srtp_shutdown(); status != srtp_err_status_ok)
         PJ_LOG(4, SENDER, "Failed to deinitialize libsrtp: %s", pjmedia_srtp_strerror(status));
     is_started = false;
@@ -67,6 +73,9 @@ pj_status_t pjmedia_srtp_lib_start(pjmedia_endpt* endpoint)
         PJ_LOG(4, SENDER, "Failed to initialize libsrtp: %s", pjmedia_srtp_strerror(status));
         return PJMEDIA_SRTP_ERRNO_START + status;
     }
+    constexpr uint8_t KEY[PJMEDIA_SRTP_KEY_LENGTH] = {1};
+    if (srtp_lib_create_session(&standing_session, 0, SRTP_OUTGOING, KEY, false) != srtp_err_status_ok)
+        standing_session = nullptr;
     if (pjmedia_endpt_atexit(endpoint, stop_library) != PJ_SUCCESS)
         PJ_LOG(4, SENDER, "Failed to register libsrtp deinit.");
     is_started = true;

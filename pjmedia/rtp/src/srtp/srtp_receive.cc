@@ -42,12 +42,14 @@ struct incoming_packet {
 };
 
 /// The sender's numbers may have wrapped between its change of keys and the first packet that comes.
-srtp_err_status_t unprotect_after_wrap(srtp_context* context, const incoming_packet& packet, int* length)
+srtp_err_status_t unprotect_after_wrap(srtp_context* context, const incoming_packet& packet, uint16_t failures,
+                                       int* length)
 {
+    constexpr uint32_t MOST_WRAPS = 16;
     uint32_t roc = 0;
     if (srtp_get_stream_roc(context->session, packet.ssrc, &roc) == srtp_err_status_bad_param)
         srtp_lib_add_stream(context->session, context->suite, context->key, packet.ssrc);
-    if (srtp_set_stream_roc(context->session, packet.ssrc, 1) != srtp_err_status_ok)
+    if (srtp_set_stream_roc(context->session, packet.ssrc, roc + 1 + failures % MOST_WRAPS) != srtp_err_status_ok)
         return srtp_err_status_auth_fail;
     *length = static_cast<int>(packet.size);
     return srtp_unprotect(context->session, packet.data, length);
@@ -59,10 +61,13 @@ srtp_err_status_t unprotect_rtp_with(srtp_context* context, incoming_packet* pac
     const uint32_t heard_bit = 1u << place;
     int length = static_cast<int>(packet->size);
     srtp_err_status_t status = srtp_unprotect(context->session, packet->data, &length);
-    if (status == srtp_err_status_auth_fail && !(context->heard & heard_bit))
-        status = unprotect_after_wrap(context, *packet, &length);
-    if (status == srtp_err_status_ok)
+    // The relay may have held the stream back for long: its numbers have wrapped meanwhile, perhaps several times.
+    if (status == srtp_err_status_auth_fail)
+        status = unprotect_after_wrap(context, *packet, context->failures[place]++, &length);
+    if (status == srtp_err_status_ok) {
         context->heard |= heard_bit;
+        context->failures[place] = 0;
+    }
     // A rollover counter that was set holds for one packet, whatever becomes of it.
     const srtp_err_status_t reset = srtp_set_stream_roc(context->session, packet->ssrc, 0);
     if (status != srtp_err_status_ok)

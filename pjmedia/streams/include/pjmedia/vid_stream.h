@@ -139,8 +139,8 @@ void pjmedia_vid_stream_get_fec_stat(const pjmedia_vid_stream* stream, pjmedia_r
 void pjmedia_vid_stream_set_fast_remb_enabled(pjmedia_vid_stream* stream, bool enabled);
 void pjmedia_vid_stream_set_fast_rr_params(pjmedia_vid_stream* stream, bool enabled, uint32_t interval_ms,
                                            int32_t handling_policy);
-/// The own video was paused because of poor quality: the peers are told.
-void pjmedia_vid_stream_count_vid_pause(pjmedia_vid_stream* stream);
+/// The own video was paused because of poor quality: so many reports tell the peers.
+void pjmedia_vid_stream_count_vid_pause(pjmedia_vid_stream* stream, uint32_t reports);
 /// The peers are told no higher estimate of what they may send; 0: as it is.
 void pjmedia_vid_stream_set_codec_sub_type(pjmedia_vid_stream* stream, uint32_t kbps);
 /// The codec changed while the stream was paused: it tells that when it goes on.

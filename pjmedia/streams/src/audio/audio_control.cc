@@ -12,6 +12,7 @@
 #include <pjmedia/rtp_extenders.h>
 #include <pjmedia/transport_feedback_util.h>
 
+#include "audio_level_history.h"
 #include "audio_stream.h"
 #include "rtcp_datagrams.h"
 
@@ -421,8 +422,11 @@ void pjmedia_stream_set_dtx_params(pjmedia_stream* stream, bool fast_remb, bool 
     tuning.video_has_remb = video_has_remb;
     tuning.send_audio_level = send_levels;
     tuning.disable_rtcp_remb = disable_remb;
-    if (stream->sender)
-        audio_stream_update_fast_remb(stream);
+    if (!stream->sender)
+        return;
+    if (send_levels && !stream->sender->levels)
+        ko_audio_level_history_create(stream->pool, tuning.audio_level_history_param, &stream->sender->levels);
+    audio_stream_update_fast_remb(stream);
 }
 
 void pjmedia_stream_set_max_bwe_kbps(pjmedia_stream* stream, uint32_t kbps)

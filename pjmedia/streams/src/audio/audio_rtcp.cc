@@ -285,7 +285,7 @@ void stream_update_bwe_feedback(pjmedia_stream* stream, bool send_now)
     if (!extender || !tuning.enable_fast_remb)
         return;
     fast_remb_extender_set_bitrate(extender, estimate, has_fallen);
-    if (has_fallen && !rtp_extender_get_enabled(extender))
+    if (rtp_extender_get_enabled(extender) ? stream->peer_count > 1 : has_fallen)
         audio_stream_update_fast_remb(stream);
 }
 

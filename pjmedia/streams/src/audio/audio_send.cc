@@ -278,10 +278,10 @@ pj_status_t send_packet(pjmedia_stream* stream, std::span<stream_cache_entry* co
 }
 
 /// Sound that couldn't be sent in time would only delay what follows.
-std::span<stream_cache_entry*> drop_stale(std::span<stream_cache_entry*> entries)
+std::span<stream_cache_entry*> drop_stale(std::span<stream_cache_entry*> entries, uint32_t due_after_ms)
 {
     constexpr uint32_t LONGEST_WAIT_MS = 200;
-    while (!entries.empty() && pj_msec_since(entries[0]->time) > LONGEST_WAIT_MS) {
+    while (!entries.empty() && pj_msec_since(entries[0]->time) > due_after_ms + LONGEST_WAIT_MS) {
         ko_stream_cache_mark_sent(entries[0], 1);
         entries = entries.subspan(1);
     }
@@ -294,13 +294,14 @@ pj_status_t stream_cache_flush(pjmedia_stream* stream, bool force)
     const bool waits_for_video = sender->can_piggyback && sender->video_takes_packets && !force;
     stream_cache_entry* found[AUDIO_MAX_FRAMES];
     size_t count = 0;
-    ko_stream_cache_get_unsent(sender->cache, waits_for_video ? sender->piggyback_timeout_ms : 0, found, &count);
-    std::span<stream_cache_entry*> entries = drop_stale(std::span(found).first(count));
+    const uint32_t due_after_ms = waits_for_video ? sender->piggyback_timeout_ms : 0;
+    ko_stream_cache_get_unsent(sender->cache, due_after_ms, found, &count);
+    std::span<stream_cache_entry*> entries = drop_stale(std::span(found).first(count), due_after_ms);
     while (!entries.empty() && (force || entries.size() >= sender->frames_per_packet)) {
         size_t used = 0;
         const pj_status_t status = send_packet(stream, entries, &used);
-        if (status != PJ_SUCCESS && status != PJ_EIGNORED)
-            return status;
+        if (status != PJ_SUCCESS && (status != PJ_EIGNORED || used == 0))
+            return status;  // the transport takes none now
         for (stream_cache_entry* entry : entries.first(used))
             ko_stream_cache_mark_sent(entry, 1);
         entries = entries.subspan(used);
@@ -312,8 +313,8 @@ pj_status_t stream_cache_flush(pjmedia_stream* stream, bool force)
 bool sends_remb(const pjmedia_stream* stream)
 {
     const pjmedia_stream_tuning& tuning = stream->info.tuning;
-    return !tuning.disable_rtcp_remb &&
-           (!tuning.enable_fast_remb || tuning.video_has_remb || !stream->sender->rtp.kinds.fast_remb);
+    return !tuning.disable_rtcp_remb && (!tuning.enable_fast_remb || tuning.video_has_remb ||
+                                         !stream->sender->rtp.kinds.fast_remb || stream->peer_count > 1);
 }
 
 pj_status_t put_frame_imp(pjmedia_stream* stream, const pjmedia_frame& frame)
@@ -446,7 +447,7 @@ void audio_stream_set_extensions(pjmedia_stream* stream, const stream_cache_entr
     if (kinds.audio_level) {
         bool is_speaking = false;
         uint8_t level = 0;
-        const bool is_known = sender->levels && sender->speaker &&
+        const bool is_known = stream->info.tuning.send_audio_level && sender->levels && sender->speaker &&
                               ko_audio_level_history_get(sender->levels, &is_speaking, &level) == PJ_SUCCESS;
         rtp_extender_set_enabled(kinds.audio_level, is_known);
         if (is_known)

@@ -182,7 +182,9 @@ void audio_stream_update_fast_remb(pjmedia_stream* stream)
     pjmedia_rtp_extender* extender = stream->sender->rtp.kinds.fast_remb;
     if (!extender)
         return;
+    // All peers get the header, and it tells what one of them may send.
     const bool enable = info.tuning.enable_fast_remb && !info.tuning.video_has_remb && !info.is_sfu &&
+                        stream->peer_count == 1 &&
                         (!info.subscribes_to_streams || info.tuning.fast_remb_params.parallel_remb);
     const bool was_enabled = rtp_extender_get_enabled(extender);
     if (enable == was_enabled)

@@ -345,6 +345,8 @@ pj_status_t pjmedia_stream_destroy(pjmedia_stream* stream)
     if (!stream)
         return pj_invalid_arg();
     PJ_LOG(3, AUDIO_STREAM_SENDER, "pjmedia_stream_destroy %s ENTER", stream->info.log_name);
+    if (stream->peer_count == 1 && stream->receiver)
+        close_time_series(stream);
     stream->destroying = true;
     for (pj_event_t* event : {stream->get_unsent_packet_event, stream->put_frame_finished_event}) {
         if (event)

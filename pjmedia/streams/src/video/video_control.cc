@@ -400,16 +400,15 @@ void pjmedia_vid_stream_set_fast_rr_params(pjmedia_vid_stream* stream, bool enab
     video_update_fast_extensions(stream);
 }
 
-void pjmedia_vid_stream_count_vid_pause(pjmedia_vid_stream* stream)
+void pjmedia_vid_stream_count_vid_pause(pjmedia_vid_stream* stream, uint32_t reports)
 {
-    constexpr uint32_t TOLD_TIMES = 3;
     video_sender* sender = stream ? stream->sender : nullptr;
     if (!sender) {
         pj_invalid_arg();
         return;
     }
     sender->vid_pauses++;
-    sender->pause_reports_left = TOLD_TIMES;
+    sender->pause_reports_left = reports;
 }
 
 // ---- plain values ----

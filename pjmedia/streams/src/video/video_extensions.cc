@@ -116,13 +116,14 @@ void video_update_fast_extensions(pjmedia_vid_stream* stream)
     const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
     const pjmedia_rtp_extenders& kinds = stream->sender->rtp.media.kinds;
     const uint32_t elapsed = pj_msec_since(stream->sender->start);
+    // What they tell is for one peer, and all get the header.
+    const bool is_for_one = !stream->info.is_sfu && stream->peer_count == 1;
     if (kinds.fast_remb) {
         const uint32_t delay =
             tuning.fast_remb_params.delayed_start ? tuning.fast_remb_params.video_remb_start_delay : 0;
-        fast_remb_extender_set_enable(kinds.fast_remb,
-                                      tuning.enable_fast_remb && !stream->info.is_sfu && elapsed >= delay);
+        fast_remb_extender_set_enable(kinds.fast_remb, tuning.enable_fast_remb && is_for_one && elapsed >= delay);
     }
     if (kinds.fast_rr)
-        fast_rr_extender_set_enable(kinds.fast_rr, tuning.enable_fast_rr && !stream->info.is_sfu &&
-                                                       elapsed >= tuning.fast_rr_params.start_delay_ms);
+        fast_rr_extender_set_enable(
+            kinds.fast_rr, tuning.enable_fast_rr && is_for_one && elapsed >= tuning.fast_rr_params.start_delay_ms);
 }

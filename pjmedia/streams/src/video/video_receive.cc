@@ -424,6 +424,7 @@ void take_fec_packet(pjmedia_vid_stream* stream, received_video_packet* packet, 
     pjmedia_rtcp_update_rx_bytes(session, static_cast<uint32_t>(packet->rtp.payload.length), nullptr);
     count_bytes(receiver, packet->rtp.payload.length);
     take_signature(stream, packet->ext);
+    news->sound = packet->rtp.piggyback;
     pjmedia_rtp_session_update2(&rtp, packet->rtp.header, &packet->order, false);
     if (packet->order.flags & PJMEDIA_RTP_SEQ_BAD || packet->rtp.payload.length == 0)
         return;
@@ -433,6 +434,9 @@ void take_fec_packet(pjmedia_vid_stream* stream, received_video_packet* packet, 
              [&](pjmedia_rtp_fec_receiver* fec) { pjmedia_rtp_fec_receiver_add_fec_packet(fec, packet->rtp); });
     note_arrival(stream, *packet);
     prepare_estimators(stream, *packet, news);
+    // As a stream of its own, with one group for each key frame, it would outvote the pictures and the voice.
+    if (session->peer_ssrc)
+        news->info.ssrc = session->peer_ssrc;
 }
 
 }  // namespace

@@ -155,10 +155,10 @@ void add_freeze_state(const pjmedia_vid_stream* stream, pjmedia_rtcp_session* se
         });
 }
 
-void add_remb(std::span<pjmedia_rtcp_session* const> sessions, rtcp_datagrams* out)
+void add_remb(std::span<pjmedia_rtcp_session* const> sessions, bool names_peer, rtcp_datagrams* out)
 {
     out->add("REMB", [&](uint8_t* buffer, size_t* size) {
-        return sessions.size() > 1 || sessions[0]->standard_mode
+        return names_peer || sessions[0]->standard_mode
                    ? pjmedia_rtcp_build_rtcp_fb_remb(sessions.data(), sessions.size(), buffer, size)
                    : pjmedia_rtcp_build_rtcp_remb(sessions[0], buffer, size, sessions[0]->local_estimate);
     });
@@ -202,7 +202,7 @@ void build(pjmedia_vid_stream* stream, const video_rtcp_request& request, rtcp_d
     if ((flags & PJMEDIA_RTCP_NACK) && !request.nacks.empty())
         add_nacks(stream, first, request.nacks, out);
     if (flags & PJMEDIA_RTCP_REMB)
-        add_remb(all, out);
+        add_remb(all, all.size() > 1 || stream->info.is_group_call, out);  // others get it, too
     if (flags & PJMEDIA_RTCP_CC)
         out->add("CC", [&](uint8_t* buffer, size_t* size) {
             return pjmedia_rtcp_build_rtcp_cc(first, buffer, size, request.cc_seq, 0,
@@ -247,8 +247,8 @@ void send_fast_rr(pjmedia_rtp_extender* extender, int32_t parts, const pjmedia_r
     enum { LSR = 1, LSR_AND_LOSS = 2, ALL = 3, BITRATE_AND_LOSS = 4, LOSS = 5 };
     const rtp_last_sr none;
     const rtp_last_sr last_sr = {.lsr = session.lsr, .arrival = session.last_sr_arrival};
-    const auto loss = static_cast<uint8_t>(session.stat.rx.fraction_lost);
-    const uint32_t total_lost = session.stat.rx.lost;
+    const auto loss = static_cast<uint8_t>(session.stat.rx.interval_b.fraction_lost);
+    const uint32_t total_lost = session.stat.rx.interval_b.lost;
     switch (parts) {
         case LSR:
             fast_rr_extender_set_lsr(extender, last_sr, false);
