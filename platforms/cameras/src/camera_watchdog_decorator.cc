@@ -3,6 +3,7 @@
 #include <ko/camera_decorators.h>
 
 #include <ko/device_issues.h>
+#include <ko/thread.h>
 
 namespace {
 
@@ -22,6 +23,7 @@ camera_watchdog_decorator::camera_watchdog_decorator(std::shared_ptr<video_captu
 /// The callbacks of timer and camera use this object.
 camera_watchdog_decorator::~camera_watchdog_decorator()
 {
+    end_start();
     timer_.reset();
     inner_->stop();
 }
@@ -62,17 +64,29 @@ void camera_watchdog_decorator::follow_up(const outcome& start)
     timer_ = std::make_unique<periodic_timer>([this, start] { feed_black_frame(start); }, FEED_PERIOD, FEED_PERIOD);
 }
 
+/// Cameras take a second and more, and whoever calls holds the engine's mutexes: nobody waits for the result.
 int32_t camera_watchdog_decorator::start(const video_capability& wanted)
 {
     const std::lock_guard lock(mutex_);
+    end_start();
     timer_.reset();
-    follow_up({wanted, inner_->start(wanted), DEVICE_CONTEXT_START});
+    starter_ = std::thread([this, wanted] {
+        ko_thread_register_if_needed();
+        follow_up({wanted, inner_->start(wanted), DEVICE_CONTEXT_START});
+    });
     return DEVICE_OKAY;
+}
+
+void camera_watchdog_decorator::end_start()
+{
+    if (starter_.joinable())
+        starter_.join();
 }
 
 int32_t camera_watchdog_decorator::stop()
 {
     const std::lock_guard lock(mutex_);
+    end_start();
     timer_.reset();
     report(inner_->stop(), DEVICE_CONTEXT_STOP);
     state_ = kCameraInitialized;
@@ -82,6 +96,7 @@ int32_t camera_watchdog_decorator::stop()
 int32_t camera_watchdog_decorator::select_camera(const std::string& device_id, const video_capability& wanted)
 {
     const std::lock_guard lock(mutex_);
+    end_start();
     timer_.reset();
     device_id_ = device_id;
     int32_t status = inner_->select_camera(device_id, wanted);

@@ -168,7 +168,7 @@ TEST_F(VirtualCapture, ShowsBlackWhileItsCameraIsBusy)
     cameras_->fail_with(CAMERA, EBUSY);
     pjmedia_vid_dev_stream* stream = open();
     EXPECT_EQ(stream->op->start(stream), PJ_SUCCESS);
-    EXPECT_TRUE(was_reported(CAMERA, DEVICE_VIDEO_IN_USE));
+    EXPECT_TRUE(happens([&] { return was_reported(CAMERA, DEVICE_VIDEO_IN_USE); }));
     EXPECT_TRUE(happens([&] {
         let_time_pass(milliseconds(100));
         return window_.count() >= 2;

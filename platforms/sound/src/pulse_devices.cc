@@ -165,10 +165,11 @@ void pulse_devices::run()
     std::unique_lock lock(mutex_);
     while (!is_over_) {
         pj_wait(changed_, lock, pj_time_limit(CONNECT_PERIOD), [this] { return is_over_ || has_news_; });
-        has_news_ = false;
+        const bool had_news = std::exchange(has_news_, false);
         lock.unlock();
         report_changes();
-        connection_->renew_if_lost();
+        if (!had_news)  // a connection that fails at once is news, too
+            connection_->renew_if_lost();
         lock.lock();
     }
 }

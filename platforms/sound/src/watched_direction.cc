@@ -5,10 +5,13 @@
 #include <algorithm>
 #include <utility>
 
+#include <ko/thread.h>
+
 using namespace std::chrono_literals;
 
-static constexpr auto FIRST_CHECK = 4000ms;
-static constexpr auto CHECK_PERIOD = 2000ms;
+static constexpr auto TICK = 250ms;
+static constexpr int FIRST_CHECK = 16;  // ticks
+static constexpr int CHECK_PERIOD = 8;
 /// A device that can't be started is reported after so many frames, again and again.
 static constexpr int REPORT_PERIOD = 100;
 
@@ -95,7 +98,10 @@ void watched_direction::start()
     end_watching();
     is_started_ = callback_ != nullptr;
     if (is_started_)
-        watch(start_driver(), DEVICE_CONTEXT_START);
+        starter_ = std::thread([this] {
+            ko_thread_register_if_needed();
+            watch(start_driver(), DEVICE_CONTEXT_START);
+        });
 }
 
 void watched_direction::stop()
@@ -124,12 +130,22 @@ void watched_direction::watch(int32_t issue, device_issue_context context)
 {
     if (issue)
         feed(issue, context);
-    check_timer_.emplace([this] { check(); }, CHECK_PERIOD, FIRST_CHECK);
+    check_timer_.emplace(
+        [this, tick = 0]() mutable {
+            tick++;
+            const bool is_due = tick >= FIRST_CHECK && tick % CHECK_PERIOD == 0;
+            const bool has_failed = (*inner_.*operations_.get_state)() == kAudioDriverFailed;
+            if (is_due || (has_failed && !issue_))
+                check(has_failed);
+        },
+        TICK, TICK);
 }
 
 /// The check ends first: it may start a feeder.
 void watched_direction::end_watching()
 {
+    if (starter_.joinable())
+        starter_.join();
     check_timer_.reset();
     feeder_.reset();
     issue_ = DEVICE_OKAY;
@@ -159,12 +175,12 @@ void watched_direction::feed(int32_t issue, device_issue_context context)
 }
 
 /// On the timer's thread. Whoever holds the lock may be waiting for this to end.
-void watched_direction::check()
+void watched_direction::check(bool has_failed)
 {
     const std::unique_lock lock(watchdog_mutex_, std::try_to_lock);
     if (!lock)
         return;
-    if (callback_->take_calls()) {
+    if (callback_->take_calls() && !has_failed) {
         feeder_.reset();
         return;
     }

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include <ko/audio_driver.h>
@@ -65,7 +66,7 @@ private:
     int32_t start_driver() { return device_issue_for_device((*inner_.*operations_.start)(), type_); }
     void watch(int32_t issue, device_issue_context context);
     void feed(int32_t issue, device_issue_context context);
-    void check();
+    void check(bool has_failed);
     void report(int32_t issue, device_issue_context context);
 
     const device_type type_;
@@ -82,4 +83,5 @@ private:
     int32_t issue_ = DEVICE_OKAY;  ///< why the device could not be started, as the feeder reports it
     std::optional<periodic_timer> feeder_;
     std::optional<periodic_timer> check_timer_;
+    std::thread starter_;
 };

@@ -188,7 +188,7 @@ TEST_F(AudioChain, WhatIsChosenBetweenCallsIsOpenedInTheNextOne)
     EXPECT_EQ(manager->set_selected_audio_devices("m2", "s2"), 0);
     open();
     start();
-    EXPECT_TRUE(sound->is_running("m2") && sound->is_running("s2"));
+    EXPECT_TRUE(happens([&] { return sound->is_running("m2") && sound->is_running("s2"); }));
     EXPECT_NE(chain->stats(), stats);
 }
 

@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include <ko/camera_stats.h>
@@ -52,6 +53,7 @@ private:
 
     void report(int32_t status, device_issue_context context);
     void follow_up(const outcome& start);
+    void end_start();
     void watch_frames();
     void feed_black_frame(const outcome& failed_start);
 
@@ -63,6 +65,7 @@ private:
     std::mutex mutex_;  ///< held by all operations
     camera_state state_ = kCameraUninitialized;
     std::unique_ptr<periodic_timer> timer_;
+    std::thread starter_;
 
     // Read on the timer's thread, without the mutex: they change only while there is no timer.
 
