@@ -170,4 +170,21 @@ TEST_F(CallEnd, ByAPeersTerminate)
     }
 }
 
+/// The application ends the call as soon as it is told that the peer hung up, and calls somebody else.
+TEST_F(CallEnd, ATerminateEndsOnlyItsOwnCall)
+{
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    pj_status_t next = -1;
+    set_on_event([&next](ko_call_event_id id) {
+        if (id == KO_EVENT_CALL_TERMINATE_RECEIVED) {
+            ko_call_end(0);
+            next = start_call("B", {"300@@"});
+        }
+    });
+    EXPECT_EQ(receive_message("<terminate call-id='A' call-creator='100.0:1@@'/>"), PJ_SUCCESS);
+    set_on_event(nullptr);
+    EXPECT_EQ(next, PJ_SUCCESS);
+    EXPECT_EQ(ctx()->state, kCallStateCalling) << "the new call is gone";
+}
+
 }  // namespace

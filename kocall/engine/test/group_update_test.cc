@@ -352,8 +352,8 @@ TEST_F(GroupUpdate, WhoHasNotAnsweredLosesNoMessageOfOthers)
     EXPECT_TRUE(let_time_bring(KO_EVENT_PEER_BATTERY_LEVEL_LOW));
 }
 
-/// A call between two becomes a group by an update, which may come from the other side, too.
-TEST_F(GroupUpdate, BetweenTwoOnlyTheDevicesInTheCallMakeOne)
+/// A call between two becomes a group by an update, which is the service's to send.
+TEST_F(GroupUpdate, BetweenTwoOnlyTheServiceMakesOne)
 {
     ASSERT_EQ(start_call("A"), PJ_SUCCESS);
     const std::string message =
@@ -363,9 +363,9 @@ TEST_F(GroupUpdate, BetweenTwoOnlyTheDevicesInTheCallMakeOne)
 
     receive_message("<preaccept call-id='A'><audio enc='opus' rate='16000'/></preaccept>");
     receive_message("<accept call-id='A'><audio enc='opus' rate='16000'/></accept>");
-    receive_message(message, "200.0:9@@");
-    EXPECT_FALSE(ctx()->group.is_created_on_server) << "that device was never called";
     receive_message(message, PEER);
+    EXPECT_FALSE(ctx()->group.is_created_on_server) << "it could name relays of its own";
+    EXPECT_EQ(update(1, {{"100"}, {"200"}, {"400"}}), PJ_SUCCESS);
     EXPECT_TRUE(ctx()->group.is_created_on_server);
 }
 

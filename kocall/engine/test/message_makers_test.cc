@@ -109,7 +109,7 @@ TEST_F(MessageMakers, EveryDeviceOfTheCalleeIsToldUntilOneAnswers)
         ASSERT_EQ(sent().size(), 3U);
         EXPECT_EQ(count(sent()[0].text, "<to "), is_determined ? 0U : 3U);
         EXPECT_EQ(count(sent()[1].text, "broadcast='1'"), is_determined ? 0U : 1U);
-        EXPECT_EQ(count(sent()[2].text, "<to "), is_determined ? 2U : 3U) << "not to the one that answered";
+        EXPECT_EQ(count(sent()[2].text, "<to "), 3U) << "the one that answered is still connecting";
     }
 }
 
@@ -123,8 +123,8 @@ TEST_F(MessageMakers, OffersDescribeTheVideoOfThisDevice)
         ko_platform_features features;
         std::vector<const char*> videos;
     } cases[] = {
-        {{.h264 = true, .vpx = true}, {"<video dec='H264,VP8,VP9' enc='h.264'", "<video enc='vp8'"}},
-        {{.vpx = true}, {"<video dec='H264,VP8,VP9' enc='vp8'"}},
+        {{.h264 = true, .vpx = true}, {"<video dec='H264,VP8' enc='h.264'", "<video enc='vp8'"}},
+        {{.vpx = true}, {"<video dec='H264,VP8' enc='vp8'"}},
         {{}, {}},
     };
     static ko_platform_features features;

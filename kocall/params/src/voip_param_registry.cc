@@ -195,16 +195,18 @@ struct vid_rc_dyn_conditions_fields : fields_of<ko_vid_rc_dyn_conditions> {
     };
 };
 
+constexpr size_t MOST = 1500;
+
 /// Puts the rows of one object, which may stand in several tables, behind those that are there, by their numbers.
-template <size_t SIZE>
+template <size_t SIZE = MOST>
 struct registry_table {
     std::array<voip_param_descriptor, SIZE> fields;
     size_t count = 0;
 
     /// Numbers that are missing or stand twice leave gaps.
-    consteval bool is_full() const
+    consteval bool is_gapless() const
     {
-        return count == SIZE && std::ranges::all_of(fields, [](const auto& field) { return field.size > 0; });
+        return std::all_of(fields.begin(), fields.begin() + count, [](const auto& field) { return field.size > 0; });
     }
 
     template <class... FIELDS>
@@ -232,7 +234,7 @@ struct registry_table {
 
 consteval auto main_table()
 {
-    registry_table<747> table;
+    registry_table table;
     table.add<test_fields>("test", {0});
     table.add<options_fields, media_fields, tp_fields>(
         "options", {0, offsetof(ko_voip_params, media), offsetof(ko_voip_params, media.tp)});
@@ -256,22 +258,34 @@ consteval auto main_table()
     return table;
 }
 
-template <size_t SIZE, class FIELDS>
+template <class FIELDS>
 consteval auto table_of(const char* section)
 {
-    registry_table<SIZE> table;
-    table.template add<FIELDS>(section, {0});
+    registry_table table;
+    table.add<FIELDS>(section, {0});
     return table;
 }
 
+/// With as many places as rows.
+template <size_t SIZE>
+consteval auto trimmed(const registry_table<>& table)
+{
+    registry_table<SIZE> result;
+    std::copy_n(table.fields.begin(), SIZE, result.fields.begin());
+    result.count = SIZE;
+    return result;
+}
+
 // Dynamic rules name the fields that they set by their places.
-constexpr auto MAIN = main_table();
-constexpr auto RC = table_of<50, rc_fields>("rc");
-constexpr auto RC_CONDITIONS = table_of<35, rc_dyn_conditions_fields>("rc");
-constexpr auto VID_RC = table_of<465, vid_rc_fields>("vid_rc");
-constexpr auto VID_RC_CONDITIONS = table_of<57, vid_rc_dyn_conditions_fields>("vid_rc");
-static_assert(MAIN.is_full() && RC.is_full() && RC_CONDITIONS.is_full() && VID_RC.is_full() &&
-              VID_RC_CONDITIONS.is_full());
+#define TABLE(name, table)                               \
+    constexpr auto name = trimmed<(table).count>(table); \
+    static_assert(name.is_gapless(), "A new row has the next free number. Options, media and tp share theirs.")
+TABLE(MAIN, main_table());
+TABLE(RC, table_of<rc_fields>("rc"));
+TABLE(RC_CONDITIONS, table_of<rc_dyn_conditions_fields>("rc"));
+TABLE(VID_RC, table_of<vid_rc_fields>("vid_rc"));
+TABLE(VID_RC_CONDITIONS, table_of<vid_rc_dyn_conditions_fields>("vid_rc"));
+#undef TABLE
 
 /// A rule has four bytes for a value.
 consteval bool fit_rules(std::span<const voip_param_descriptor> fields)

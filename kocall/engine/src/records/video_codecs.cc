@@ -104,15 +104,17 @@ void fill_platform_feature_masks(ko_call_ctx* ctx)
     if (const ko_feature_query_callback ask = ko_call_engine().callbacks.features) {
         ko_platform_features features;
         ask(&features);
-        uint32_t codecs = KO_VIDEO_CODEC_H264;  // always there; the platform's own only makes it better
+        // Always there, until it fails in this call; the platform's own only makes it better.
+        const bool has_fallen_back = media.codec_scheme == kVideoCodecSchemeVPX;
+        uint32_t codecs = has_fallen_back ? 0U : uint32_t{KO_VIDEO_CODEC_H264};
         if (features.h265)
             codecs |= KO_VIDEO_CODEC_H265;
         if (features.vpx)
-            codecs |= KO_VIDEO_CODEC_VP8 | KO_VIDEO_CODEC_VP9;
+            codecs |= KO_VIDEO_CODEC_VP8;  // nothing here decodes VP9
         ctx->video.own_codecs = media.dec_codec_mask = codecs;
         if (features.h265_decoding)
             media.dec_codec_mask |= KO_VIDEO_CODEC_H265;
-        media.h264_allowed = features.h264;
+        media.h264_allowed = features.h264 && !has_fallen_back;
     }
     media.codec_mask = ctx->video.own_codecs;
     std::ranges::fill(media.dec_priority, INT32_MIN);

@@ -63,6 +63,13 @@ inline double deviation(const running_stat& stat)
     return stat.count > 0 ? std::floor(std::sqrt(stat.variance_accumulator / stat.count)) : 0;
 }
 
+/// Packets of the present interval. Late ones may make up for losses that were counted before it.
+struct losses_of_interval {
+    double received, expected;
+    double told, sent;
+};
+losses_of_interval get_losses(const pjmedia_rtcp_stat& stat);
+
 // ---- what the rows consist of ----
 
 /// Starts a new row with the columns of the call, those of this side and those of the peer; either may be none.

@@ -102,10 +102,9 @@ void fill_traffic(const call_report& report, const peer_video& video)
         report.add(video_rx_rtcp_npsi, rtcp.rtcp.npsi.received);
         report.add(video_npsi_no_nack, rtcp.rtcp.npsi_without_nack);
     }
-    const double sent = double{1} * rtcp.sent.packets + rtcp.sent.errors;
-    if (sent >= rtcp.tx.lost)
-        report.add_percent(video_tx_pkt_loss_pct, rtcp.tx.lost, sent);
-    report.add_percent(video_rx_pkt_loss_pct, rtcp.rx.lost, double{1} * rtcp.rx.lost + rtcp.rx.packets);
+    const losses_of_interval losses = get_losses(rtcp);
+    report.add_percent(video_tx_pkt_loss_pct, losses.told, losses.sent);
+    report.add_percent(video_rx_pkt_loss_pct, losses.received, losses.expected);
 }
 
 // ---- the renderer ----

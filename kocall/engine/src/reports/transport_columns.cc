@@ -344,6 +344,18 @@ void add_times(const call_report& report, const running_stat& usec, fs_column mi
 
 }  // namespace
 
+losses_of_interval get_losses(const pjmedia_rtcp_stat& stat)
+{
+    const pjmedia_rtcp_interval_start& start = stat.interval_start;
+    const auto growth = [](uint32_t now, uint32_t before) { return now > before ? double{1} * (now - before) : 0; };
+    const double lost = growth(stat.rx.lost, start.lost);
+    const double sent = growth(stat.sent.packets + stat.sent.errors, start.packets_sent);
+    return {.received = lost,
+            .expected = lost + growth(stat.rx.packets, start.packets),
+            .told = std::min(growth(stat.tx.lost, start.told_lost), sent),
+            .sent = sent};
+}
+
 void fill_simulcast_switch_field_stats(const call_report& report)
 {
     report.add(switch_to_simulcast, report.ctx->sfu_switches.to_simulcast);
@@ -404,26 +416,26 @@ void transport_fill_self_field_stats(const call_report& report, const pjmedia_rt
 void transport_fill_peer_field_stats(const call_report& report, const pjmedia_rtcp_stat& audio)
 {
     fill_srtp_rx(report);
-    if (report.active_ms != 0)
-        report.add(call_rx_avg_bitrate, bitrate(audio.rx.bytes, report.active_ms));
-    add_times(report, audio.rx.loss_period.total, call_rx_min_loss_period, call_rx_avg_loss_period,
+    const pjmedia_rtcp_interval_start& start = audio.interval_start;
+    if (const uint32_t msec = pj_elapsed_msec(&start.time, &report.now); msec != 0)
+        report.add(call_rx_avg_bitrate, bitrate(audio.rx.bytes - start.bytes, msec));
+    add_times(report, audio.rx.loss_period.interval, call_rx_min_loss_period, call_rx_avg_loss_period,
               call_rx_max_loss_period);
-    add_times(report, audio.tx.loss_period.total, call_tx_min_loss_period, call_tx_avg_loss_period,
+    add_times(report, audio.tx.loss_period.interval, call_tx_min_loss_period, call_tx_avg_loss_period,
               call_tx_max_loss_period);
-    report.add_percent(call_rx_pkt_loss_pct, audio.rx.lost, double{1} * audio.rx.lost + audio.rx.packets);
-    const double sent = double{1} * audio.sent.packets + audio.sent.errors;
-    if (sent >= audio.tx.lost)
-        report.add_percent(call_tx_pkt_loss_pct, audio.tx.lost, sent);
+    const losses_of_interval losses = get_losses(audio);
+    report.add_percent(call_rx_pkt_loss_pct, losses.received, losses.expected);
+    report.add_percent(call_tx_pkt_loss_pct, losses.told, losses.sent);
 
     if (ko_trov_mcs* const session = session_of(report)) {
         fill_peer_link(report, session);
-    } else if (const running_stat& rtt = audio.rtt.normalised.total; rtt.max > 0) {
+    } else if (const running_stat& rtt = audio.rtt.normalised.interval; rtt.max > 0) {
         add_times(report, rtt, call_min_rtt, call_avg_rtt, call_max_rtt);
         report.add(call_last_rtt, rtt.last / 1000.0);
     }
-    add_times(report, audio.tx.jitter.total, call_tx_min_jitter, call_tx_avg_jitter, call_tx_max_jitter);
-    if (audio.rx.jitter.total.max > 0)
-        add_times(report, audio.rx.jitter.total, call_rx_min_jitter, call_rx_avg_jitter, call_rx_max_jitter);
+    add_times(report, audio.tx.jitter.interval, call_tx_min_jitter, call_tx_avg_jitter, call_tx_max_jitter);
+    if (audio.rx.jitter.interval.max > 0)
+        add_times(report, audio.rx.jitter.interval, call_rx_min_jitter, call_rx_avg_jitter, call_rx_max_jitter);
 
     transport_p2p* const transport = report.ctx->media.transport;
     if (!transport)

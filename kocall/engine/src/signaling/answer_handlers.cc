@@ -52,7 +52,7 @@ bool is_failure_of_companion(const reject_message& message)
 // ---- accept ----
 
 /// It has overtaken the preaccept.
-pj_status_t keep_early_accept(ko_call_ctx* ctx, const accept_message& message)
+[[maybe_unused]] pj_status_t keep_early_accept(ko_call_ctx* ctx, const accept_message& message)
 {
     if (ctx->signaling.early_accept) {
         PJ_LOG(4, SENDER, "handle_accept: ignore later accept");
@@ -118,9 +118,10 @@ pj_status_t take_terms(ko_call_ctx* ctx, ko_call_participant* peer, const accept
     return PJ_SUCCESS;
 }
 
+/// Only when the service hasn't told its relays before: the peer could name his own, and learn this side's address.
 pj_status_t take_relays(ko_call_ctx* ctx, ko_call_participant* peer, const signaling_relay_info& info)
 {
-    if (info.relays.count == 0)
+    if (info.relays.count == 0 || ctx->relays.relays.count > 0)
         return PJ_SUCCESS;
     update_pid_for_device_info(&peer->device, info.peer_pid);
     const pj_status_t status = setup_relays_and_start_binds(ctx, info);
@@ -145,7 +146,9 @@ pj_status_t adapt_video(ko_call_ctx* ctx, ko_video_codec_scheme before)
 {
     const ko_call_watch call(ctx);
     ko_system_context context{ctx};
-    if (ctx->video.is_enabled && ctx->media.codec_mask == 0) {
+    const ko_call_participant* peer = call_get_peer_participant(ctx);
+    const bool peer_has_video = peer && peer->device.vid_dec[0];
+    if (ctx->video.is_enabled && (ctx->media.codec_mask == 0 || !peer_has_video)) {
         PJ_LOG(3, SENDER, "handle_accept no common video codec found, fallback to audio only mode ");
         set_call_video_enabled(ctx, false);
         ko_call_send_event(ctx, KO_EVENT_VIDEO_CODEC_MISMATCH, nullptr);
@@ -397,11 +400,22 @@ pj_status_t handle_accept(ko_call_ctx* ctx, const accept_message& message)
     PJ_LOG(4, SENDER, "handle_accept: determine callee device from accept stanza, status=%d", determined);
     if (determined != PJ_SUCCESS && determined != PJ_EIGNORED)
         return ctx->signaling.is_callee_device_determined ? fail_accept(ctx, determined) : determined;
-    if (ctx->state == kCallStateCalling)
-        return keep_early_accept(ctx, message);
     ko_call_participant* peer = call_find_participant(ctx, message.target_user_jid);
     if (!peer)
         return pj_invalid_arg(PJ_EBUG);
+    if (ctx->state == kCallStateCalling) {  // TRIAL: an accept tells all that a preaccept does
+        preaccept_message before;
+        static_cast<call_message_header&>(before) = message;
+        before.audio_rates = message.audio_rates;
+        before.capability = message.capability;
+        before.video = message.video;
+        const ko_call_watch call(ctx);
+        const pj_status_t status = take_preaccept(ctx, peer, before);
+        if (call.is_over())
+            return PJ_SUCCESS;
+        if (status != PJ_SUCCESS)
+            return fail_accept(ctx, status);
+    }
 
     const ko_call_watch call(ctx);
     mark_accept_received(ctx);

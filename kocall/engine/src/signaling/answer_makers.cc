@@ -157,15 +157,14 @@ void cancel_ringing_participants(ko_call_ctx* ctx)
 
 }  // namespace
 
-pj_status_t make_and_send_terminate_msg(ko_call_ctx* ctx, const char* reason)
+pj_status_t make_and_send_terminate_msg(ko_call_ctx* ctx, const char* reason, const ko_jid* except)
 {
     const ko_stream_mutex_guard lock;
     const ko_call_participant* peer = ctx->group.is_group_call ? nullptr : call_get_peer_participant(ctx);
     message_destinations destinations;
     const char* target = ctx->group.is_group_call ? ctx->group_call->call_id_text : nullptr;
     if (peer && peer->device_count > 0 && ctx->state != kCallStateCallActive && !ctx->signaling.is_reject_received) {
-        const bool is_determined = ctx->signaling.is_callee_device_determined;
-        destinations = devices_of(*peer, is_determined ? peer->device.jid : nullptr);
+        destinations = devices_of(*peer, except);
         target = ko_jid_get_user_jid_text(peer->user_jid)->ptr;
     }
 

@@ -120,7 +120,7 @@ pj_status_t caller_determine_callee_device_jid(ko_call_ctx* ctx, const ko_jid* j
     const bool is_other_device = !ko_jid_equal(peer->device.jid, device->jid);
     participant_set_device(peer, is_other_device ? *device : peer->device);
     if (peer->device_count > 0)
-        make_and_send_terminate_msg(ctx, reason_for_others(source));
+        make_and_send_terminate_msg(ctx, reason_for_others(source), peer->device.jid);
     if (source != kCallMessageAccept)
         return PJ_SUCCESS;
 
@@ -158,8 +158,7 @@ pj_status_t handle_peer_audio_caps(ko_call_ctx* ctx, uint32_t rates)
 
 void apply_peer_device_capability(device_info* device, const voip_capability& capability)
 {
-    if (capability.version >= 0)
-        call_update_participant_device_capabilities(false, device, capability);
+    call_update_participant_device_capabilities(false, device, capability);  // without any, it has the default ones
 }
 
 void handle_peer_video_params(ko_call_ctx* ctx, device_info* device, const signaling_video_info& video,

@@ -157,6 +157,8 @@ void enable_webrtc_compatibility_markers(ko_call_ctx* ctx)
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         ctx->network.webrtc_payload_types = WEBRTC_PAYLOAD_TYPES;
+        ctx->media.pt_remap = {
+            .enabled = true, .opus_pt = 0x6F, .h264_pt = 0x66, .vp8_pt = 0x60, .transport_seq_num_id = 13};
     }
     if (ctx->media.transport)
         ko_transport_set_payload_types(ctx->media.transport, WEBRTC_PAYLOAD_TYPES);

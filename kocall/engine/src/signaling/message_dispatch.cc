@@ -260,17 +260,11 @@ bool takes_part(const ko_call_ctx* ctx, ko_call_participant* sender, const ko_ji
     return (!call_is_group(ctx) || participant_is_connected(sender)) && ko_jid_equal_typed(device, sender->device.jid);
 }
 
-/// The service tells who is in a call. In a call between two, which becomes a group by it, the other side may do so
-/// too.
-bool may_change_participants(const ko_call_ctx* ctx, const call_message_header* message)
+/// Who is in a call, its relays and its parameters are the service's to tell: a relay learns the own address.
+bool may_change_participants(const call_message_header* message)
 {
     if (is_from_service(*message))
         return true;
-    if (is_call_ongoing(ctx) && is_of_current_call(ctx, message) && !call_is_group(ctx) && !is_callee_open(ctx)) {
-        ko_call_participant* sender = call_find_participant(ctx, message->target_user_jid);
-        if (sender && !sender->info.is_self && takes_part(ctx, sender, message->target_device_jid))
-            return true;
-    }
     PJ_LOG(2, SENDER, "ignore group update from a sender who can't make one, call_id: %s, peer_jid: %.*s",
            message->call_id, SHOWN(message->target_device_jid));
     return false;
@@ -289,8 +283,11 @@ bool may_say(const ko_call_ctx* ctx, ko_call_participant* sender, const call_mes
         case kCallMessageCallRelay:
             return takes_part(ctx, sender, message->target_device_jid);
         case kCallMessageTerminate:
-            if (ctx->group.is_created_on_server)
-                return participant_is_connected(sender);
+            // Among several, who hangs up tells the service; only the last two tell each other.
+            if (ctx->group.is_created_on_server) {
+                sender->has_hung_up = participant_is_connected(sender);  // counts once nobody else is left
+                return sender->has_hung_up && !ctx->group.is_group_call;
+            }
             return !is_callee_open(ctx) || takes_part(ctx, sender, message->target_device_jid);
         default:
             return true;
@@ -373,7 +370,7 @@ bool preprocess_incoming_message(ko_call_ctx* ctx, const call_message_header* me
     }
     take_identity_of_link_call(ctx, message);
     // Before others wait for it, or give way to it.
-    if (message->type == kCallMessageGroupUpdate && !may_change_participants(ctx, message))
+    if (message->type == kCallMessageGroupUpdate && !may_change_participants(message))
         return false;
     if (message->type == kCallMessageTerminate && call_is_group(ctx) && is_of_current_call(ctx, message) &&
         !is_sender_in_call(ctx, message))

@@ -24,7 +24,8 @@ pj_status_t make_and_send_accept_msg(ko_call_ctx* ctx);
 
 /// With the reason that the call's set-up gives.
 pj_status_t make_and_send_terminate_for_end_reason(ko_call_ctx* ctx);
-pj_status_t make_and_send_terminate_msg(ko_call_ctx* ctx, const char* reason);
+/// Without the device `except`: the call goes on with that one.
+pj_status_t make_and_send_terminate_msg(ko_call_ctx* ctx, const char* reason, const ko_jid* except = nullptr);
 
 // ---- the network ----
 

@@ -62,7 +62,10 @@ pj_status_t handle_terminate(ko_call_ctx* ctx, const terminate_message& message)
 
     terminate_reason_apply(ctx, message.reason);
     set_call_joinable(ctx, ctx->group.is_joinable && message.is_joinable, false, nullptr);
+    const ko_call_watch call(ctx);
     ko_call_send_event(ctx, KO_EVENT_CALL_TERMINATE_RECEIVED, nullptr);
+    if (call.is_over())
+        return PJ_SUCCESS;
 
     // Somebody took this user out of the call: the application decides what follows.
     if (ctx->link.token[0] && ctx->app_settings.enable_removal &&

@@ -385,9 +385,7 @@ pj_status_t switch_to_call_of_peer(ko_call_ctx* ctx, const offer_message& offer)
 {
     const ko_call_switch_event event = switch_event(ctx, offer);
     log_switch("end current call and switch to the new call", event);
-    const ko_call_participant* peer = call_get_peer_participant(ctx);
-    if (peer && peer->device_count > 0)
-        make_and_send_terminate_msg(ctx, "");
+    make_and_send_terminate_msg(ctx, "");  // the peer may have ended its own call meanwhile, and ring for this one
     end_call_no_msg(ctx, kEndForOtherCall);
 
     char(&switched_call_id)[KO_CALL_ID_SIZE] = ko_call_engine().switched_call_id;
@@ -432,6 +430,8 @@ pj_status_t handle_call_offer_in_active_call(ko_call_ctx* ctx, const offer_messa
         return handle_pending_call_message(ctx, &offer, sizeof offer);
     if (is_mutual_call(ctx, offer))
         message_buffer_settle_call(ko_call_engine().message_buffer, offer.call_id);  // the own call reaches the peer
+    if (!is_group_offer(offer))
+        message_buffer_refuse_call(ko_call_engine().message_buffer, offer.call_id);
     if (make_and_send_reject_msg(ctx, "busy", reject_target_of(offer)) == PJ_SUCCESS)
         ko_call_send_event(ctx, KO_EVENT_PENDING_CALL_AUTO_REJECTED, offer.call_id);
     return KO_ECALL_ALREADY_STARTED;

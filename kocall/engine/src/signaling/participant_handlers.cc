@@ -134,7 +134,7 @@ pj_status_t handle_mute_v2(ko_call_ctx* ctx, const mute_v2_message& message)
     PJ_LOG(3, SENDER, "Handle MESSAGE MuteV2 call_id: %s (request_state: %d, mute_state: %d)", message.call_id,
            message.request_state, message.mute_state);
     if (message.request_state == 1)
-        return handle_mute_request(ctx, participant);
+        return participant_is_connected(participant) ? handle_mute_request(ctx, participant) : PJ_EIGNORED;
     if (message.request_state == 0 || message.mute_state == NOT_TOLD) {
         PJ_LOG(1, SENDER, "handle_mute_v2 invalid input request_state %d mute_state %d", message.request_state,
                message.mute_state);

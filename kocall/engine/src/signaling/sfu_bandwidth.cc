@@ -106,7 +106,8 @@ pj_status_t update_sfu_downlink_bwe(ko_call_ctx* ctx, ko_trov_mcs* session)
 {
     if (const pj_status_t status = measure_downlink(session))
         return status;
-    ko_trov_mcs_update_self_link_bw_by_bandwidth_estimator(session, false);
+    if (const pj_status_t status = update_sender_side_bwe(ctx, session, false, UPDATE_BITRATE_FROM_PERIODIC_EVENT))
+        return status;
     ko_trov_mcs_set_fast_reports(session, need_fast_participant_report(ctx, session));
     return PJ_SUCCESS;
 }

@@ -42,6 +42,8 @@ bool read_content(const message_source& in, accept_message* out)
     }
     if (!read_candidates(stanza, &out->candidates))
         return false;
+    if (stanza.children("relay").size() > 1)
+        return refuse("relays of the service and of somebody else");
     if (const xmpp_node relay = stanza.child("relay"); relay && !read_relay_element(relay, &out->relay_info))
         return false;
     if (const xmpp_node latency = stanza.child("relaylatency")) {
@@ -159,6 +161,8 @@ bool read_content(const message_source& in, group_update_message* out)
     read_fieldstat_upload_settings(in.stanza, &out->fieldstat);
     if (in.stanza.child("voip_settings") && !read_voip_settings(in.pool, in.stanza, true, {&out->voip_params, 1}))
         return refuse("error parse voip params for group update");
+    if (in.stanza.children("relay").size() > 1)
+        return refuse("relays of the service and of somebody else");
     if (const xmpp_node relay = in.stanza.child("relay"); relay && !read_relay_element(relay, &out->relay_info))
         return refuse("error parse relay info for group update");
 

@@ -387,7 +387,11 @@ pj_status_t update_voip_params_in_use(ko_call_ctx* ctx, bool video, bool force, 
     if (!ctx->field_stats || settings->fs_config != params.fs_config)
         field_stats_manager_create(settings->fs_config, &ctx->field_stats);
     const previous_values before(params.media);
+    const ko_transport_params tp = params.media.tp;
     params = *settings;
+    // The peer's messages bring parameters too. What hides the own address from him, he can't switch off.
+    params.media.tp.disable_p2p_transport |= tp.disable_p2p_transport;
+    params.media.tp.forbid_p2p_for_non_contact |= tp.forbid_p2p_for_non_contact;
     clear_call_media_health_flags(ctx);
 
     configure_for_network(ctx);

@@ -109,7 +109,9 @@ bool check_zero_sample_restart(const ko_call_ctx* ctx, const device_health& heal
     return params.enable_silence_detection && !params.disable_audio_restart_record_silence && frames > 0 &&
            ctx->media.callback_counters.silent_rec_frames >= frames &&
            health.active_ms >= params.aud_restart_silence_det_init_ms &&
-           health.since_restart_ms >= params.aud_restart_silence_det_freq_ms &&
+           // A headset may be muted by its own switch: what didn't help is tried again more and more rarely.
+           health.since_restart_ms >= uint64_t{params.aud_restart_silence_det_freq_ms}
+                                          << std::min(ctx->audio.restarts, 8U) &&
            (params.max_aud_restarts_record_silence == 0 ||
             ctx->audio.restarts < params.max_aud_restarts_record_silence);
 }

@@ -378,7 +378,10 @@ pj_status_t call_video_downgrade(ko_call_ctx* ctx)
     const auto [status, self, peer] = find_switch_parties(ctx, "call_video_downgrade");
     if (status != PJ_SUCCESS)
         return status;
+    const ko_call_watch call(ctx);
     const pj_status_t result = do_video_downgrade(ctx);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
     make_and_send_audio_video_switch_msg(ctx, kVideoStateDisabled, self->device.video_orientation, peer);
     tell_self_state(ctx, kVideoStateDisabled);
     return result;
@@ -392,7 +395,7 @@ pj_status_t call_video_turn_camera_off(ko_call_ctx* ctx)
         return status;
     pj_status_t status = PJ_SUCCESS;
     const ko_call_participant* peer =
-        ctx->group.is_group_call || ctx->link.token[0] ? nullptr : call_get_peer_participant(ctx);
+        call_is_group(ctx) || ctx->link.token[0] ? nullptr : call_get_peer_participant(ctx);
     if (peer && peer->info.video_state == kVideoStateStopped) {
         status = call_video_downgrade(ctx);  // then nobody sends video
     } else {

@@ -91,9 +91,11 @@ pj_status_t start_video(ko_call_ctx* ctx, const ko_call_watch& call)
         return KO_ECALL_NOT_ACTIVE;
     if (status != PJ_SUCCESS) {
         report_media_failure(ctx, kCallFatalStreamStartFailed, KO_EVENT_VIDEO_PORT_CREATE_FAILED);
-        return status;
+        return PJ_SUCCESS;  // the voice goes on
     }
-    if (call_is_group(ctx) && !was_sending && self->info.video_orientation != 0)
+    const bool has_news = (call_is_group(ctx) && self->info.video_orientation != 0) ||
+                          self->info.video_state == kVideoStateStopped || self->info.video_state == kVideoStatePaused;
+    if (!was_sending && has_news)
         make_and_send_video_state_msg(ctx, self->info.video_state, self->device.video_orientation);
     return PJ_SUCCESS;
 }

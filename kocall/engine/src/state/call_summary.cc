@@ -8,6 +8,7 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pjmedia/media_api.h>
+#include <pjmedia/transport_p2p.h>
 #include <pjmedia/ts_logger.h>
 
 #include "state/call_terms.h"
@@ -101,9 +102,10 @@ uint32_t aec_mode_of(int32_t enable)
 
 void fill_media(const ko_call_ctx* ctx, ko_call_info* info)
 {
-    const participant_media_summary own = summarise_participant_media(*ctx->group_call->self->media);
-    info->bytes_sent = own.bytes_sent;
-    info->bytes_received = own.bytes_received;
+    if (transport_p2p* const transport = ctx->media.transport) {
+        info->bytes_sent = static_cast<uint32_t>(ko_transport_get_tx_total_bytes(transport));
+        info->bytes_received = static_cast<uint32_t>(ko_transport_get_rx_total_bytes(transport));
+    }
 
     info->video_enabled_at_call_start = ctx->video.was_enabled_at_start;
     info->video_enabled = ctx->video.is_enabled;

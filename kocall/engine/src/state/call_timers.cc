@@ -10,6 +10,7 @@
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/thread.h>
+#include <pj/time.h>
 
 #include "signaling/message_makers.h"
 #include "state/engine_state.h"
@@ -33,8 +34,22 @@ uint32_t speaker_status_interval_ms(const ko_call_ctx* ctx)
     return interval < 1 ? PERIOD_MS : static_cast<uint32_t>(interval);
 }
 
+/// An answered call whose media don't come through, or whose other side is gone: that is told as in an active call.
+void check_answered_call(ko_call_ctx* ctx)
+{
+    constexpr uint32_t LONGEST_CONNECTING_MS = 30'000;
+    const pj_timestamp& answered = ctx->is_caller ? ctx->times.accept_received : ctx->times.accept_sent;
+    if ((ctx->state != kCallStateAcceptSent && ctx->state != kCallStateAcceptReceived) ||
+        !ko_stopwatch_is_running(answered))
+        return;
+    const pj_timestamp now = pj_now();
+    if (pj_elapsed_msec(&answered, &now) >= LONGEST_CONNECTING_MS)
+        ko_call_send_event(ctx, KO_EVENT_RX_TIMEOUT, nullptr);
+}
+
 void on_periodic(ko_call_ctx* ctx)
 {
+    check_answered_call(ctx);
     call_check_unanswered_offers_if_group(ctx);
     call_check_for_unanswered_mute_requests(ctx);
     call_expire_second_mute_deadline(ctx);

@@ -73,7 +73,7 @@ pj_status_t apply_voip_params(ko_call_ctx* ctx, const ko_voip_params* params, st
 /// The service picks one participant that makes the group's new key.
 pj_status_t rekey(ko_call_ctx* ctx, const call_group_info& group)
 {
-    ctx->key.is_rekey_pending = group.rekey && group.transaction_id >= ctx->key.transaction_id;
+    ctx->key.is_rekey_pending = group.rekey && group.transaction_id > ctx->key.transaction_id;
     return ctx->key.is_rekey_pending ? make_and_send_rekey_msg(ctx, group.transaction_id) : PJ_SUCCESS;
 }
 

@@ -129,7 +129,6 @@ bool sync_server_audio_video_state(ko_call_ctx* ctx, const call_group_info& grou
     disconnect_and_destroy_audio_stream(&context);
     if (call.is_over())
         return false;
-    ctx->media.call_media_ref = nullptr;
     set_call_video_enabled(ctx, is_video);
     if (is_video)
         call_get_self(ctx)->info.video_state = kVideoStateStopped;
@@ -403,7 +402,7 @@ void find_common_codecs(ko_call_ctx* ctx, bool has_voip_params)
 bool are_peers_inactive(const ko_call_ctx* ctx)
 {
     for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {
-        if (!participant->info.is_self && participant_is_active_not_invited(participant))
+        if (!participant->info.is_self && participant_is_active_not_invited(participant) && !participant->has_hung_up)
             return false;
     }
     return true;

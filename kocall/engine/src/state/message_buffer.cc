@@ -511,6 +511,11 @@ void message_buffer_record_terminate(ko_message_buffer* buffer, bool is_group, c
     group_message_buffer_create(buffer);
 }
 
+void message_buffer_refuse_call(ko_message_buffer* buffer, const char* call_id)
+{
+    buffer->ended.record(call_id, NO_TRANSACTION);
+}
+
 bool message_buffer_settle_call(ko_message_buffer* buffer, const char* call_id)
 {
     if (buffer->settled.find(call_id))

@@ -165,6 +165,11 @@ pj_status_t handle_peer_video_request_upgrade(ko_call_ctx* ctx, ko_call_particip
     const ko_video_state own = call_get_self(ctx)->info.video_state;
     if (own == kVideoStateEnabled) {
         PJ_LOG(3, SENDER, "handle_peer_video_request_upgrade ignore kVideoStateUpgradeRequest, already in video call.");
+        if (peer->info.video_state != kVideoStateEnabled) {
+            peer->info.video_state = kVideoStateEnabled;
+            set_peer_video_render_paused(participant_snapshot_of(peer), false);
+            tell_peer_state(ctx, kVideoStateEnabled);
+        }
         answer(ctx, peer, kVideoStateUpgradeAccept);  // it has taken its wish back meanwhile, and missed the first one
         return PJ_EIGNORED;
     }
@@ -201,6 +206,8 @@ pj_status_t handle_peer_video_accept_upgrade(ko_call_ctx* ctx, ko_call_participa
         return status;
     if (call_get_self(ctx)->info.video_state != kVideoStateUpgradeRequest) {
         PJ_LOG(3, SENDER, "handle_peer_video_accept_upgrade ignore kVideoStateUpgradeAccept, not in requesting state.");
+        if (call_get_self(ctx)->info.video_state == kVideoStateDisabled)
+            answer(ctx, peer, kVideoStateDisabled);  // the peer answers an earlier wish, and has video alone
         return PJ_EIGNORED;
     }
     take_device(ctx, peer, message.video);
@@ -213,8 +220,8 @@ pj_status_t handle_peer_video_reject_upgrade(ko_call_ctx* ctx, ko_call_participa
     if (const pj_status_t status =
             check_audio_video_switch_and_log(ctx, peer, true, "handle_peer_video_reject_upgrade"))
         return status;
-    if (call_get_self(ctx)->info.video_state == kVideoStateUpgradeRequest)
-        return go_back_to_audio(ctx, state);
+    if (call_get_self(ctx)->info.video_state != kVideoStateDisabled)
+        return go_back_to_audio(ctx, state);  // also when an answer to an earlier wish was taken for this one's
     PJ_LOG(3, SENDER, "handle_peer_video_reject_upgrade ignore %s, not in requesting state.",
            ko_video_state_name(state));
     return PJ_EIGNORED;
@@ -234,7 +241,7 @@ pj_status_t handle_peer_video_downgrade(ko_call_ctx* ctx, ko_call_participant* p
 void follow_peer_to_vp8(ko_call_ctx* ctx)
 {
     const bool sends_h264 = ctx->media.codec_mask & KO_VIDEO_CODEC_H264 && call_get_self_video_stream(ctx);
-    if (call_is_group(ctx) || ctx->state != kCallStateCallActive || !sends_h264)
+    if (ctx->state != kCallStateCallActive || !sends_h264)
         return;
     ko_system_context context{ctx};
     restart_vid_stream_with_vpx(&context);
@@ -293,7 +300,7 @@ pj_status_t handle_peer_video_stopped(ko_call_ctx* ctx, ko_call_participant* pee
         return status;
     if (is_without_video(ctx, "handle_peer_video_stopped"))
         return PJ_EIGNORED;
-    if (!ctx->group.is_group_call && call_get_self(ctx)->info.video_state == kVideoStateStopped)
+    if (!call_is_group(ctx) && call_get_self(ctx)->info.video_state == kVideoStateStopped)
         return call_video_downgrade(ctx);
     stop_rendering(ctx, peer, kVideoStateStopped);
     return PJ_SUCCESS;
