@@ -26,6 +26,13 @@ endif()
 add_compile_options(-ffile-prefix-map=${CMAKE_SOURCE_DIR}=.)
 add_compile_options(-Wall -Wextra -Werror -Wshadow -Wnon-virtual-dtor -Wformat=2)
 
+# As Debian builds its packages, and Node.js is linked.
+if(NOT SANITIZE AND NOT FUZZ)
+    add_compile_options(-fstack-protector-strong)
+    add_compile_definitions(_FORTIFY_SOURCE=2)
+    add_link_options(-Wl,-z,relro,-z,now)
+endif()
+
 if(SANITIZE OR FUZZ)
     add_compile_definitions(_GLIBCXX_ASSERTIONS) # the sanitizers don't see a wrong index of a span
 endif()

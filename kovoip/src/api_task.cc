@@ -11,6 +11,7 @@
 #include <pj/time_limit.h>
 
 #include "binding_state.h"
+#include "engine_callbacks.h"
 #include "shared_buffers.h"
 #include "trace.h"
 
@@ -118,12 +119,14 @@ void accept_api_tasks()
     accepts_tasks = true;
 }
 
-void cleanup_context()
+void cleanup_context(bool can_tell)
 {
     const function_trace_scope trace("cleanup_context");
     if (!std::exchange(accepts_tasks, false))
         return;
     line().wait_until_empty(LONGEST_CLEANUP);
+    if (can_tell)
+        flush_signaling_event_xmpp(nullptr);  // the other side hears of the call's end
 
     kovoip_binding_state& state = binding_state();
     state.events.close();

@@ -26,4 +26,5 @@ void run_api_query(const js_call_info& info, int callback_index, std::function<t
 /// From now on tasks are queued.
 void accept_api_tasks();
 /// Lets the tasks that were queued finish (at most 5 seconds), refuses others, and closes the ways to script.
-void cleanup_context();
+/// `can_tell`: script still gets the stanzas that wait.
+void cleanup_context(bool can_tell = false);

@@ -34,6 +34,12 @@ std::vector<device_info> list_devices()
     return devices;
 }
 
+/// A text that names no device would leave the call without one, and nobody would be told.
+bool is_there(device_manager_base& manager, device_type type, const std::string& id)
+{
+    return !id.empty() && manager.get_device_info(id, type).id == id;
+}
+
 v8::Local<v8::Value> device_to_js(const device_info& device)
 {
     return object_to_js({{"name", device.name},
@@ -80,10 +86,13 @@ void js_api::select_audio(const js_call_info& info)
     const function_trace_scope trace("binding_select_audio_callback");
     if (!check_argument_count(info, 3))
         return;
-    run_selection(
-        info, 2,
-        [microphone = convert_to_std_string(info[0]), speaker = convert_to_std_string(info[1])](
-            device_manager_base& manager) { return manager.set_selected_audio_devices(microphone, speaker); });
+    run_selection(info, 2,
+                  [microphone = convert_to_std_string(info[0]),
+                   speaker = convert_to_std_string(info[1])](device_manager_base& manager) {
+                      const bool are_there = is_there(manager, DEVICE_AUDIO_CAPTURE, microphone) &&
+                                             is_there(manager, DEVICE_AUDIO_PLAYBACK, speaker);
+                      return are_there ? manager.set_selected_audio_devices(microphone, speaker) : PJ_ENOTFOUND;
+                  });
 }
 
 void js_api::select_camera(const js_call_info& info)
@@ -92,7 +101,8 @@ void js_api::select_camera(const js_call_info& info)
     if (!check_argument_count(info, 2))
         return;
     run_selection(info, 1, [camera = convert_to_std_string(info[0])](device_manager_base& manager) {
-        return manager.set_selected_video_device(camera);
+        return is_there(manager, DEVICE_VIDEO_CAPTURE, camera) ? manager.set_selected_video_device(camera)
+                                                               : PJ_ENOTFOUND;
     });
 }
 

@@ -86,10 +86,12 @@ void js_api::refresh(const js_call_info&)
     ko_call_aud_dev_refresh();
 }
 
-void js_api::cleanup(const js_call_info&)
+void js_api::cleanup(const js_call_info& info)
 {
     const function_trace_scope trace("cleanup");
-    cleanup_context();
+    // Nobody could end it afterwards: microphone and camera would stay open, and the other side would hear and see on.
+    run_api_task(info, NO_TASK_CALLBACK, [] { return ko_call_end(true); });
+    cleanup_context(true);
 }
 
 void js_api::register_event_callback(const js_call_info& info)

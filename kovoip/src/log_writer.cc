@@ -6,6 +6,22 @@
 #include "to_js.h"
 #include "trace.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
+namespace {
+
+/// It has the addresses of both sides: only this user may read it.
+void open_log_file(kovoip_binding_state& state, std::ios::openmode mode)
+{
+    if (const int file = open(state.log_path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0600); file >= 0)
+        close(file);
+    state.log_file.clear();
+    state.log_file.open(state.log_path, mode);
+}
+
+}  // namespace
+
 void binding_log_writer(int level, const char* text, int length)
 {
     kovoip_binding_state& state = binding_state();
@@ -15,8 +31,7 @@ void binding_log_writer(int level, const char* text, int length)
         std::lock_guard lock(state.log_file_mutex);
         if (!state.log_file.is_open()) {
             trace_output() << "Open voip log file " << std::endl;
-            state.log_file.clear();
-            state.log_file.open(state.log_path, std::ios::app);
+            open_log_file(state, std::ios::app);
         }
         // The line has its own end already: lines stand apart in the file.
         state.log_file << text << std::endl;
@@ -47,6 +62,5 @@ void restart_log_file()
     kovoip_binding_state& state = binding_state();
     std::lock_guard lock(state.log_file_mutex);
     state.log_file.close();
-    state.log_file.clear();
-    state.log_file.open(state.log_path, std::ios::trunc);
+    open_log_file(state, std::ios::trunc);
 }

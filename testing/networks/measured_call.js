@@ -43,7 +43,7 @@ class MeasuredCall {
       await Promise.all([
         this.changeNetwork(),
         this.measure(),
-        ...this.sides.map(({ folder }) => say(folder, timedSound(this.network.seconds))),
+        say(this.sides[0].folder, timedSound(this.network.seconds)),
       ]);
       await this.hangUp();
       return this.result();

@@ -99,10 +99,11 @@ class Service extends EventEmitter {
     const called = isNewGroup ? members.filter((device) => device !== sender) : this.devicesIn(destination);
     if (groupInfo) {
       call.group ??= new Group(child(offer, 'video') ? 'video' : 'audio', call.abilities);
+      call.group.media = child(offer, 'video') ? 'video' : 'audio';  // a group of two may have changed it
       call.group.invite(members, called);
       const own = groupInfo[2].find((member) => this.devicesIn(member).includes(sender));
       if (own)
-        learnAbilities(call.abilities, sender, own);
+        learnAbilities(call.abilities, sender, children(own, 'device').find(([, { jid }]) => deviceOf(jid) === sender) ?? own);
     }
 
     const group = groupInfo ? [call.group.toStanza(call.id)] : [];
@@ -146,7 +147,9 @@ class Service extends EventEmitter {
   receiveForGroup(sender, call, target, stanza) {
     const [tag] = stanza;
     this.acknowledge(sender, target, tag, []);
-    if (tag === 'peer_state') {
+    if (tag === 'peer_state' && ['invisible', 'visible'].includes(child(stanza, 'user')[1].state)) {
+      // Somebody can't be heard by one of the others: nothing to decide yet.
+    } else if (tag === 'peer_state') {
       const callee = deviceOf(child(stanza, 'user')[1].jid);  // whoever called that user has given up
       this.stopRinging(call, call.group.devicesOf(callee), 'timeout');
       call.group.change(callee, 'terminated');
