@@ -86,6 +86,7 @@ pj_status_t send_accept(ko_call_ctx* ctx, ko_video_state video_state)
         if (video_state == kVideoStateStopped && camera)
             pjmedia_vid_port_stop(camera);
     }
+    const ko_call_watch call(ctx);
     ctx->signaling.is_accept_sent = true;
     if (!ctx->group.is_lobby_ack_received)
         ctx->group.was_accepted_before_lobby_ack = true;
@@ -94,13 +95,13 @@ pj_status_t send_accept(ko_call_ctx* ctx, ko_video_state video_state)
     else
         change_call_state(ctx, kCallStateAcceptSent);
 
-    if (!is_call_ongoing(ctx))
+    if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;  // the application ended it when it was told
     if (const pj_status_t status = start_transport_media_and_stream(ctx)) {
         PJ_LOG(1, SENDER, "Failed to start transport media or streams before sending Accept.");
         return status;
     }
-    if (!is_call_ongoing(ctx))
+    if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
     ctx->times.accept_sent = pj_now();
     const pj_status_t status = make_and_send_accept_msg(ctx);
@@ -128,20 +129,22 @@ pj_status_t try_accept(ko_call_ctx* ctx, ko_video_state video_state, const pj_ti
     const ko_stream_mutex_guard stream_lock;
     if (const pj_status_t status = check_accept(ctx))
         return status;
+    const ko_call_watch call(ctx);
     stop_bandwidth_probing(ctx);
     const pj_status_t status = send_accept(ctx, video_state);
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-    if (is_call_ongoing(ctx)) {
+    if (!call.is_over()) {
         ctx->times.accept_ms = static_cast<int32_t>(pj_msec_since(start));
         ctx->identities.device_class = ko_call_engine().device_class;
     }
     return status;
 }
 
-void report_accept_failure(ko_call_ctx* ctx)
+void report_accept_failure(ko_call_ctx* ctx, const ko_call_watch& call)
 {
     const ko_stream_mutex_guard lock;
-    report_setup_failure(ctx, KO_SETUP_ERROR_CALL_ACCEPT_FAILED, KO_EVENT_CALL_ACCEPT_FAILED);
+    if (!call.is_over())
+        report_setup_failure(ctx, KO_SETUP_ERROR_CALL_ACCEPT_FAILED, KO_EVENT_CALL_ACCEPT_FAILED);
 }
 
 }  // namespace
@@ -151,10 +154,11 @@ pj_status_t accept_call(ko_call_ctx* ctx, ko_video_state video_state)
     const pj_timestamp start = pj_now();
     PJ_LOG(3, SENDER, "ko_call_accept begin");
     const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
+    const ko_call_watch call(ctx);
     const pj_status_t status = try_accept(ctx, video_state, start);
     PJ_LOG(4, SENDER, "ko_call_accept end, elapsed %u ms, status %d", pj_msec_since(start), status);
     if (status == PJ_SUCCESS || status == PJ_EIGNORED)
         return PJ_SUCCESS;
-    report_accept_failure(ctx);
+    report_accept_failure(ctx, call);
     return status;
 }

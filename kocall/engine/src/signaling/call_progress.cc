@@ -140,6 +140,7 @@ pj_status_t follow_participants(ko_call_ctx* ctx)
 
 pj_status_t post_process_group_info(ko_call_ctx* ctx)
 {
+    const ko_call_watch call(ctx);
     if (const pj_status_t status = follow_participants(ctx); status != PJ_SUCCESS)
         return status;
     if (!call_is_group(ctx) && ctx->state == kCallStateCallActive &&
@@ -148,10 +149,10 @@ pj_status_t post_process_group_info(ko_call_ctx* ctx)
         if (make_and_send_transport_msg(ctx) != PJ_SUCCESS)
             PJ_LOG(2, SENDER, "send_local_transport_candidates error");
     }
-    if (!is_call_ongoing(ctx))
+    if (call.is_over())
         return PJ_SUCCESS;
     ko_call_send_event(ctx, KO_EVENT_GROUP_INFO_CHANGED, nullptr);
-    return process_early_rekey(ctx);
+    return call.is_over() ? PJ_SUCCESS : process_early_rekey(ctx);
 }
 
 // ---- for statistics ----

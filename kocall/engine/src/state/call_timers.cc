@@ -124,8 +124,9 @@ void on_connected_lonely(ko_call_ctx* ctx)
     const auto& intervals = ctx->voip_params.connected_lonely_state_timer_intervals_ms;
     size_t& index = ctx->timers.lonely_interval_index;
     const auto remaining_ms = static_cast<int32_t>(intervals[std::size(intervals) - 1] - intervals[index]);
+    const ko_call_watch call(ctx);
     ko_call_send_event(ctx, KO_EVENT_LONELY_STATE_TIMEOUT, &remaining_ms);
-    if (remaining_ms == 0 || index + 1 == std::size(intervals) || !is_call_ongoing(ctx))
+    if (remaining_ms == 0 || call.is_over() || index + 1 == std::size(intervals))
         return;
 
     index++;
