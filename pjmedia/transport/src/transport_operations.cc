@@ -8,6 +8,7 @@
 #include <pj/status.h>
 #include <pjmedia/ko_trov_mcs.h>
 
+#include "packets/early_pictures.h"
 #include "packets/receiving.h"
 #include "packets/sending.h"
 #include "paths/alt_network.h"
@@ -107,7 +108,7 @@ void begin_listening(transport_p2p* transport)
 pj_status_t media_start(pjmedia_transport* base)
 {
     transport_p2p* transport = of(base);
-    transport->has_waited_for_media = false;
+    ko_early_pictures_restart(transport);
     begin_listening(transport);
     if (const pj_status_t status = start_worker_thread(transport)) {
         PJ_LOG(1, SENDER, "start_worker_thread error");

@@ -13,6 +13,7 @@
 #include <pjmedia/endpoint.h>
 #include <pjmedia/ko_trov_mcs.h>
 
+#include "packets/early_pictures.h"
 #include "packets/ko_xor_cipher.h"
 #include "packets/receiving.h"
 #include "packets/sending.h"
@@ -62,9 +63,6 @@ pj_status_t create_mutexes(transport_p2p* transport)
 
 pj_status_t create_worker(transport_p2p* transport)
 {
-    if (const pj_status_t status = logged(
-            pj_event_create(transport->pool, "tp_p2p-media", true, false, &transport->media_ready), "pj_event_create"))
-        return status;
     return logged(ko_transport_worker_create(transport, &transport->worker), "ko_transport_worker_create");
 }
 
@@ -75,6 +73,8 @@ pj_status_t create_helpers(transport_p2p* transport)
         return status;
     if (const pj_status_t status =
             logged(ko_packet_cache_create(transport->pool, &transport->packet_cache), "ko_packet_cache_create"))
+        return status;
+    if (const pj_status_t status = logged(ko_early_pictures_create(transport), "ko_early_pictures_create"))
         return status;
     if (const pj_status_t status =
             logged(ko_direct_paths_create(transport, &transport->direct_paths), "ko_direct_paths_create"))
@@ -150,8 +150,6 @@ void transport_release(transport_p2p* transport)
     ko_packet_cache_destroy(transport->packet_cache);
     if (transport->worker)
         ko_transport_worker_destroy(transport->worker);
-    if (transport->media_ready)
-        pj_event_destroy(transport->media_ready);
     for (pj_mutex_t* mutex : {transport->stats_mutex, transport->send_mutex})
         if (mutex)
             pj_mutex_destroy(mutex);
@@ -279,7 +277,7 @@ void ko_transport_set_call_state(transport_p2p* transport, const ko_transport_ca
 
 void ko_transport_set_media_pipeline_ready(transport_p2p* transport)
 {
-    pj_event_set(transport->media_ready);
+    transport->are_streams_ready = true;
 }
 
 void ko_transport_set_traffic_shaper(transport_p2p* transport, ko_traffic_shaper* shaper)

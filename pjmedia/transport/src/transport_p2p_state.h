@@ -37,6 +37,7 @@ constexpr size_t KO_SEND_SLOTS = 8;
 
 struct ko_alt_network;
 struct ko_direct_paths;
+struct ko_early_pictures;
 struct ko_network_state;
 struct ko_relay_state;
 struct ko_send_slots;
@@ -197,9 +198,10 @@ struct transport_p2p : pjmedia_transport {
     size_t early_rtcp_size = 0;
     std::atomic<int32_t> deliveries{0};  ///< calls of the user that run now
     std::atomic<bool> is_media_started{false};
-    std::atomic<uint32_t> media_wait_ms{0};  ///< for which pictures may wait for the streams, once
-    std::atomic<bool> has_waited_for_media{false};
-    pj_sockaddr last_relay_source;  ///< under `relay_api_mutex`
+    std::atomic<uint32_t> media_wait_ms{0};  ///< for which pictures may wait for the streams
+    std::atomic<bool> are_streams_ready{false};
+    ko_early_pictures* early_pictures = nullptr;  ///< those that wait
+    pj_sockaddr last_relay_source;                ///< under `relay_api_mutex`
 
     moment last_rx;                          ///< the last datagram that counts as traffic
     moment first_rtp_rx;                     ///< no media have come yet while it isn't set
@@ -213,7 +215,6 @@ struct transport_p2p : pjmedia_transport {
     std::atomic<bool> is_self_paused{false};
 
     ko_transport_worker* worker = nullptr;
-    pj_event_t* media_ready = nullptr;  ///< the streams are there; packets for them may wait for it
 
     // ---- traffic ----
 

@@ -89,7 +89,7 @@ public:
         ASSERT_EQ(ko_transport_p2p_start_relay_binds(transport), PJ_SUCCESS);
     }
 
-    void start_media()
+    void start_media(bool has_streams = true)
     {
         pjmedia_transport* base = ko_transport_p2p_base(transport);
         const pjmedia_transport_user user = {
@@ -106,7 +106,8 @@ public:
         };
         EXPECT_EQ(base->op->attach(base, &user, 0, 0, nullptr), PJ_SUCCESS);
         EXPECT_EQ(base->op->media_start(base), PJ_SUCCESS);
-        ko_transport_set_media_pipeline_ready(transport);
+        if (has_streams)
+            ko_transport_set_media_pipeline_ready(transport);
     }
 
     /// An RTP packet, of sound unless told otherwise.
@@ -124,6 +125,7 @@ public:
     int count(transport_p2p_event event) const { return events_[event]; }
     int32_t relay_in_use() const { return transport_get_route(transport).relay; }
 
+    static constexpr uint8_t PICTURE = 97;        ///< payload type
     static constexpr uint32_t SSRC = 0x55555555;  ///< of all packets
     static constexpr char KEY[] = "0123456789abcdef";
     static constexpr char KEY_TEXT[] = "30313233343536373839616263646566";
@@ -132,7 +134,8 @@ public:
     transport_p2p_options options;
     std::string relay_tag_key = "-";  ///< with which the relay signs for it and checks what it sends; "-": no tags
     std::atomic<int> received{0};
-    uint32_t rollovers = 0;  ///< of its packets
+    std::atomic<int> received_pictures{0};  ///< of these
+    uint32_t rollovers = 0;                 ///< of its packets
     std::atomic<uint32_t> heard_rollovers{0};
     std::atomic<bool> hears_through_relay{true};  ///< the one in use
 
@@ -147,7 +150,11 @@ private:
             hears_through_relay = static_cast<const transport_peer_path*>(data)->is_through_relay;
         events_[event]++;
     }
-    void on_packet(const uint8_t*, size_t) { received++; }
+    void on_packet(const uint8_t* packet, size_t)
+    {
+        received_pictures += packet[1] == PICTURE;
+        received++;
+    }
 
     const char* jid_text_;
     transport_end* peer_ = nullptr;

@@ -125,9 +125,28 @@ TEST(RelayCall, TellsHowOftenPacketsWereNumberedAnew)
     EXPECT_EQ(ends.b.heard_rollovers, 0u);
     ends.a.rollovers = 3;
     EXPECT_TRUE(happens([&] {
-        ends.a.send(1, 100, 97);
+        ends.a.send(1, 100, transport_end::PICTURE);
         return ends.b.heard_rollovers == 3;
     })) << counts_of(relay);
+}
+
+TEST(RelayCall, PicturesWaitForTheStreamsAndNobodyWaitsForThem)
+{
+    relay_process relay;
+    two_ends ends;
+    ends.meet({&relay});
+    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
+    ends.a.start_media();
+    ends.b.start_media(false);
+    constexpr int pictures = 20;
+    for (uint16_t i = 0; i < pictures; i++)
+        ends.a.send(i, 1000, transport_end::PICTURE);
+    ASSERT_TRUE(ends.packets_arrive()) << counts_of(relay);
+    EXPECT_EQ(ends.b.received_pictures, 0);
+
+    ko_transport_set_media_pipeline_ready(ends.b.transport);
+    ASSERT_TRUE(ends.packets_arrive());
+    EXPECT_EQ(ends.b.received_pictures, pictures);
 }
 
 TEST(RelayCall, AnotherRelayTakesOverFromASilentOne)

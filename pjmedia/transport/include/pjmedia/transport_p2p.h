@@ -123,7 +123,7 @@ pj_status_t ko_transport_create_trov_mcs(transport_p2p* transport);
 ko_trov_mcs* ko_transport_get_trov_mcs(transport_p2p* transport);
 /// Of whom the first packet came; 0: nobody yet.
 uint32_t ko_transport_get_first_rx_ssrc(transport_p2p* transport);
-/// Packets that waited for the streams are let through.
+/// Pictures no longer wait for the streams.
 void ko_transport_set_media_pipeline_ready(transport_p2p* transport);
 /// Packets that are sent again count there too. None: no longer.
 void ko_transport_set_traffic_shaper(transport_p2p* transport, ko_traffic_shaper* shaper);

@@ -27,6 +27,7 @@
 #include "../probing/probing.h"
 #include "../relays/relays.h"
 #include "../transport_worker.h"
+#include "early_pictures.h"
 #include "ko_xor_cipher.h"
 #include "receiving.h"
 #include "relay_messages.h"
@@ -73,19 +74,6 @@ void keep_early_report(transport_p2p* transport, const uint8_t* packet, size_t s
         return;
     std::memcpy(transport->early_rtcp, packet, size);
     transport->early_rtcp_size = size;
-}
-
-/// Pictures that come before the streams are set up would be lost, and with them the first key frame.
-void wait_for_streams(transport_p2p* transport)
-{
-    const uint32_t wait_ms = transport->media_wait_ms;
-    // Without a way of its own the streams' set-up waits for an answer that only this thread can read.
-    if (transport->selected_pair < 0 && !transport->is_relay_active)
-        return;
-    if (wait_ms == 0 || transport->has_waited_for_media.exchange(true))
-        return;
-    if (pj_event_timed_wait(transport->media_ready, wait_ms) != PJ_SUCCESS)
-        PJ_LOG(3, SENDER, "media pipeline setup timeout");
 }
 
 void hand_over_rtp(const pjmedia_transport_user& user, uint8_t* packet, size_t size,
@@ -145,18 +133,23 @@ private:
 
 }  // namespace
 
+void hand_over_media(transport_p2p* transport, uint8_t* packet, size_t size, std::optional<uint32_t> rollover_counter)
+{
+    const running_delivery delivery(transport);
+    if (ko_transport_is_rtcp(packet, size))
+        hand_over_rtcp(transport, delivery.user, packet, size, ko_transport_is_video_packet(transport, packet, size));
+    else
+        hand_over_rtp(delivery.user, packet, size, rollover_counter);
+}
+
 void handle_incoming_traffic(transport_p2p* transport, uint8_t* packet, size_t size,
                              std::optional<uint32_t> rollover_counter)
 {
-    const bool is_rtcp = ko_transport_is_rtcp(packet, size);
-    const bool is_video = ko_transport_is_video_packet(transport, packet, size);
-    if (is_video)
-        wait_for_streams(transport);
-    const running_delivery delivery(transport);
-    if (is_rtcp)
-        hand_over_rtcp(transport, delivery.user, packet, size, is_video);
-    else
-        hand_over_rtp(delivery.user, packet, size, rollover_counter);
+    if (ko_transport_is_video_packet(transport, packet, size) &&
+        keep_early_picture(transport, packet, size, rollover_counter))
+        return;
+    hand_over_early_pictures(transport);
+    hand_over_media(transport, packet, size, rollover_counter);
 }
 
 // ---- media from relays ----
