@@ -79,13 +79,19 @@ TEST(PacketCache, SendsAgainNotTooOftenAndNotTooSoon)
     const auto transport = std::make_unique<transport_p2p>();
     transport->op = &OPERATIONS;
     transport->packet_cache = packets.cache;
+    pj_mutex_create_simple(packets.pool, "send", &transport->send_mutex);
+    size_t sent_size = 0;
     const auto resend = [&](uint16_t seq) {
-        return transport_resend_rtp(transport.get(), kMediaTypeVideo, seq, 1000, nullptr, 1);
+        return transport_resend_rtp(transport.get(), kMediaTypeVideo, seq, 1000, &sent_size, 1);
     };
     packets.store(7);
     packets.store(8, kMediaTypeVideo, 100, true);
 
+    EXPECT_EQ(resend(7), PJ_EBUG) << "there is no way to anybody";
+    transport->route.pair = 0;
+    transport->route.peer_address.family = PJ_AF_INET;
     EXPECT_EQ(resend(7), PJ_SUCCESS);
+    EXPECT_EQ(sent_size, 128U) << "with the headers of IP and UDP";
     EXPECT_EQ(resend(7), PJ_EIGNORED);
     let_time_pass(std::chrono::milliseconds(1001));
     EXPECT_EQ(resend(7), PJ_SUCCESS);
@@ -94,4 +100,5 @@ TEST(PacketCache, SendsAgainNotTooOftenAndNotTooSoon)
     EXPECT_EQ(resend(8), PJ_EIGNORED);
     EXPECT_EQ(resend(9), PJ_ENOTFOUND);
     EXPECT_EQ(sent, 2u);
+    pj_mutex_destroy(transport->send_mutex);
 }

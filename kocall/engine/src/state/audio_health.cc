@@ -193,6 +193,13 @@ void account_audio_stream_restart(ko_call_ctx* ctx)
     ctx->audio.sample_count = 0;
 }
 
+/// It looks for no new paths meanwhile, and binds its relays again afterwards.
+void tell_transport_of_pause(ko_call_ctx* ctx, bool is_paused)
+{
+    if (ctx->media.transport)
+        ko_transport_handle_stream_pause_event(ctx->media.transport, nullptr, is_paused);
+}
+
 pj_status_t reopen_device(ko_call_ctx* ctx)
 {
     const ko_mutex_guard lock(ko_call_engine().conf_mutex);
@@ -216,7 +223,10 @@ void restart_device(ko_call_ctx* ctx, restart_reason reason)
         ko_stopwatch_start(&ctx->times.audio_stopped);
     }
     PJ_LOG(3, SENDER, "Audio stream restarting");
-    if (const pj_status_t status = reopen_device(ctx)) {
+    tell_transport_of_pause(ctx, true);
+    const pj_status_t status = reopen_device(ctx);
+    tell_transport_of_pause(ctx, false);  // without a microphone, too: the others are heard
+    if (status != PJ_SUCCESS) {
         ko_call_send_event(ctx, KO_EVENT_AUDIO_INIT_ERROR, &status);
         return;
     }

@@ -336,7 +336,8 @@ void ko_transport_alt_network_on_pong(transport_p2p* transport, size_t connectio
 {
     const ko_mutex_guard lock(transport->alt_network_mutex);
     ko_alt_network& network = *transport->alt_network;
-    if (network.state != kAltNetworkTesting || connection >= transport->connection_count)
+    if (network.state != kAltNetworkTesting || connection >= transport->connection_count ||
+        msec >= transport->options.tp.ping_alt_timeout_in_msec)
         return;
     network.pongs[connection]++;
     PJ_LOG(3, SENDER, "Received pong=%ums from %s network interface:%s", msec,

@@ -361,8 +361,10 @@ bool ko_transport_set_relay_address_family(transport_p2p* transport, uint16_t fa
     const transport_lock_all locks(transport);
     const bool is_other = transport->relay_address_family != family;
     PJ_LOG(3, SENDER, is_other ? "Using %s and resetting relay" : "Using %s", ko_addr_family_name(family));
+    uint32_t& choices = transport->family_choices[family == PJ_AF_INET6];
+    if (is_other || choices == 0)
+        choices++;
     transport->relay_address_family = family;
-    transport->family_choices[family == PJ_AF_INET6]++;
     return is_other;
 }
 

@@ -12,6 +12,8 @@
 #include <pjmedia/rtp.h>
 #include <pjmedia/traffic_shaper.h>
 
+#include "packets/sending.h"
+
 namespace {
 
 constexpr char SENDER[] = "ko_transport.cc";
@@ -144,6 +146,10 @@ pj_status_t transport_resend_rtp(pjmedia_transport* base, ko_media_type kind, ui
                                  size_t* sent_size, uint32_t ssrc)
 {
     auto* transport = static_cast<transport_p2p*>(base);
+    const transport_route route = transport_get_route(transport);
+    const pj_sockaddr& destination = route.pair < 0 ? route.relay_address : route.peer_address;
+    if (destination.family == PJ_AF_UNSPEC || (route.pair < 0 && !route.is_relay_active))
+        return PJ_EBUG;
     uint8_t packet[KO_CACHED_PACKET_SIZE];
     size_t size = 0;
     if (const pj_status_t status =
@@ -158,6 +164,7 @@ pj_status_t transport_resend_rtp(pjmedia_transport* base, ko_media_type kind, ui
         PJ_LOG(3, SENDER, "transport_resend_rtp: pt %d seq %u failed to resend with status %d", kind, seq, status);
         return status;
     }
+    size += ko_packet_overhead(destination);
     transport_traffic_count& resends = transport->traffic.tx[kTrafficResend];
     ++resends.packets;
     resends.bytes += size;
