@@ -36,8 +36,6 @@ const longestGap = (from) => ({ gaps }) => highest(within(gaps, from).map(({ len
 /** In percent of what was said. */
 const soundLost = ({ gaps, seconds }) => gaps.reduce((sum, { length }) => sum + length, 0) / seconds / 10 / SPOKEN_SHARE;
 
-// ---- for the table ----
-
 /** Half a second or more without a new picture, from the first one on. */
 function freezes({ views, samples }) {
   const times = [...(views.length > 0 ? views : [{ at: 0 }]).map(({ at }) => at), samples.at(-1).at];
@@ -45,6 +43,15 @@ function freezes({ views, samples }) {
     .map((end, i) => ({ at: times[i], length: 1000 * (end - times[i]) }))
     .filter(({ length }) => length >= FREEZE);
 }
+
+/** On average, in ms. */
+const pictureInterval = (from) => ({ views, seconds }) => 1000 * (seconds - from) / within(views, from).length;
+
+/** In seconds. */
+const frozen = (from) => (call) => (
+  within(freezes(call), from).reduce((sum, { length }) => sum + length, 0) / 1000);
+
+// ---- for the table ----
 
 const COLUMNS = [
   { title: 'target', unit: 'kbit/s', of: ({ targets, seconds }) => median(within(targets, seconds - 15).map(({ target }) => target)) / 1000 },
@@ -59,4 +66,4 @@ const COLUMNS = [
   { title: 'longest gap', unit: 'ms', of: longestGap(0) },
 ];
 
-module.exports = { COLUMNS, freezes, reaches, queueFalls, comesBack, longestGap, soundLost };
+module.exports = { COLUMNS, freezes, reaches, queueFalls, comesBack, longestGap, soundLost, pictureInterval, frozen };

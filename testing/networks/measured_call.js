@@ -53,10 +53,10 @@ class MeasuredCall {
   }
 
   async connect() {
-    const { stages: [[, conditions]], otherCameraIsOff } = this.network;
+    const { stages: [stage], otherCameraIsOff } = this.network;
     // The direct path between two engines on one computer is always good.
     this.service = new Service(await Relay.start(`seed=${this.number}`), { settings: { options: { disable_p2p: 1 } } });
-    await this.setNetwork(conditions);
+    await this.setNetwork(stage);
     this.opened = Date.now();
     this.sides = [CALLER, CALLEE].map((user) => {
       const folder = path.join(this.folder, `${user}`);
@@ -77,14 +77,15 @@ class MeasuredCall {
       await callee.run('videoTurnCameraOff');
   }
 
-  setNetwork(conditions) {
-    return this.service.relay.setNetwork('out', { ...USUAL, ...conditions });
+  async setNetwork([, conditions, wayBack = conditions]) {
+    for (const [user, way] of [[CALLEE, conditions], [CALLER, wayBack]])
+      await this.service.relay.setNetwork('out', { ...USUAL, ...way }, `${user}:0`);
   }
 
   async changeNetwork() {
-    for (const [second, conditions] of this.network.stages.slice(1)) {
-      await pause(this.began + 1000 * second - Date.now());
-      await this.setNetwork(conditions);
+    for (const stage of this.network.stages.slice(1)) {
+      await pause(this.began + 1000 * stage[0] - Date.now());
+      await this.setNetwork(stage);
     }
   }
 

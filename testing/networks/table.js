@@ -2,15 +2,15 @@
 
 // The networks on which calls are tried, and what is promised there.
 
-const { reaches, queueFalls, comesBack, longestGap, soundLost } = require('./figures.js');
+const { reaches, queueFalls, comesBack, longestGap, soundLost, pictureInterval, frozen } = require('./figures.js');
 
 const KBIT = 1000;
 const MBIT = 1000 * KBIT;
 
 /**
- * `stages` are [second, conditions]: from then on the network is so, in both directions. Each way has a queue of one
- * second that drops what no longer fits, and takes 20 ms, unless the conditions say otherwise. `promises` are kept when
- * the figure is at most `limit`.
+ * `stages` are [second, conditions, way back]: from then on the network is so, in both directions unless the way back to
+ * the caller is another one. Each way has a queue of one second that drops what no longer fits, and takes 20 ms, unless
+ * the conditions say otherwise. `promises` are kept when the figure is at most `limit`.
  */
 const NETWORKS = [
   { name: 'perfect', text: 'a perfect network', seconds: 45, stages: [[0, { delay: 0 }]] },
@@ -30,6 +30,14 @@ const NETWORKS = [
   {
     name: '150k', text: '150 kbit/s', seconds: 60, stages: [[0, { rate: 150 * KBIT }]],
     promises: [{ text: 'of the voice is lost', unit: '%', limit: 1, of: soundLost }],
+  },
+  {
+    name: 'uplink', text: '250 kbit/s, and a free way back', seconds: 45, stages: [[0, { rate: 250 * KBIT }, {}]],
+    promises: [
+      { text: 'from one picture to the next after 15 s', unit: 'ms', limit: 77, of: pictureInterval(15) },
+      { text: 'frozen after 15 s', unit: 's', limit: 2, of: frozen(15) },
+      { text: 'of the voice is lost', unit: '%', limit: 1, of: soundLost },
+    ],
   },
   {
     name: 'drop', text: '2 Mbit/s, for 40 s only 300 kbit/s, 2 Mbit/s', seconds: 115,

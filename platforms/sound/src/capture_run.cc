@@ -42,10 +42,9 @@ protected:
                 return {};
             if (!samples)
                 PJ_LOG(4, SENDER, "capture silent data");
-            if (staging_->append(samples, count) > 0)
-                PJ_LOG(4, SENDER, "capture buffer overflow, some audio data lost");
+            const device_error error = take(static_cast<const uint8_t*>(samples), count);
             client_->release_packet();
-            if (const device_error error = deliver())
+            if (error)
                 return error;
         }
     }
@@ -57,6 +56,21 @@ protected:
     }
 
 private:
+    /// Frame by frame: after a delay the device may hand over more at once than there is room for.
+    device_error take(const uint8_t* samples, uint32_t count)
+    {
+        while (count > 0) {
+            const uint32_t part = std::min(count, format_.samples_per_frame);
+            if (staging_->append(samples, part) > 0)
+                PJ_LOG(4, SENDER, "capture buffer overflow, some audio data lost");
+            if (const device_error error = deliver())
+                return error;
+            samples = samples ? samples + part * format_.block_size() : nullptr;
+            count -= part;
+        }
+        return {};
+    }
+
     device_error deliver()
     {
         while (staging_->count() >= format_.samples_per_frame) {

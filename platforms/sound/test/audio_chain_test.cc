@@ -27,6 +27,7 @@ struct AudioChain : testing::Test {
     std::atomic<int> heard{0};   ///< frames with sound that the sink got
     std::atomic<int> silent{0};  ///< the others
     std::atomic<int> asked{0};   ///< frames that the source gave
+    std::mutex busy;             ///< whoever holds it keeps the sink waiting
 
     std::mutex mutex;  ///< guards the next one
     std::vector<std::tuple<std::string, int32_t, int32_t>> reports;
@@ -57,6 +58,7 @@ struct AudioChain : testing::Test {
         speaker = chain->playback_driver();
         EXPECT_EQ(microphone->init(FORMAT,
                                    [this](void* frame, const audio_format&) {
+                                       const std::lock_guard lock(busy);
                                        (*static_cast<int16_t*>(frame) == SOUND ? heard : silent)++;
                                        return 0;
                                    }),
@@ -104,6 +106,19 @@ TEST_F(AudioChain, MovesWholeFramesBothWays)
     sound->tick();
     EXPECT_EQ(heard, before);
     EXPECT_THAT(sound->take_played(), testing::Contains(SOUND));
+}
+
+TEST_F(AudioChain, WhatAMicrophoneHandsOverLateIsHeardWhole)
+{
+    constexpr int FRAMES = 10;
+    start();
+    ASSERT_TRUE(happens([&] { return sound->is_running("m1"); }));
+    {
+        const std::lock_guard lock(busy);
+        for (int i = 0; i < FRAMES; i++)
+            sound->tick();
+    }
+    EXPECT_TRUE(happens([&] { return heard == FRAMES; })) << heard;
 }
 
 TEST_F(AudioChain, ADeviceThatCantBeOpenedIsReportedAndOpenedOnceItCan)
