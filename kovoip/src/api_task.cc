@@ -1,13 +1,18 @@
-/// Runs the engine's operations on the host's pool threads, in the order of their calls.
+/// Runs the engine's operations on a thread of their own, in the order of their calls.
 
 #include "api_task.h"
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
+#include <deque>
 #include <memory>
 #include <mutex>
+#include <thread>
 #include <utility>
 
+#include <ko/call_info.h>
+#include <ko/thread.h>
 #include <pj/time_limit.h>
 
 #include "binding_state.h"
@@ -19,76 +24,127 @@ namespace {
 
 constexpr std::chrono::seconds LONGEST_CLEANUP{5};
 
-/// Tasks take their turns in the order of their tickets. The host starts several of them at once, on a thread each, and
-/// those may overtake each other: a message must not arrive before its offer.
-class task_line {
-public:
-    uint64_t draw_ticket()
-    {
-        const std::lock_guard lock(mutex_);
-        return next_ticket_++;
-    }
-
-    void wait_for_turn(uint64_t ticket)
-    {
-        std::unique_lock lock(mutex_);
-        changed_.wait(lock, [&] { return turn_ == ticket; });
-    }
-
-    void end_turn()
-    {
-        const std::lock_guard lock(mutex_);
-        turn_++;
-        changed_.notify_all();
-    }
-
-    void wait_until_empty(std::chrono::milliseconds longest)
-    {
-        std::unique_lock lock(mutex_);
-        pj_wait(changed_, lock, pj_time_limit(longest), [&] { return turn_ == next_ticket_; });
-    }
-
-private:
-    std::mutex mutex_;
-    std::condition_variable changed_;
-    uint64_t next_ticket_ = 0;
-    uint64_t turn_ = 0;
-};
-
-/// Never destroyed: pool threads may wait in it while the process ends.
-task_line& line()
-{
-    static task_line& the_line = *new task_line;
-    return the_line;
-}
-
 struct queued_task {
-    uv_work_t request;
-    uint64_t ticket = 0;
     std::function<task_result()> task;
     task_result result;
     Nan::Global<v8::Function> callback;  ///< empty: nobody wants the result
 };
 
-/// Pool thread.
-void execute(uv_work_t* request)
+/// Some tasks take seconds. On the host's pool they would hold up its files and look-ups of names.
+class task_thread {
+public:
+    // ---- the JavaScript thread ----
+
+    /// Opens the way back to script; an open one stays as it is.
+    void open(uv_loop_t* loop);
+    void post(std::unique_ptr<queued_task> task);
+    void wait_until_empty(std::chrono::milliseconds longest);
+    /// Closes the way as soon as all results are delivered: until then the host's event loop goes on.
+    void close();
+    void deliver();
+
+private:
+    void run();
+
+    std::mutex mutex_;  ///< guards the next five
+    std::condition_variable changed_;
+    std::deque<std::unique_ptr<queued_task>> waiting_;
+    std::deque<std::unique_ptr<queued_task>> done_;
+    bool is_busy_ = false;
+    uv_async_t* results_ = nullptr;  ///< a new one each time; its close operation frees it
+
+    // The JavaScript thread's
+
+    bool is_running_ = false;
+    bool is_closing_ = false;
+    size_t unanswered_ = 0;  ///< tasks whose results were not delivered yet
+};
+
+/// Never destroyed: the thread runs until the process is gone.
+task_thread& tasks()
 {
-    queued_task& queued = *static_cast<queued_task*>(request->data);
-    line().wait_for_turn(queued.ticket);
-    queued.result = queued.task();
-    queued.task = nullptr;
-    line().end_turn();
+    static task_thread& the_thread = *new task_thread;
+    return the_thread;
 }
 
-/// JavaScript thread.
-void complete(uv_work_t* request, int)
+void task_thread::open(uv_loop_t* loop)
 {
-    const std::unique_ptr<queued_task> queued(static_cast<queued_task*>(request->data));
-    if (queued->callback.IsEmpty() || !queued->result)
+    is_closing_ = false;
+    if (!std::exchange(is_running_, true))
+        std::thread([this] { run(); }).detach();
+    const std::lock_guard lock(mutex_);
+    if (results_)
         return;
-    const Nan::HandleScope scope;
-    v8::Local<v8::Value> result = queued->result();
-    call_script(Nan::New(queued->callback), 1, &result);
+    results_ = new uv_async_t;
+    uv_async_init(loop, results_, [](uv_async_t*) { tasks().deliver(); });
+}
+
+void task_thread::post(std::unique_ptr<queued_task> task)
+{
+    unanswered_++;
+    const std::lock_guard lock(mutex_);
+    waiting_.push_back(std::move(task));
+    changed_.notify_all();
+}
+
+void task_thread::wait_until_empty(std::chrono::milliseconds longest)
+{
+    std::unique_lock lock(mutex_);
+    pj_wait(changed_, lock, pj_time_limit(longest), [this] { return waiting_.empty() && !is_busy_; });
+}
+
+void task_thread::close()
+{
+    is_closing_ = true;
+    if (unanswered_ > 0)
+        return;
+    const std::lock_guard lock(mutex_);
+    if (uv_async_t* handle = std::exchange(results_, nullptr))
+        uv_close(reinterpret_cast<uv_handle_t*>(handle),
+                 [](uv_handle_t* closed) { delete reinterpret_cast<uv_async_t*>(closed); });
+}
+
+void task_thread::deliver()
+{
+    std::unique_lock lock(mutex_);
+    while (!done_.empty()) {
+        const std::unique_ptr<queued_task> task = std::move(done_.front());
+        done_.pop_front();
+        lock.unlock();
+        unanswered_--;
+        if (!task->callback.IsEmpty() && task->result) {
+            const Nan::HandleScope scope;
+            v8::Local<v8::Value> result = task->result();
+            call_script(Nan::New(task->callback), 1, &result);
+        }
+        lock.lock();
+    }
+    lock.unlock();
+    if (is_closing_)
+        close();
+}
+
+void task_thread::run()
+{
+    ko_thread_register_if_needed("api_tasks");
+    const auto info = std::make_unique<ko_call_info>();
+    std::unique_lock lock(mutex_);
+    while (true) {
+        changed_.wait(lock, [this] { return !waiting_.empty(); });
+        std::unique_ptr<queued_task> task = std::move(waiting_.front());
+        waiting_.pop_front();
+        is_busy_ = true;
+        lock.unlock();
+        task->result = task->task();
+        task->task = nullptr;
+        ko_call_get_call_info(info.get());  // so that script finds what the task did, however busy the engine is
+        lock.lock();
+        done_.push_back(std::move(task));
+        is_busy_ = false;
+        if (results_)
+            uv_async_send(results_);
+        changed_.notify_all();
+    }
 }
 
 bool accepts_tasks = false;
@@ -105,18 +161,17 @@ void run_api_query(const js_call_info& info, int callback_index, std::function<t
 {
     if (!accepts_tasks)
         return;
-    auto* queued = new queued_task;
-    queued->request.data = queued;
-    queued->ticket = line().draw_ticket();
+    auto queued = std::make_unique<queued_task>();
     queued->task = std::move(task);
     if (callback_index >= 0 && info[callback_index]->IsFunction())
         queued->callback.Reset(info[callback_index].As<v8::Function>());
-    uv_queue_work(Nan::GetCurrentEventLoop(), &queued->request, execute, complete);
+    tasks().post(std::move(queued));
 }
 
 void accept_api_tasks()
 {
     accepts_tasks = true;
+    tasks().open(Nan::GetCurrentEventLoop());
 }
 
 void cleanup_context(bool can_tell)
@@ -124,9 +179,10 @@ void cleanup_context(bool can_tell)
     const function_trace_scope trace("cleanup_context");
     if (!std::exchange(accepts_tasks, false))
         return;
-    line().wait_until_empty(LONGEST_CLEANUP);
+    tasks().wait_until_empty(LONGEST_CLEANUP);
     if (can_tell)
         flush_signaling_event_xmpp(nullptr);  // the other side hears of the call's end
+    tasks().close();
 
     kovoip_binding_state& state = binding_state();
     state.events.close();

@@ -1,6 +1,6 @@
 #pragma once
 
-/// Tasks: operations of the engine that script asked for. They run on the host's pool threads, one at a time, in the
+/// Tasks: operations of the engine that script asked for. They run on a thread of their own, one at a time, in the
 /// order of their calls; the result goes to a callback in script. All of this is for the JavaScript thread.
 
 #include <functional>

@@ -3,7 +3,6 @@
 /// What the binding keeps for the process.
 
 #include <atomic>
-#include <fstream>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -11,6 +10,7 @@
 #include "call_event.h"
 #include "device_events.h"
 #include "js_channel.h"
+#include "log_file.h"
 #include "log_writer.h"
 #include "stanza_pool.h"
 
@@ -26,9 +26,7 @@ struct kovoip_binding_state {
     std::mutex settings_mutex;  ///< guards init_string
     std::string init_string;    ///< raw JID of the user's own device, as init() got it
 
-    std::mutex log_file_mutex;  ///< guards log_path and log_file
-    std::string log_path;
-    std::ofstream log_file;
+    class log_file log_file;
 
     js_channel<queued_call_event> events;
     js_channel<queued_stanza> signaling;

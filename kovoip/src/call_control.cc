@@ -3,8 +3,8 @@
 #include <ko/call_api.h>
 
 #include "api_task.h"
+#include "binding_state.h"
 #include "from_js.h"
-#include "log_writer.h"
 #include "trace.h"
 
 // ---- calls ----
@@ -109,7 +109,7 @@ void js_api::end(const js_call_info& info)
     const std::string call_id = names_call ? convert_to_std_string(info[1]) : std::string();
     run_api_task(info, has_callback_only ? 1 : 2, [=] {
         const pj_status_t status = end_call(call_id, by_user);
-        restart_log_file();
+        binding_state().log_file.restart();
         return status;
     });
 }

@@ -127,7 +127,7 @@ void on_device_status(device_type type, const std::string& id, int32_t status, i
 void flush_device_status_event(uv_async_t*)
 {
     const auto info = std::make_unique<ko_call_info>();
-    if (ko_call_get_call_info(info.get()) != PJ_SUCCESS || info->call_state != kCallStateCallActive) {
+    if (ko_call_get_call_info_at_once(info.get()) != PJ_SUCCESS || info->call_state != kCallStateCallActive) {
         trace_output() << "Skipping DEVICE STATUS EVENTS because call is not active" << std::endl;
         return;
     }

@@ -96,50 +96,19 @@ int ko_callevent_cb(ko_call_event_id event, void*, const void* data)
     return 0;
 }
 
-namespace {
-
-/// The engine's threads may hold its mutexes for seconds, while a device opens: a pool thread waits for them.
-struct info_request {
-    uv_work_t request = {};
-    size_t count = 0;  ///< of the events that waited when it was made
-    std::unique_ptr<ko_call_info> info = std::make_unique<ko_call_info>();
-    bool has_info = false;
-};
-
-bool is_asking = false;  ///< JavaScript thread
-
-void ask(uv_work_t* request)
-{
-    auto& asked = *static_cast<info_request*>(request->data);
-    asked.has_info = ko_call_get_call_info(asked.info.get()) == PJ_SUCCESS;
-}
-
-void deliver_events(uv_work_t* request, int)
-{
-    const std::unique_ptr<info_request> asked(static_cast<info_request*>(request->data));
-    is_asking = false;
-    const Nan::HandleScope scope;
-    binding_state().events.deliver(asked->count, [&](queued_call_event event) {
-        deliver_event(std::move(event), asked->has_info ? asked->info.get() : nullptr);
-    });
-    flush_call_event(nullptr);
-}
-
-}  // namespace
-
 void flush_call_event(uv_async_t*)
 {
     const function_trace_scope trace("flush_call_event");
-    const size_t count = binding_state().events.size();
-    if (count == 0 || is_asking || !binding_state().events.has_callback())
+    js_channel<queued_call_event>& events = binding_state().events;
+    const size_t count = events.size();
+    if (count == 0)
         return;
 
     // One for all, and not older than any of them.
-    is_asking = true;
-    auto* asked = new info_request;
-    asked->request.data = asked;
-    asked->count = count;
-    uv_queue_work(Nan::GetCurrentEventLoop(), &asked->request, ask, deliver_events);
+    const auto info = std::make_unique<ko_call_info>();
+    const bool has_info = ko_call_get_call_info_at_once(info.get()) == PJ_SUCCESS;
+    events.deliver(count,
+                   [&](queued_call_event event) { deliver_event(std::move(event), has_info ? info.get() : nullptr); });
 }
 
 // ---- stanzas ----

@@ -80,10 +80,10 @@ void js_api::update_audio_video_switch(const js_call_info& info)
     binding_state().audio_video_switch = info[0]->IsTrue();
 }
 
-void js_api::refresh(const js_call_info&)
+void js_api::refresh(const js_call_info& info)
 {
     const function_trace_scope trace("refresh");
-    ko_call_aud_dev_refresh();
+    run_api_task(info, NO_TASK_CALLBACK, ko_call_aud_dev_refresh);
 }
 
 void js_api::cleanup(const js_call_info& info)

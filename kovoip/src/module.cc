@@ -3,6 +3,7 @@
 #include <node.h>
 
 #include "api_task.h"
+#include "binding_state.h"
 #include "js_api.h"
 
 static void set_function(v8::Local<v8::Object> exports, const char* name, Nan::FunctionCallback handler)
@@ -11,9 +12,12 @@ static void set_function(v8::Local<v8::Object> exports, const char* name, Nan::F
     Nan::Set(exports, Nan::New(name).ToLocalChecked(), function);
 }
 
+static constexpr std::chrono::seconds LONGEST_WAIT_FOR_DISK{1};
+
 static void binding_at_exit(void*)
 {
     cleanup_context();
+    binding_state().log_file.finish(LONGEST_WAIT_FOR_DISK);
 }
 
 static void binding_module_init(v8::Local<v8::Object> exports, v8::Local<v8::Value>, v8::Local<v8::Context>, void*)

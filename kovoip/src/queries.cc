@@ -4,9 +4,9 @@
 
 #include <ko/call_events.h>
 
+#include "binding_state.h"
 #include "from_js.h"
 #include "js_api.h"
-#include "log_writer.h"
 #include "to_js.h"
 #include "trace.h"
 
@@ -15,7 +15,7 @@ void js_api::get_call_info(const js_call_info& info)
     const function_trace_scope trace("get_call_info");
     // Without a call it still tells what there is: a call that waits, or nothing at all.
     const auto call_info = std::make_unique<ko_call_info>();
-    ko_call_get_call_info(call_info.get());
+    ko_call_get_call_info_at_once(call_info.get());
     info.GetReturnValue().Set(call_info_to_js(*call_info));
 }
 
@@ -33,5 +33,5 @@ void js_api::debug_get_statistic_string(const js_call_info& info)
 
 void js_api::set_log_path(const js_call_info& info)
 {
-    set_log_file_path(convert_to_std_string(info[0]));
+    binding_state().log_file.set_path(convert_to_std_string(info[0]));
 }

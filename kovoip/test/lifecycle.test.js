@@ -57,12 +57,10 @@ test('cleanup and init in one turn lose and double nothing that is on its way', 
       busy(i % 5 === 0 ? 200 : i % 3);
       kovoip.cleanup();
       start();
-      const wait = () => {
-        if (seen.length < 4) return setImmediate(wait);
+      setImmediate(() => {
         assert.deepStrictEqual(seen.splice(0).sort(), ['offer', 'state 0', 'state 1', 'terminate'], `round ${i}`);
         round(i + 1);
-      };
-      wait();
+      });
     };
     start();
     round(0);

@@ -48,12 +48,15 @@ test('log lines reach the file, which each end of a call empties, and script', (
       assert.ok(text.startsWith(`L${level}:`) && text.endsWith('\n'), text);
       lines.push(text);
     });
+    const untilFile = async (isRight) => {
+      while (!isRight(fs.readFileSync(path, 'utf8'))) await new Promise(setImmediate);
+    };
     call('C1');
     kovoip.setScreenSize(1, 1, () =>
       setImmediate(async () => {
         assert.ok(lines.length > 0);
-        const text = fs.readFileSync(path, 'utf8');
-        for (const line of lines) assert.ok(text.includes(`${line}\n`), line);
+        await untilFile((text) => lines.every((line) => text.includes(`${line}\n`)));
+        assert.strictEqual(fs.statSync(path).mode & 0o777, 0o600);
 
         kovoip.setLogPath(`${folder}/missing/voip.log`);
         await end();
@@ -66,9 +69,29 @@ test('log lines reach the file, which each end of a call empties, and script', (
 
         kovoip.setLogPath(path);
         await end();
-        assert.ok(!fs.readFileSync(path, 'utf8').includes('kept'));
+        await untilFile((text) => !text.includes('kept'));
         kovoip.cleanup();
       }),
     );
+  });
+});
+
+test('a log file whose disk stands still holds nobody up', () => {
+  runInHost(() => {
+    const fs = require('node:fs');
+    const folder = fs.mkdtempSync(`${require('node:os').tmpdir()}/kovoip-`);
+    process.on('exit', () => fs.rmSync(folder, { recursive: true }));
+    // Opening a pipe waits for somebody who reads it.
+    require('node:child_process').execFileSync('mkfifo', [`${folder}/log`]);
+
+    const began = Date.now();
+    kovoip.init(SELF);
+    kovoip.setLogPath(`${folder}/log`);
+    kovoip.registerLoggingCallback(() => {});
+    call('C1');
+    kovoip.end(true, () => {
+      assert.ok(Date.now() - began < 5000);
+      kovoip.cleanup();
+    });
   });
 });

@@ -11,6 +11,8 @@
 
 #include <pj/status.h>
 
+#include "testing/test_clock.h"
+
 using testing::ElementsAre;
 using testing::MatchesRegex;
 
@@ -144,6 +146,24 @@ TEST_F(Log, StatusesAreWrittenWithTheirText)
     PJ_PERROR(3, "sock", PJ_EBUSY, "bind to port %d", 5000);
     PJ_PERROR(4, "sock", PJ_EBUSY, "%0120d", 1);
     EXPECT_THAT(lines, ElementsAre("bind to port 5000: Object is busy (PJ_EBUSY)", "Error: Object is busy (PJ_EBUSY)"));
+}
+
+/// Strangers choose how often some lines are due.
+TEST_F(Log, AFloodIsCounted)
+{
+    pj_log_set_decor(0);
+    const auto complain = [](int count) {
+        for (int i = 0; i < count; i++)
+            PJ_LOG(1, "relay", "datagram %d is forged", i);
+    };
+    complain(5000);
+    EXPECT_EQ(lines.size(), 100U);
+    PJ_LOG(1, "relay", "another line");
+    EXPECT_EQ(lines.back(), "another line");
+    lines.clear();
+    let_time_pass(std::chrono::minutes(1));
+    complain(1);
+    EXPECT_THAT(lines, ElementsAre("4900 lines like the next one were left out", "datagram 0 is forged"));
 }
 
 }  // namespace

@@ -7,7 +7,7 @@
 #include <pj/log.h>
 #include <pj/thread.h>
 
-pj_status_t ko_thread_register_if_needed()
+pj_status_t ko_thread_register_if_needed(const char* name)
 {
     if (pj_thread_is_registered())
         return PJ_SUCCESS;
@@ -15,9 +15,11 @@ pj_status_t ko_thread_register_if_needed()
     // Ends with its thread: reports that name a thread later keep a copy of the name.
     static thread_local pj_thread_desc desc;
     pj_thread_t* thread = nullptr;
-    if (pj_thread_register(nullptr, &desc, &thread) != PJ_SUCCESS)
+    if (pj_thread_register(name, &desc, &thread) != PJ_SUCCESS)
         return KO_ETOOMANYTHREADS;
 
+    if (name)
+        return PJ_SUCCESS;
     static std::atomic<int> registered{0};
     PJ_LOG(4, "ko_thread", "Number of external threads now: %d", ++registered);
     return PJ_SUCCESS;

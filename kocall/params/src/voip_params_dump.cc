@@ -55,7 +55,7 @@ void log_separator(const char* label)
 {
     std::string line = std::string(label) + " : ";
     line.resize(255, '_');
-    PJ_LOG(4, SENDER, "%s", line.c_str());
+    pj_log_with_level(SENDER, 4, "%s", line.c_str());
 }
 
 }  // namespace

@@ -61,13 +61,15 @@ bool pj_log_is_suspended();
 /// The writer at start: prints to standard output.
 void pj_log_write_stdout(int level, const char* text, int length);
 
-/// The log core: builds one line of at most 3,999 bytes without taking a lock or memory.
+/// The log core: builds one line of at most 3,999 bytes without taking a lock or memory. Of lines with one format, a
+/// hundred a minute are written, and the others counted.
 void pj_log(const char* sender, int level, const char* format, va_list args);
 
 [[gnu::format(printf, 2, 3)]] void pj_log_1(const char* sender, const char* format, ...);
 [[gnu::format(printf, 2, 3)]] void pj_log_2(const char* sender, const char* format, ...);
 [[gnu::format(printf, 2, 3)]] void pj_log_3(const char* sender, const char* format, ...);
 [[gnu::format(printf, 2, 3)]] void pj_log_4(const char* sender, const char* format, ...);
+/// For tables, of which every line is wanted: it counts none.
 [[gnu::format(printf, 3, 4)]] void pj_log_with_level(const char* sender, int level, const char* format, ...);
 
 /// Logs at a level from 1 to 4 that is written as a number.

@@ -21,7 +21,7 @@ struct pj_thread_desc {
 /// the platform's.
 pj_status_t pj_thread_create(pj_pool_t* pool, const char* name, pj_thread_proc proc, void* argument, size_t stack_size,
                              uint32_t flags, pj_thread_t** out);
-/// Gives the calling thread a record.
+/// Gives the calling thread a record. A name is told to the system, too: threads of the host's come without one.
 pj_status_t pj_thread_register(const char* name, pj_thread_desc* desc, pj_thread_t** out);
 
 /// The calling thread's record, or none.

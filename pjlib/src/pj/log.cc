@@ -14,6 +14,8 @@
 #include <pj/thread.h>
 #include <pj/time.h>
 
+#include "pj/log_brake.h"
+
 std::atomic<int32_t> pj_log_max_level{4};
 
 namespace {
@@ -31,6 +33,7 @@ std::atomic<uint32_t> decoration{PJ_DECOR_TIME | PJ_DECOR_MSEC | PJ_DECOR_SENDER
 std::atomic<pj_log_func> writer{pj_log_write_stdout};
 /// Number of the thread whose line came last.
 std::atomic<uint32_t> last_thread{0};
+constinit log_brake brake;
 
 /// From 1 in the order of their first lines. The address or system id of a thread that ended soon belongs to another.
 uint32_t this_thread_number()
@@ -183,6 +186,38 @@ void log_line::finish(uint32_t flags)
     text[length] = 0;
 }
 
+bool is_wanted(int level)
+{
+    return level >= 0 && level <= pj_log_get_level() && !pj_log_is_suspended() && pj_log_get_log_func();
+}
+
+void write_line(const char* sender, int level, const char* format, va_list args)
+{
+    const pj_log_func write = pj_log_get_log_func();
+    if (!is_wanted(level) || !write)
+        return;
+
+    const silence silent;
+    const uint32_t flags = pj_log_get_decor();
+    log_line line;
+    line.add_prefix(flags, level, sender);
+    if (!line.add_message(format, args))
+        level = 1;
+    line.finish(flags);
+    write(level, line.text, line.length);
+}
+
+/// False for a line of a flood.
+bool passes_brake(const char* sender, int level, const char* format)
+{
+    if (!is_wanted(level))
+        return false;
+    const log_brake::verdict verdict = brake.look_at(sender, format);
+    if (verdict.left_out > 0)
+        pj_log_with_level(sender, level, "%u lines like the next one were left out", verdict.left_out);
+    return verdict.is_written;
+}
+
 }  // namespace
 
 void pj_log_set_level(int32_t level)
@@ -238,18 +273,8 @@ void pj_log_write_stdout(int, const char* text, int)
 
 void pj_log(const char* sender, int level, const char* format, va_list args)
 {
-    const pj_log_func write = pj_log_get_log_func();
-    if (level < 0 || level > pj_log_get_level() || pj_log_is_suspended() || !write)
-        return;
-
-    const silence silent;
-    const uint32_t flags = pj_log_get_decor();
-    log_line line;
-    line.add_prefix(flags, level, sender);
-    if (!line.add_message(format, args))
-        level = 1;
-    line.finish(flags);
-    write(level, line.text, line.length);
+    if (passes_brake(sender, level, format))
+        write_line(sender, level, format, args);
 }
 
 void pj_log_1(const char* sender, const char* format, ...)
@@ -289,7 +314,7 @@ void pj_log_with_level(const char* sender, int level, const char* format, ...)
 {
     va_list args;
     va_start(args, format);
-    pj_log(sender, level, format, args);
+    write_line(sender, level, format, args);
     va_end(args);
 }
 
@@ -297,6 +322,8 @@ void pj_log_with_level(const char* sender, int level, const char* format, ...)
 
 void pj_perror_imp(int level, const char* sender, pj_status_t status, const char* title_format, va_list args)
 {
+    if (!passes_brake(sender, level, title_format))
+        return;
     char title[120];
     const int title_length = std::vsnprintf(title, sizeof(title), title_format, args);
     if (title_length < 0 || title_length >= static_cast<int>(sizeof(title)))

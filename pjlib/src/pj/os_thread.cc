@@ -52,14 +52,19 @@ namespace {
 
 thread_local pj_thread_t* this_thread = nullptr;
 
+/// What debuggers and `top -H` tell: the system keeps 15 characters.
+void tell_system_the_name(const char* name)
+{
+    pthread_setname_np(pthread_self(), std::string(name).substr(0, 15).c_str());
+}
+
 void* run_thread(void* record)
 {
     auto* thread = static_cast<pj_thread_t*>(record);
     this_thread = thread;
     thread->os_id = static_cast<uint32_t>(gettid());
     thread->os_id.notify_all();
-    // What debuggers and `top -H` tell: the system keeps 15 characters.
-    pthread_setname_np(pthread_self(), std::string(thread->name).substr(0, 15).c_str());
+    tell_system_the_name(thread->name);
     return reinterpret_cast<void*>(static_cast<intptr_t>(thread->proc(thread->argument)));
 }
 
@@ -140,6 +145,8 @@ pj_status_t pj_thread_register(const char* name, pj_thread_desc* desc, pj_thread
     const bool fits = name && std::strlen(name) < sizeof thread->name - 1;
     pj_format_object_name(thread->name, sizeof thread->name, fits ? name : nullptr, "thr%p",
                           reinterpret_cast<const void*>(uintptr_t{thread->os_id}));
+    if (fits)
+        tell_system_the_name(name);
     this_thread = thread;
     *out = thread;
     return PJ_SUCCESS;

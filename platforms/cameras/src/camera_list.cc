@@ -68,7 +68,7 @@ void camera_list::stop_watching()
 
 void camera_list::watch(const device_list_callbacks& callbacks)
 {
-    ko_thread_register_if_needed();
+    ko_thread_register_if_needed("camera_list");
     do {
         report_changes(callbacks);
     } while (cameras_->wait_for_change());

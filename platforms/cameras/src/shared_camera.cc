@@ -181,7 +181,7 @@ void serve_clients(camera_run* run, camera* device, std::unique_lock<std::mutex>
 
 void run_camera(const std::shared_ptr<camera_run>& run)
 {
-    ko_thread_register_if_needed();
+    ko_thread_register_if_needed("camera");
     const std::shared_ptr<camera_system> system = get_camera_system();
     std::unique_ptr<camera> device;
     const device_error error = system ? system->open(run->id, &device) : device_error_from_os(ENODEV);

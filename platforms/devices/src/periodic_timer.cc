@@ -26,7 +26,7 @@ periodic_timer::~periodic_timer()
 
 void periodic_timer::run(pj_time_limit next)
 {
-    ko_thread_register_if_needed();
+    ko_thread_register_if_needed("device_timer");
     std::unique_lock lock(mutex_);
     while (!pj_wait(changed_, lock, next, [this] { return is_over_; })) {
         next = pj_time_limit(period_);

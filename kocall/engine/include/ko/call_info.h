@@ -162,6 +162,9 @@ struct ko_call_link_info {
 
 /// The record is large: keep it off small stacks. Without a call it still tells about a waiting one.
 pj_status_t ko_call_get_call_info(ko_call_info* info);
+/// The same for threads that may not wait, such as one with an event loop. While others work on the call, it tells the
+/// call as it was at the last event, or when the function above was asked.
+pj_status_t ko_call_get_call_info_at_once(ko_call_info* info);
 /// PJ_EIGNORED when the call has no link.
 pj_status_t ko_call_get_call_link_info(ko_call_link_info* info);
 /// PJ_ETOOSMALL when the id and its terminator don't fit.
@@ -175,5 +178,5 @@ pj_status_t ko_call_get_connected_elapsed_ms(uint32_t* msec);
 pj_status_t ko_call_get_setup_duration_ms(uint32_t* msec);
 /// Up to the first connection. Negative on failure.
 int32_t ko_call_get_elapsed_since_start_ms();
-/// A summary for people, of several lines, cut to the buffer; empty but in a video call.
+/// A summary for people, of several lines, cut to the buffer; empty but in a video call, and while others work on it.
 pj_status_t ko_call_get_overall_stats(char* buffer, size_t size);

@@ -10,7 +10,22 @@
 
 pj_status_t ko_call_get_call_info(ko_call_info* info)
 {
-    return ko_call_get_call_info_internal(info, true);
+    return tell_call_info(info);
+}
+
+pj_status_t ko_call_get_call_info_at_once(ko_call_info* info)
+{
+    if (!info)
+        return pj_invalid_arg();
+    *info = {};
+    if (const pj_status_t status = ko_call_enter_api())
+        return status;
+    if (ko_system_context_try_lock_stream_mutex()) {
+        const pj_status_t status = tell_call_info(info);
+        ko_system_context_unlock_stream_mutex();
+        return status;
+    }
+    return get_told_call_info(info);
 }
 
 pj_status_t ko_call_get_call_link_info(ko_call_link_info* info)

@@ -289,10 +289,11 @@ pj_status_t ko_call_get_overall_stats(char* buffer, size_t size)
     buffer[0] = '\0';
     if (const pj_status_t status = ko_call_enter_api())
         return status;
-    const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
-    const ko_stream_mutex_guard lock;
+    if (!ko_system_context_try_lock_stream_mutex())
+        return PJ_EBUSY;
     std::string text;
     const pj_status_t status = describe(ko_call_engine().ctx, &text);
+    ko_system_context_unlock_stream_mutex();
     pj_strncpy_status(buffer, size, text.c_str());
     return status;
 }

@@ -3,6 +3,7 @@
 #include "state/call_summary.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include <pj/log.h>
 #include <pj/status.h>
@@ -138,6 +139,19 @@ void fill_group(ko_call_ctx* ctx, ko_call_info* info)
     ko_call_get_group_info(ctx, info);
 }
 
+struct told_call {
+    std::mutex mutex;  ///< guards the rest, for as long as copying takes
+    ko_call_info info;
+    pj_status_t status = KO_ECALL_NOT_ACTIVE;
+};
+
+/// Never destroyed: the application may ask until the process is gone.
+told_call& told()
+{
+    static auto& instance = *new told_call;
+    return instance;
+}
+
 }  // namespace
 
 pj_status_t ko_call_get_call_info_internal(ko_call_info* info, bool full_query)
@@ -164,4 +178,25 @@ pj_status_t ko_call_get_call_info_internal(ko_call_info* info, bool full_query)
     fill_durations(ctx, info);
     fill_outcome(ctx, info);
     return PJ_SUCCESS;
+}
+
+pj_status_t tell_call_info(ko_call_info* info)
+{
+    if (!info)
+        return pj_invalid_arg();
+    *info = {};
+    if (const pj_status_t status = ko_call_enter_api())
+        return status;
+    const ko_stream_mutex_guard stream_lock;  // so that the newest is kept
+    const pj_status_t status = ko_call_get_call_info_internal(info, true);
+    const std::lock_guard lock(told().mutex);
+    told().info = *info;
+    return told().status = status;
+}
+
+pj_status_t get_told_call_info(ko_call_info* info)
+{
+    const std::lock_guard lock(told().mutex);
+    *info = told().info;
+    return told().status;
 }

@@ -6,8 +6,9 @@
 #include <pj/types.h>
 
 /// Gives the calling thread a record when it has none. Every entry point that a thread of the host's or of a device can
-/// reach calls this first, so that log lines and reports about locks name that thread. KO_ETOOMANYTHREADS on failure.
-pj_status_t ko_thread_register_if_needed();
+/// reach calls this first, so that log lines and reports about locks name that thread. The engine's own threads give
+/// their names. KO_ETOOMANYTHREADS on failure.
+pj_status_t ko_thread_register_if_needed(const char* name = nullptr);
 
 pj_status_t ko_sem_create(pj_pool_t* pool, uint32_t initial, uint32_t maximum, pj_sem_t** out);
 pj_status_t ko_sem_post(pj_sem_t* sem);

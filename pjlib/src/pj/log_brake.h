@@ -1,0 +1,30 @@
+#pragma once
+
+/// Keeps floods out of the log: peers and strangers can make the engine log thousands of lines a second.
+
+#include <atomic>
+#include <cstdint>
+
+/// Lines are alike when they have their sender and their format in common. Within a minute so many of a kind are
+/// written; the others are counted. Takes neither a lock nor memory, so threads that meet in a kind may miscount a bit.
+class log_brake {
+public:
+    static constexpr uint32_t MOST_ALIKE = 100;
+    static constexpr uint32_t PERIOD_SEC = 60;
+
+    struct verdict {
+        bool is_written = true;
+        uint32_t left_out = 0;  ///< of that kind, in the minute before: told with the first line of the next one
+    };
+    verdict look_at(const char* sender, const char* format);
+
+private:
+    struct kind {
+        std::atomic<uintptr_t> name{0};  ///< 0: not used yet
+        std::atomic<uint32_t> since{0};  ///< seconds on the engine's clock
+        std::atomic<uint32_t> count{0};
+    };
+    kind* find(uintptr_t name, uint32_t now);
+
+    kind kinds_[1024];
+};
