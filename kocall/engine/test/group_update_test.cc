@@ -87,6 +87,24 @@ TEST_F(GroupUpdate, PeopleComeAndGo)
     EXPECT_EQ(ctx()->group.max_connected, 3U);
 }
 
+/// Everybody would answer that with a change back to VP8, which the others answer.
+TEST_F(GroupUpdate, ANewcomerDoesntBringBackACodecThatHasFailed)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}}), PJ_SUCCESS);
+    for (const bool has_failed : {false, true}) {
+        ctx()->media.codec_scheme = has_failed ? kVideoCodecSchemeVPX : kVideoCodecSchemeNone;
+        std::string message = group_info(2 + has_failed, {{"100"}, {"200"}, {"400"}});
+        for (const std::string device : {"200@@'", "400@@'"}) {
+            const size_t end = message.find("<device jid='" + device) + ("<device jid='" + device).size();
+            message.replace(end, 2, "><video dec='H264,VP8'/></device>");
+        }
+        ASSERT_EQ(receive_message("<group_update call-id='A'>" + message + "</group_update>", "A@call"), PJ_SUCCESS);
+        const uint32_t h264 = has_failed ? 0U : uint32_t{KO_VIDEO_CODEC_H264};
+        EXPECT_EQ(ctx()->media.codec_mask, h264 | KO_VIDEO_CODEC_VP8);
+    }
+}
+
 TEST_F(GroupUpdate, SelfIsInTheCallOnceTheServiceSaysSo)
 {
     begin();

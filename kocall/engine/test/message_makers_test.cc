@@ -121,16 +121,19 @@ TEST_F(MessageMakers, OffersDescribeTheVideoOfThisDevice)
     const ko_call_participant_jid* peer = participant(pool_, PEER);
     const struct {
         ko_platform_features features;
+        ko_video_codec_scheme scheme;
         std::vector<const char*> videos;
     } cases[] = {
-        {{.h264 = true, .vpx = true}, {"<video dec='H264,VP8' enc='h.264'", "<video enc='vp8'"}},
-        {{.vpx = true}, {"<video dec='H264,VP8' enc='vp8'"}},
-        {{}, {}},
+        {{.h264 = true, .vpx = true}, kVideoCodecSchemeNone, {"<video dec='H264,VP8' enc='h.264'", "<video enc='vp8'"}},
+        {{.vpx = true}, kVideoCodecSchemeNone, {"<video dec='H264,VP8' enc='vp8'"}},
+        {{}, kVideoCodecSchemeNone, {}},
+        {{.h264 = true, .vpx = true}, kVideoCodecSchemeVPX, {"<video dec='VP8' enc='vp8'"}},  // H.264 has failed
     };
     static ko_platform_features features;
     ko_call_register_feature_query_callback([](ko_platform_features* out) { *out = features; });
     for (const auto& c : cases) {
         features = c.features;
+        ctx()->media.codec_scheme = c.scheme;
         ASSERT_EQ(make_and_send_offer(ctx(), &peer, 1, kSilenceReasonNone), PJ_SUCCESS);
         EXPECT_EQ(count(sent().back().text, "<video"), c.videos.size());
         for (const char* video : c.videos)

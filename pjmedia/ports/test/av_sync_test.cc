@@ -47,6 +47,8 @@ TEST(AvSync, WaitsForTheSoundAndCatchesUpWithIt)
         {"less than a frame apart", 900, 30, -1, 1'000'000, "pppp"},
         {"the delay makes up for it", -900, 30, 500, 33'333, "pppp"},
         {"the delay adds to it", 300, 30, 400, 33'333, "wPwP"},
+        {"with a clock of their own, ahead", 3'600'000, 30, -1, 33'333, "pppp"},
+        {"with a clock of their own, behind", -3'600'000, 30, -1, 33'333, "pppp"},
         // 567 ms + 33 are 18 whole frames, which go up by another one, beyond the threshold.
         {"rounded up to the next frame", 33, 30, 567, 20'000, "wPwP"},
     };

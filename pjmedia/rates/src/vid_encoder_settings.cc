@@ -38,7 +38,13 @@ int32_t loss_for_rules(const vrc_step& step)
     return static_cast<int32_t>((mode == SMOOTHED ? step.report->loss_average : step.report->loss) * 100);
 }
 
-/// The codec that the parameters ask for, or what stands in for one that is switched off.
+bool is_known_to_all(const vrc_step& step, uint32_t codec)
+{
+    return step.state->codec_mask & codec;
+}
+
+/// The codec that the parameters ask for, or what stands in for one that is switched off. Whoever lacked it would see
+/// nothing.
 void choose_codec(const vrc_step& step, vrc_encoder_settings* settings)
 {
     const ko_vid_rc_params& config = settings->config;
@@ -51,7 +57,7 @@ void choose_codec(const vrc_step& step, vrc_encoder_settings* settings)
         codec = KO_VIDEO_CODEC_VP8;
     }
     const uint32_t fmt_id = vid_codec_bit_to_fourcc(codec);
-    if (!fmt_id)
+    if (!fmt_id || !is_known_to_all(step, codec))
         return;
     const bool has_fallen_back = codec != config.codec_type, is_other = fmt_id != step.format.id;
     if (is_other) {
@@ -351,10 +357,9 @@ bool has_other_stream_settings(const ko_vid_rc_params& before, const ko_vid_rc_p
 void fill_defaults(vrc_step* step)
 {
     pjmedia_video_format_detail& video = step->format.vid;
-    // Somebody may have come who doesn't know the present codec.
-    const int32_t codec = vid_codec_fourcc_to_index(step->format.id);
-    const bool is_known_to_all = codec >= 0 && step->state->codec_mask >> codec & 1;
-    if (!is_known_to_all && (step->state->has_h264 || step->state->has_vp8))
+    // Somebody may have come who lacks the present codec.
+    if (!is_known_to_all(*step, vid_codec_fourcc_to_bit(step->format.id)) &&
+        (step->state->has_h264 || step->state->has_vp8))
         step->format.id = step->state->has_h264 ? PJMEDIA_FORMAT_H264 : PJMEDIA_FORMAT_VP8;
     if (!video.width || !video.height) {
         video.width = 320;

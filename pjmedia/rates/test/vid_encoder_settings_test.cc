@@ -54,6 +54,8 @@ TEST(VidEncoderSettings, FollowParametersCameraAndPeer)
          [](auto& format) { return format.vid.fps.num == 7; }},
         {"bits for each picture, at most", [](auto* test) { test->params.vid_rc.max_fps = 20'000; }, 400'000,
          [](auto& format) { return format.vid.fps.num == 15; }},
+        {"bits for each picture, at least", [](auto* test) { test->params.vid_rc.max_fps = 30'000; }, 25'000,
+         [](auto& format) { return format.vid.fps.num == 1; }},
         {"a limited rate", [](auto* test) { test->max_fps = 10; }, 150'000,
          [](auto& format) { return format.vid.fps.num == 10; }},
         {"fewer colours", [](auto* test) { test->params.vid_rc.monochrome_ratio = 12; }, 150'000,
@@ -65,6 +67,14 @@ TEST(VidEncoderSettings, FollowParametersCameraAndPeer)
              test->format.vid.codec_impl = VID_CODEC_IMPL_HW;
          },
          150'000, [](auto& format) { return format.id == PJMEDIA_FORMAT_H264 && format.vid.codec_impl == 0; }},
+        {"a codec that somebody lacks",
+         [](auto* test) {
+             test->params.vid_rc.codec_type = KO_VIDEO_CODEC_H264;
+             test->state.codec_mask = KO_VIDEO_CODEC_VP8;
+             test->state.has_h264 = false;
+             test->state.has_vp8 = true;
+         },
+         150'000, [](auto& format) { return format.id == PJMEDIA_FORMAT_VP8; }},
         {"key frames on demand", [](auto* test) { test->params.vid_rc.key_frame_interval = -30; }, 150'000,
          [](auto& format) { return format.vid.key_frame_interval == 0; }},
     };
@@ -123,17 +133,26 @@ TEST(VidEncoderSettings, EncoderThatIsSlowGetsLessToDo)
     EXPECT_EQ(test.run(300'000).width, 480U);
     EXPECT_EQ(test.encoder_param.vpx_cpu, -10);
 
-    // The same by the table of settings that were in use.
-    test_vid_step other;
-    other.params.vid_rc.max_encode_width = 640;
-    other.params.vid_rc.enc_p_adj_max_enc_latency = 20;
-    other.params.vid_rc.codec_type = KO_VIDEO_CODEC_VP8;
-    other.format.id = PJMEDIA_FORMAT_VP8;
-    rc_encoder_report& encoder = other.report.encoder;
-    for (const int16_t effort : {-6, -8, -10, -12})
-        encoder.presets[encoder.preset_count++] = {
-            .codec = KO_VIDEO_CODEC_VP8, .width = 640, .cpu = effort, .latency_ms = 21, .frames = 10};
-    EXPECT_EQ(other.run(300'000).width, 480U);
+    // The same by the table of settings that were in use, read in either way. Only 320 isn't too wide.
+    for (const bool with_fix : {false, true}) {
+        SCOPED_TRACE(with_fix);
+        test_vid_step other;
+        other.params.vid_rc.max_encode_width = 640;
+        other.params.vid_rc.enc_p_adj_max_enc_latency = 20;
+        other.params.vid_rc.enable_preset_algo_fix = with_fix;
+        other.params.vid_rc.codec_type = KO_VIDEO_CODEC_VP8;
+        other.format.id = PJMEDIA_FORMAT_VP8;
+        rc_encoder_report& encoder = other.report.encoder;
+        for (int step = 0; step < 12; step++) {
+            const auto width = static_cast<int16_t>(other.run(300'000).width);
+            encoder.presets[encoder.preset_count++] = {.codec = KO_VIDEO_CODEC_VP8,
+                                                       .width = width,
+                                                       .cpu = static_cast<int16_t>(other.encoder_param.vpx_cpu),
+                                                       .latency_ms = width > 320 ? 21.0f : 19.0f,
+                                                       .frames = 10};
+        }
+        EXPECT_EQ(other.format.vid.width, 320U);
+    }
 }
 
 TEST(VidEncoderSettings, WidthGoesByOvershootAndQuality)

@@ -246,11 +246,8 @@ pj_status_t audio_piggyback_extender_create(pj_pool_t* pool, pjmedia_rtp_extende
 
 void audio_piggyback_extender_set_enable(pjmedia_rtp_extender* ext, bool enable)
 {
-    auto* piggyback = rtp_extender_as<audio_piggyback_extender>(ext);
-    if (!piggyback || piggyback->enabled == enable)
-        return;
-    PJ_LOG(3, SENDER, "EXT_HDR: setting audio piggyback extender enable from %d to %d", piggyback->enabled, enable);
-    piggyback->enabled = enable;
+    if (auto* piggyback = rtp_extender_as<audio_piggyback_extender>(ext))
+        piggyback->enabled = enable;
 }
 
 pj_status_t crc_extender_create(pj_pool_t* pool, pjmedia_rtp_extender** out)

@@ -27,7 +27,6 @@ pjmedia_rtcp_setting setting(uint32_t ssrc, bool standard_mode)
 {
     pjmedia_rtcp_setting setting = rtcp_test_setting(ssrc);
     setting.standard_mode = standard_mode;
-    setting.transport_feedback_fmt = 15;
     return setting;
 }
 

@@ -25,6 +25,8 @@ struct test_network {
     std::function<bool(const pjmedia_rtp_header* packet)> loses_first = [](const pjmedia_rtp_header*) { return false; };
     /// What a server on the way does to RTP packets.
     std::function<void(pjmedia_rtp_header* packet)> rewrite = [](pjmedia_rtp_header*) {};
+    /// Other members of a group get RTCP, too.
+    std::function<void(std::vector<uint8_t> rtcp)> overhear = [](const std::vector<uint8_t>&) {};
 };
 
 /// What the streams of one side attach to.
@@ -152,6 +154,8 @@ private:
                           int token) -> pj_status_t { return self(transport)->send_rtp(packet, size, flags, token); };
         op.send_rtcp = [](pjmedia_transport* transport, const void* packet, size_t size) -> pj_status_t {
             const usage use(self(transport));
+            const auto* bytes = static_cast<const uint8_t*>(packet);
+            self(transport)->network.overhear({bytes, bytes + size});
             self(transport)->send(packet, size, true);
             return PJ_SUCCESS;
         };

@@ -28,6 +28,24 @@ void spoil(test_network* network, int percent_lost, int delay_ms, int jitter_ms,
     };
 }
 
+/// Of what comes in. It outlives the streams.
+class test_estimator {
+public:
+    test_estimator()
+    {
+        ko_bwe_params params;
+        params.bwe_impl = 2;
+        params.webrtc.bwe_mode = 2;  // sound and pictures
+        estimator_ = webrtc_bwe_create(pool_, 96'000, params);
+    }
+    ~test_estimator() { bwe_destroy(estimator_); }
+    rbwe* get() const { return estimator_; }
+
+private:
+    test_pool pool_;
+    rbwe* estimator_ = nullptr;
+};
+
 }  // namespace
 
 TEST(VideoLosses, ArePutRightWithoutKeyFrames)
@@ -87,26 +105,64 @@ TEST(VideoLosses, DontDelayAKeyFrameThatHasItsOwnParity)
     }
 }
 
-/// Also by who has no camera, from which reports would go out.
+/// Also by who has no camera, from which reports would go out. In a group it must not slow others down.
 TEST(VideoLosses, BringTheEstimateOfWhatTheNetworkCarries)
 {
-    test_pool pool;
-    ko_bwe_params params;
-    params.bwe_impl = 2;
-    params.webrtc.bwe_mode = 2;  // sound and pictures
-    rbwe* const estimator = webrtc_bwe_create(pool, 96'000, params);
-    {
+    for (const bool is_group : {false, true}) {
+        SCOPED_TRACE(is_group);
+        const test_estimator estimator;
         test_video_call call;
-        call.info.receive_bwe = estimator;
+        call.info.receive_bwe = estimator.get();
         call.info.bwe_start_bitrate = 300'000;
         call.info.fec_is_on = false;
+        call.info.is_group_call = is_group;
         call.bob.has_camera = false;
         call.alice.transport.network.loses_first = each(7);
+
+        pjmedia_rtcp_setting setting;
+        pjmedia_rtcp_setting_default(&setting);
+        setting.ssrc = 0x3000;
+        pjmedia_rtcp_sender carol_sends;
+        pjmedia_rtcp_sender_init(&carol_sends, &setting);
+        pjmedia_rtcp_session carol;
+        pjmedia_rtcp_session_setup(&carol, &setting, &carol_sends, false);
+        carol.peer_ssrc = 0x2000;
+        if (is_group)
+            call.bob.transport.network.overhear = [&carol](std::vector<uint8_t> rtcp) {
+                pjmedia_rtcp_parse_compound(&carol, rtcp.data(), rtcp.size(), false, true, 0);
+            };
+
         call.begin(PJMEDIA_FORMAT_H264);
         call.run(1000);
         EXPECT_GT(call.alice.session.stat.tx.remb.total.last, 0);
+        EXPECT_EQ(carol.stat.rtcp.received > 0, is_group);
+        EXPECT_EQ(carol.stat.tx.remb.total.count, 0U) << "it is about alice's pictures";
     }
-    bwe_destroy(estimator);
+}
+
+/// Before the next whole report comes.
+TEST(VideoLosses, AreToldInHeadersWhileTheyLast)
+{
+    constexpr int TIMES_AND_LOSSES = 2;
+    const test_estimator estimator;
+    test_video_call call;
+    call.info.receive_bwe = estimator.get();
+    call.info.bwe_start_bitrate = 300'000;
+    call.info.fec_is_on = false;
+    call.info.rtp_ext_mask |= 1 << (PJMEDIA_RTP_EXT_FAST_RR - 1);
+    call.info.tuning.enable_fast_rr = true;
+    call.info.tuning.fast_rr_send_interval_ms = 200;
+    call.info.tuning.fast_rr_params.payload_type = TIMES_AND_LOSSES;
+    call.begin(PJMEDIA_FORMAT_H264);
+    const uint32_t& told = call.alice.session.stat.tx.fast_rr_loss;  // of 256
+    call.run(2000);
+    EXPECT_EQ(told, 0U);
+    call.alice.transport.network.loses_first = each(3);
+    call.run(1200);
+    EXPECT_GT(told, 50U);
+    call.alice.transport.network.loses_first = [](const pjmedia_rtp_header*) { return false; };
+    call.run(1600);
+    EXPECT_EQ(told, 0U);
 }
 
 TEST(VideoLosses, DontStopAMinuteOfPictures)

@@ -49,13 +49,15 @@ TEST(PacketCache, KeepsTheLastOnes)
     kept_packets packets(4);
     EXPECT_FALSE(packets.has(1));
     EXPECT_EQ(packets.oldest, 65535);
+    packets.store(6, kMediaTypeAudio);
     for (uint16_t seq = 1; seq <= 6; ++seq)
         packets.store(seq);
     EXPECT_FALSE(packets.has(2));
     EXPECT_EQ(packets.oldest, 3);
     EXPECT_TRUE(packets.has(3));
     EXPECT_TRUE(packets.has(6));
-    EXPECT_FALSE(packets.has(6, kMediaTypeAudio));
+    EXPECT_FALSE(packets.has(5, kMediaTypeAudio));
+    EXPECT_TRUE(packets.has(6, kMediaTypeAudio)) << "pictures take no place of the voice";
 
     packets.store(7, kMediaTypeVideo, KO_CACHED_PACKET_SIZE);
     packets.store(8, kMediaTypeVideo, KO_CACHED_PACKET_SIZE + 1);

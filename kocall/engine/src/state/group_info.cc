@@ -394,6 +394,8 @@ void find_common_codecs(ko_call_ctx* ctx, bool has_voip_params)
     refresh_video_subscription_stats(ctx);
     if (has_voip_params)
         fill_platform_feature_masks(ctx);
+    if (ctx->media.codec_scheme == kVideoCodecSchemeVPX)
+        common &= ~KO_VIDEO_CODEC_H264;  // somebody couldn't decode it
     ctx->media.codec_mask = ctx->video.own_codecs ? common & ctx->video.own_codecs : common;
     PJ_LOG(3, SENDER, "Gcall_codec_nego: Out common codec cap is %u. Num gcall count = %d", ctx->media.codec_mask,
            ctx->group_call->participant_count);

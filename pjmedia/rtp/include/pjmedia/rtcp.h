@@ -71,7 +71,7 @@ struct pjmedia_rtcp_setting {
     bool extended_reports = false;  ///< video
     /// The peer is the relay server: it speaks the published formats only.
     bool standard_mode = false;
-    uint32_t transport_feedback_fmt = 0;  ///< in standard mode
+    uint32_t transport_feedback_fmt = 15;  ///< in standard mode
     pjmedia_rtcp_interval_setting interval_a;
     pjmedia_rtcp_interval_setting interval_b;
     bool interval_b_since_last_report = false;

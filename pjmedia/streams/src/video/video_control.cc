@@ -397,6 +397,8 @@ void pjmedia_vid_stream_set_fast_rr_params(pjmedia_vid_stream* stream, bool enab
     pjmedia_rtp_extender* extender = stream->sender->rtp.media.kinds.fast_rr;
     if (std::exchange(tuning.fast_rr_send_interval_ms, interval_ms) != interval_ms && extender)
         fast_rr_extender_set_send_interval(extender, interval_ms);
+    for (const video_rtcp_peer& peer : std::span(stream->peers).first(stream->peer_count))
+        peer.session->interval_b = {.enabled = enabled, .length_ms = interval_ms};
     video_update_fast_extensions(stream);
 }
 

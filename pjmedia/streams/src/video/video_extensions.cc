@@ -116,8 +116,8 @@ void video_update_fast_extensions(pjmedia_vid_stream* stream)
     const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
     const pjmedia_rtp_extenders& kinds = stream->sender->rtp.media.kinds;
     const uint32_t elapsed = pj_msec_since(stream->sender->start);
-    // What they tell is for one peer, and all get the header.
-    const bool is_for_one = !stream->info.is_sfu && stream->peer_count == 1;
+    // They don't name whom they are for.
+    const bool is_for_one = !stream->info.is_sfu && !video_has_several_peers(stream);
     if (kinds.fast_remb) {
         const uint32_t delay =
             tuning.fast_remb_params.delayed_start ? tuning.fast_remb_params.video_remb_start_delay : 0;

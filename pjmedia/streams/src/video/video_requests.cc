@@ -47,12 +47,13 @@ struct throttle {
 
 throttle find_throttle(const pjmedia_vid_stream* stream, const pjmedia_rtcp_session& session, video_throttle type)
 {
+    constexpr uint32_t FIR_SENT_MS = 400;  // it may be lost, and nothing is seen until one arrives
     const video_sender* sender = stream->sender;
     const uint32_t threshold = get_key_frame_throttle_threshold(stream);
     const uint32_t for_response = stream->info.tuning.strm_param.pli_resp_throttle_time_ms;
     switch (type) {
         case VIDEO_THROTTLE_FIR_SENT:
-            return {session.stat.rtcp.fir.last_sent, usual_throttle_ms(stream)};
+            return {session.stat.rtcp.fir.last_sent, FIR_SENT_MS};
         case VIDEO_THROTTLE_FIR_RECEIVED:
             return {{.u64 = sender->fir_answered}, usual_throttle_ms(stream)};
         case VIDEO_THROTTLE_PLI_SENT:

@@ -86,8 +86,9 @@ void add_report(pjmedia_vid_stream* stream, std::span<pjmedia_rtcp_session* cons
         const void* packet = nullptr;
         size_t length = 0;
         pj_status_t status = PJ_SUCCESS;
-        const bool has_seq = sessions.size() == 1 && is_numbered(stream, PJMEDIA_RTCP_RR_HAS_SEQ);
-        if (sessions.size() > 1)
+        const bool is_for_several = video_has_several_peers(stream);
+        const bool has_seq = !is_for_several && is_numbered(stream, PJMEDIA_RTCP_RR_HAS_SEQ);
+        if (is_for_several)
             status = pjmedia_rtcp_build_rtcp_report_multi(sessions.data(), sessions.size(), &packet, &length);
         else if (has_seq)
             status = pjmedia_rtcp_build_rtcp_report_with_seq(
@@ -155,10 +156,11 @@ void add_freeze_state(const pjmedia_vid_stream* stream, pjmedia_rtcp_session* se
         });
 }
 
-void add_remb(std::span<pjmedia_rtcp_session* const> sessions, bool names_peer, rtcp_datagrams* out)
+/// The own short form doesn't name whom it is for.
+void add_remb(const pjmedia_vid_stream* stream, std::span<pjmedia_rtcp_session* const> sessions, rtcp_datagrams* out)
 {
     out->add("REMB", [&](uint8_t* buffer, size_t* size) {
-        return names_peer || sessions[0]->standard_mode
+        return video_has_several_peers(stream) || sessions[0]->standard_mode
                    ? pjmedia_rtcp_build_rtcp_fb_remb(sessions.data(), sessions.size(), buffer, size)
                    : pjmedia_rtcp_build_rtcp_remb(sessions[0], buffer, size, sessions[0]->local_estimate);
     });
@@ -202,7 +204,7 @@ void build(pjmedia_vid_stream* stream, const video_rtcp_request& request, rtcp_d
     if ((flags & PJMEDIA_RTCP_NACK) && !request.nacks.empty())
         add_nacks(stream, first, request.nacks, out);
     if (flags & PJMEDIA_RTCP_REMB)
-        add_remb(all, all.size() > 1 || stream->info.is_group_call, out);  // others get it, too
+        add_remb(stream, all, out);
     if (flags & PJMEDIA_RTCP_CC)
         out->add("CC", [&](uint8_t* buffer, size_t* size) {
             return pjmedia_rtcp_build_rtcp_cc(first, buffer, size, request.cc_seq, 0,

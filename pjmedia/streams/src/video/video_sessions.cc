@@ -28,7 +28,6 @@ void pjmedia_vid_stream_get_rtcp_setting(const pjmedia_vid_stream* stream, pjmed
     out->fec_ssrc = info.tx_ssrc.fec;
     out->extended_reports = true;
     out->standard_mode = info.pt_remap.enabled;
-    out->transport_feedback_fmt = 15;  // the published one
     out->interval_b = {.enabled = info.tuning.enable_fast_rr, .length_ms = info.tuning.fast_rr_send_interval_ms};
     out->interval_b_since_last_report = info.tuning.fast_rr_params.compute_loss_using_sr;
     out->force_sr = info.tuning.early_rtt_computation;

@@ -420,6 +420,12 @@ inline pjmedia_rtcp_session* video_session_of(const pjmedia_vid_stream* stream)
 {
     return stream->peer_count > 0 ? stream->peers[0].session : nullptr;
 }
+/// All members of a group get what a stream sends, also what is meant for one of them: it has to name him. With the
+/// sessions' lock held.
+inline bool video_has_several_peers(const pjmedia_vid_stream* stream)
+{
+    return stream->peer_count > 1 || stream->info.is_group_call;
+}
 size_t video_peer_count(const pjmedia_vid_stream* stream);
 /// What was asked for goes out once more, when that is due.
 void video_retransmit_rtcp(pjmedia_vid_stream* stream, bool is_report);

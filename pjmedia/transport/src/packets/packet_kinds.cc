@@ -27,11 +27,10 @@ bool ko_transport_is_video_packet(transport_p2p* transport, const uint8_t* packe
 {
     if (!ko_transport_is_rtcp(packet, size))
         return size >= RTP_HEADER_SIZE && is_between(packet[1] & 0x7F, 95, 105);
-    // Of this system's own RTCP a bit of the first byte tells it, else whose stream it is about.
+    // A bit of the first byte marks this system's own RTCP about video. Where it is missing, the sender tells it.
     constexpr uint8_t video_bit = 0x10;
-    if (transport->payload_types == 0)
-        return packet[0] & video_bit;
-    return transport_is_video_ssrc(transport, read_be32(&packet[4]));
+    const bool is_marked = transport->payload_types == 0 && packet[0] & video_bit;
+    return is_marked || transport_is_video_ssrc(transport, read_be32(&packet[4]));
 }
 
 uint16_t transport_trov_time(const transport_p2p* transport)

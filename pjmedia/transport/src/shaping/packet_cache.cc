@@ -18,18 +18,23 @@ namespace {
 
 constexpr char SENDER[] = "ko_transport.cc";
 
-/// Success when the packet may go out again now.
-pj_status_t check_resend(const ko_packet_cache& cache, const ko_packet_cache_entry& entry, uint32_t min_interval_ms,
-                         const pj_timestamp& now)
+ko_packet_ring& ring_of(ko_packet_cache* cache, ko_media_type kind)
 {
-    const uint32_t limit = entry.kind == kMediaTypeVideo ? cache.max_video_resends : cache.max_audio_resends;
+    return kind == kMediaTypeVideo ? cache->video : cache->audio;
+}
+
+/// Success when the packet may go out again now.
+pj_status_t check_resend(const ko_packet_cache& cache, ko_media_type kind, const ko_packet_cache_entry& entry,
+                         uint32_t min_interval_ms, const pj_timestamp& now)
+{
+    const uint32_t limit = kind == kMediaTypeVideo ? cache.max_video_resends : cache.max_audio_resends;
     if (entry.resend_count >= limit) {
-        PJ_LOG(3, SENDER, "transport_resend_rtp: seq pt %d %u too many retries (%u)", entry.kind, entry.seq,
+        PJ_LOG(3, SENDER, "transport_resend_rtp: seq pt %d %u too many retries (%u)", kind, entry.seq,
                entry.resend_count);
         return PJ_ETOOMANY;
     }
     if (entry.never_resend) {
-        PJ_LOG(3, SENDER, "transport_resend_rtp: ignored pt %d seq %u", entry.kind, entry.seq);
+        PJ_LOG(3, SENDER, "transport_resend_rtp: ignored pt %d seq %u", kind, entry.seq);
         return PJ_EIGNORED;
     }
     const bool is_too_soon =
@@ -49,7 +54,7 @@ pj_status_t take_for_resend(ko_packet_cache* cache, ko_media_type kind, uint16_t
         return PJ_ENOTFOUND;
     }
     const pj_timestamp now = pj_now();
-    if (const pj_status_t status = check_resend(*cache, *entry, min_interval_ms, now))
+    if (const pj_status_t status = check_resend(*cache, kind, *entry, min_interval_ms, now))
         return status;
     ++entry->resend_count;
     entry->last_resend = now;
@@ -92,12 +97,15 @@ void ko_packet_cache_configure(ko_packet_cache* cache, const ko_transport_params
     cache->match_ssrc = params.enable_tx_packet_cache_ssrc;
     cache->max_audio_resends = params.max_rtp_audio_packet_resends;
     cache->max_video_resends = params.max_rtp_video_packet_resends;
-    if (cache->entries || params.tx_cache_size_pkts == 0)
+    if (cache->capacity || params.tx_cache_size_pkts == 0)
         return;
-    cache->entries = static_cast<ko_packet_cache_entry*>(
-        pj_pool_calloc(cache->pool, params.tx_cache_size_pkts, sizeof(ko_packet_cache_entry)));
-    if (cache->entries)
-        cache->capacity = params.tx_cache_size_pkts;
+    for (ko_packet_ring* ring : {&cache->audio, &cache->video}) {
+        ring->entries = static_cast<ko_packet_cache_entry*>(
+            pj_pool_calloc(cache->pool, params.tx_cache_size_pkts, sizeof(ko_packet_cache_entry)));
+        if (!ring->entries)
+            return;
+    }
+    cache->capacity = params.tx_cache_size_pkts;
 }
 
 void ko_packet_cache_store(ko_packet_cache* cache, const void* packet, size_t size, ko_media_type kind,
@@ -111,8 +119,8 @@ void ko_packet_cache_store(ko_packet_cache* cache, const void* packet, size_t si
     if (cache->capacity == 0)
         return;
     const auto* header = static_cast<const pjmedia_rtp_header*>(packet);
-    ko_packet_cache_entry& entry = cache->entries[cache->written++ % cache->capacity];
-    entry.kind = kind;
+    ko_packet_ring& ring = ring_of(cache, kind);
+    ko_packet_cache_entry& entry = ring.entries[ring.written++ % cache->capacity];
     entry.seq = pjmedia_rtp_seq(header);
     entry.ssrc = pjmedia_rtp_ssrc(header);
     entry.never_resend = never_resend;
@@ -125,15 +133,11 @@ void ko_packet_cache_store(ko_packet_cache* cache, const void* packet, size_t si
 ko_packet_cache_entry* ko_packet_cache_lookup(ko_packet_cache* cache, ko_media_type kind, uint16_t seq, uint32_t ssrc,
                                               uint16_t* oldest)
 {
-    *oldest = UINT16_MAX;
-    bool is_first = true;
-    const size_t count = std::min(cache->written, cache->capacity);
-    for (size_t i = cache->written - count; i < cache->written; ++i) {
-        ko_packet_cache_entry& entry = cache->entries[i % cache->capacity];
-        if (entry.kind != kind)
-            continue;
-        if (std::exchange(is_first, false))
-            *oldest = entry.seq;
+    const ko_packet_ring& ring = ring_of(cache, kind);
+    const size_t first = ring.written - std::min(ring.written, cache->capacity);
+    *oldest = first < ring.written ? ring.entries[first % cache->capacity].seq : UINT16_MAX;
+    for (size_t i = first; i < ring.written; ++i) {
+        ko_packet_cache_entry& entry = ring.entries[i % cache->capacity];
         if (entry.seq == seq && (!cache->match_ssrc || entry.ssrc == ssrc))
             return &entry;
     }

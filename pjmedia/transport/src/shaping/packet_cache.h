@@ -10,7 +10,6 @@
 constexpr size_t KO_CACHED_PACKET_SIZE = 1480;
 
 struct ko_packet_cache_entry {
-    ko_media_type kind = kMediaTypeNone;
     uint16_t seq = 0;
     uint32_t ssrc = 0;
     bool never_resend = false;
@@ -20,12 +19,17 @@ struct ko_packet_cache_entry {
     uint8_t data[KO_CACHED_PACKET_SIZE] = {};
 };
 
+struct ko_packet_ring {
+    ko_packet_cache_entry* entries = nullptr;
+    size_t written = 0;  ///< packets so far; the next one goes to `written` % the cache's capacity
+};
+
 struct ko_packet_cache {
     pj_pool_t* pool = nullptr;
     pj_mutex_t* lock = nullptr;  ///< guards the rest; an entry is used under it
-    ko_packet_cache_entry* entries = nullptr;
-    size_t capacity = 0;  ///< 0: nothing is kept
-    size_t written = 0;   ///< packets so far; the next one goes to `written` % `capacity`
+    size_t capacity = 0;         ///< of each ring; 0: nothing is kept
+    ko_packet_ring audio;        ///< has its own: one picture may need as many packets as some seconds of voice
+    ko_packet_ring video;
     bool match_ssrc = false;
     uint32_t max_audio_resends = 0;
     uint32_t max_video_resends = 0;
