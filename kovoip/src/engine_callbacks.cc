@@ -32,6 +32,7 @@ void prepare_windows(ko_call_event_id event, const void* data)
     switch (event) {
         case KO_EVENT_CALL_OFFER_SENT:
         case KO_EVENT_CALL_OFFER_RECEIVED:
+        case KO_EVENT_AUTO_SWITCHED_TO_NEW_CALL:
             setup_video_preview_render_window();
             break;
         case KO_EVENT_SELF_VIDEO_STATE_CHANGED:

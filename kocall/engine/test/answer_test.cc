@@ -73,6 +73,8 @@ TEST_F(CalleeAnswers, WithOneOfSeveralDevices)
         {"two at once", {{PREACCEPT, PEER}, {ACCEPT, "200.0:3@@"}, {ACCEPT, "200.0:4@@"}}},
         {"two before they rang",
          {{ACCEPT, "200.0:3@@"}, {ACCEPT, "200.0:4@@"}, {PREACCEPT, "200.0:4@@"}, {PREACCEPT, "200.0:3@@"}}},
+        {"one that never told that it rings", {{PREACCEPT, PEER}, {ACCEPT, "200.0:3@@"}}},
+        {"none told that it rings", {{ACCEPT, "200.0:3@@"}}},
         {"one that was not called answers too",
          {{ACCEPT, "200.0:9@@"}, {PREACCEPT, PEER}, {ACCEPT, "200.0:9@@"}, {ACCEPT, "200.0:3@@"}}},
     };
@@ -84,7 +86,6 @@ TEST_F(CalleeAnswers, WithOneOfSeveralDevices)
         EXPECT_EQ(ctx()->state, kCallStateCallActive);
         EXPECT_EQ(peer_device(), "200.0:3@@");
         EXPECT_TRUE(has_key(1));
-        EXPECT_EQ(ctx()->signaling.early_accept, nullptr);
 
         std::vector<std::string> terminates;
         for (const stanza& out : sent())
@@ -92,6 +93,33 @@ TEST_F(CalleeAnswers, WithOneOfSeveralDevices)
                 terminates.push_back(out.text);
         EXPECT_THAT(terminates, ElementsAre(AllOf(HasSubstr("accepted_elsewhere"), HasSubstr("200@"),
                                                   HasSubstr("200.0:4@"), Not(HasSubstr("200.0:3@")))));
+        ko_call_end(0);
+    }
+}
+
+/// Only what their device is able to do; that stands in the preaccept.
+TEST_F(CalleeAnswers, WithTheirAbilities)
+{
+    const std::string able =
+        "<preaccept call-id='A' call-creator='100.0:1@@'><audio enc='opus' rate='16000'/>"
+        "<capability ver='1'>010110</capability></preaccept>";
+    const struct {
+        const char* description;
+        std::vector<std::string> messages;
+        bool can_switch_to_video;
+    } cases[] = {
+        {"told", {able, ACCEPT}, true},
+        {"told late", {ACCEPT, able}, true},
+        {"not told", {PREACCEPT, ACCEPT}, false},
+        {"never rang", {ACCEPT}, false},
+    };
+    for (const auto& [description, messages, can_switch_to_video] : cases) {
+        SCOPED_TRACE(description);
+        call();
+        for (const std::string& message : messages)
+            EXPECT_EQ(receive_message(message, PEER), PJ_SUCCESS);
+        EXPECT_EQ(ctx()->state, kCallStateCallActive);
+        EXPECT_EQ(call_get_peer_participant(ctx())->info.is_audio_video_switch_supported, can_switch_to_video);
         ko_call_end(0);
     }
 }
@@ -139,8 +167,8 @@ TEST_F(CalleeAnswers, AndTheUserHangsUp)
             if (id == moment)
                 ko_call_end(1);
         });
-        receive_message(ACCEPT, "200.0:3@@");
         receive_message(PREACCEPT, "200.0:3@@");
+        receive_message(ACCEPT, "200.0:3@@");
         EXPECT_EQ(ctx()->pool, nullptr);
         EXPECT_EQ(told_states().back(), kCallStateNone);
     }
@@ -291,14 +319,21 @@ TEST_F(UserAnswers, AndTheServiceAcknowledgesIt)
     EXPECT_EQ(ctx()->relays.transaction_id, 1);
     EXPECT_EQ(sent_tags().back(), "transport");
 
-    ctx()->video.is_enabled = true;
-    EXPECT_EQ(receive_ack("accept", ack), PJ_EINVAL) << "the parameters are for an audio call";
-    EXPECT_EQ(count_events(KO_EVENT_HANDLE_ACCEPT_ACK_FAILED), 1U);
-
     EXPECT_EQ(receive_ack("accept", "<ack><error call-id='A' jid='100.0:1@@'/></ack>", 434), PJ_SUCCESS);
     EXPECT_EQ(ctx()->outcome.result, kCallResultCallIsFull);
     EXPECT_EQ(ctx()->outcome.lobby_nack_code, 434U);
-    EXPECT_EQ(count_events(KO_EVENT_HANDLE_ACCEPT_ACK_FAILED), 2U);
+    EXPECT_EQ(count_events(KO_EVENT_HANDLE_ACCEPT_ACK_FAILED), 1U);
+
+    // It may come late: the two talk, and one of them asks for video.
+    {
+        const ko_stream_mutex_guard lock;
+        change_call_state(ctx(), kCallStateCallActive);
+        ctx()->video.is_enabled = true;
+        call_get_peer_participant(ctx())->info.video_state = kVideoStateUpgradeRequest;
+    }
+    receive_ack("accept", ack);
+    EXPECT_TRUE(ctx()->video.is_enabled);
+    EXPECT_EQ(count_events(KO_EVENT_HANDLE_ACCEPT_ACK_FAILED), 1U);
 }
 
 }  // namespace

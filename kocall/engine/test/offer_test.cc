@@ -151,6 +151,7 @@ TEST_F(CallOffer, OfTheUserWhoIsBeingCalledTakesTheLowerCallId)
             EXPECT_THAT(sent_tags(), ElementsAre("terminate", "preaccept", "accept"));
             EXPECT_STREQ(ctx()->identities.call_id, c.call_id);
             EXPECT_THAT(told_states(), Not(Contains(kCallStateReceivedCall)));  // nobody is asked to answer
+            EXPECT_EQ(count_events(KO_EVENT_CALL_OFFER_RECEIVED), 0U);
         } else {
             ASSERT_THAT(sent_tags(), ElementsAre("reject"));
             EXPECT_THAT(sent()[0].text, HasSubstr("reason='busy'"));

@@ -141,10 +141,7 @@ struct ko_call_signaling {
     int32_t late_critical_updates = 0;
     int32_t dropped_critical_updates = 0;
 
-    // Messages that are kept. Each record is made once.
-
-    offer_message* received_offer = nullptr;
-    accept_message* early_accept = nullptr;
+    offer_message* received_offer = nullptr;  ///< kept for the whole call
 
     fieldstat_upload_settings fieldstat;
 };

@@ -8,11 +8,10 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/time.h>
-#include <pjlib-util/wipe.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/transport_p2p.h>
 
-#include "records/message_records.h"
+#include "records/participant_devices.h"
 #include "records/shown_jid.h"
 #include "signaling/answering_device.h"
 #include "signaling/app_events.h"
@@ -50,22 +49,6 @@ bool is_failure_of_companion(const reject_message& message)
 }
 
 // ---- accept ----
-
-/// It has overtaken the preaccept.
-[[maybe_unused]] pj_status_t keep_early_accept(ko_call_ctx* ctx, const accept_message& message)
-{
-    if (ctx->signaling.early_accept) {
-        PJ_LOG(4, SENDER, "handle_accept: ignore later accept");
-        return PJ_SUCCESS;
-    }
-    ctx->signaling.early_accept = static_cast<accept_message*>(call_info_clone(ctx->pool, &message, sizeof message));
-    if (!ctx->signaling.early_accept)
-        return PJ_ENOMEM;
-    PJ_LOG(4, SENDER,
-           "handle_accept: received call accept before call pre-accept, save the call accept message, it will be "
-           "processed later.");
-    return PJ_SUCCESS;
-}
 
 /// Who answers, and where it can be reached.
 void take_peer(ko_call_ctx* ctx, const accept_message& message)
@@ -106,14 +89,15 @@ pj_status_t take_terms(ko_call_ctx* ctx, ko_call_participant* peer, const accept
     take_initial_bandwidth(ctx, message);
     if (const pj_status_t status = handle_peer_audio_caps(ctx, message.audio_rates); status != PJ_SUCCESS)
         return status;
-    if (message.capability.version >= 0) {
-        apply_peer_device_capability(&peer->device, message.capability);
+    // A device that tells of none, not even when it rang, has the default ones.
+    if (message.capability.version >= 0 || !peer->device.capability) {
+        call_update_participant_device_capabilities(false, &peer->device, message.capability);
         if (const pj_status_t status = handle_peer_voip_settings(ctx); status != PJ_SUCCESS)
             return status;
     }
     if (ctx->voip_params.enable_webrtc_compatibility)
         enable_webrtc_compatibility_markers(ctx);
-    handle_peer_video_params(ctx, &peer->device, message.video, false);
+    handle_peer_video_params(ctx, &peer->device, message.video);
     apply_peer_video_params(ctx, peer->device);
     return PJ_SUCCESS;
 }
@@ -142,13 +126,11 @@ void stop_measuring_bandwidth(ko_call_ctx* ctx)
 
 /// The call goes on with the video that both sides can have, or without. `before` is the scheme before the answer. The
 /// application may end the call when it is told.
-pj_status_t adapt_video(ko_call_ctx* ctx, ko_video_codec_scheme before)
+pj_status_t adapt_video(ko_call_ctx* ctx, const device_info& peer, ko_video_codec_scheme before)
 {
     const ko_call_watch call(ctx);
     ko_system_context context{ctx};
-    const ko_call_participant* peer = call_get_peer_participant(ctx);
-    const bool peer_has_video = peer && peer->device.vid_dec[0];
-    if (ctx->video.is_enabled && (ctx->media.codec_mask == 0 || !peer_has_video)) {
+    if (ctx->video.is_enabled && (ctx->media.codec_mask == 0 || !peer.vid_dec[0])) {
         PJ_LOG(3, SENDER, "handle_accept no common video codec found, fallback to audio only mode ");
         set_call_video_enabled(ctx, false);
         ko_call_send_event(ctx, KO_EVENT_VIDEO_CODEC_MISMATCH, nullptr);
@@ -205,9 +187,11 @@ pj_status_t begin_conversation(ko_call_ctx* ctx, ko_call_participant* peer, cons
     if (const pj_status_t status = set_transport_p2p_keys(ctx); status != PJ_SUCCESS)
         return status;
 
-    if (!call_is_group(ctx))
+    if (!call_is_group(ctx)) {
+        tone_playback_manager_stop_tone(ctx->tones, kToneTypeOfferSent);  // the peer may never have told that it rings
         tone_playback_manager_stop_tone(ctx->tones, kToneTypeRingback);
-    if (const pj_status_t status = adapt_video(ctx, codec_scheme); status != PJ_SUCCESS || call.is_over())
+    }
+    if (const pj_status_t status = adapt_video(ctx, peer->device, codec_scheme); status != PJ_SUCCESS || call.is_over())
         return status;
     // Mostly the identity came with the offer's ack.
     if (message.relay_info.ts_log.uuid[0])
@@ -234,24 +218,20 @@ pj_status_t take_preaccept(ko_call_ctx* ctx, ko_call_participant* peer, const pr
         PJ_LOG(1, SENDER, "handle_preaccept: cannot find device info");
         return PJ_ENOTFOUND;
     }
-    apply_peer_device_capability(device, message.capability);
-    handle_peer_video_params(ctx, device, message.video, true);
+    call_update_participant_device_capabilities(false, device, message.capability);
+    handle_peer_video_params(ctx, device, message.video);
     return ctx->state == kCallStateCalling ? on_first_preaccept(ctx, peer, *device) : PJ_SUCCESS;
 }
 
-pj_status_t process_early_accept(ko_call_ctx* ctx)
+/// The answer has overtaken it, and told all but what the device is able to do.
+pj_status_t take_late_preaccept(ko_call_ctx* ctx, ko_call_participant* peer, const preaccept_message& message)
 {
-    accept_message* accept = ctx->signaling.early_accept;
-    if (!accept)
+    device_info& device = peer->device;
+    if (!ko_jid_equal(device.jid, message.target_device_jid) || message.capability.version < 0 ||
+        device.raw_capability.version >= 0)
         return PJ_SUCCESS;
-    PJ_LOG(3, SENDER, "handle_preaccept: process the call accept message received before AFTER preaccept received");
-    const ko_call_watch call(ctx);
-    const pj_status_t status = handle_accept(ctx, *accept);
-    if (!call.is_over()) {
-        pj_wipe(accept, sizeof *accept);
-        ctx->signaling.early_accept = nullptr;
-    }
-    return status;
+    call_update_participant_device_capabilities(false, &device, message.capability);
+    return handle_peer_voip_settings(ctx);
 }
 
 // ---- reject ----
@@ -339,27 +319,33 @@ void handle_accept_nack(ko_call_ctx* ctx, const accept_ack_message& message)
     ko_call_send_event(ctx, KO_EVENT_HANDLE_ACCEPT_ACK_FAILED, &event);
 }
 
+void settle_offered_video(ko_call_ctx* ctx)
+{
+    const offer_message* offer = ctx->signaling.received_offer;
+    if (!offer || offer->video_count == 0)
+        set_call_video_enabled(ctx, false);
+    else if (update_video_info(ctx) != PJ_SUCCESS)
+        PJ_LOG(1, SENDER, "handle_accept_ack: update_video_info failed");
+}
+
 /// The call's relays and parameters come with the acknowledgement.
 pj_status_t take_accept_ack(ko_call_ctx* ctx, const accept_ack_message& message)
 {
     ko_call_participant* peer = call_get_peer_participant(ctx);
     if (!peer)
         return pj_invalid_arg(PJ_EBUG);
-    const bool is_video_call = ctx->video.is_enabled;
-    if (message.relay_info.relays.count == 0 ||
-        message.voip_params_type != (is_video_call ? kMediaTypeVideo : kMediaTypeAudio))
+    if (message.relay_info.relays.count == 0 || message.voip_params_type == kMediaTypeNone)
         return pj_invalid_arg();
 
-    pj_status_t status = store_raw_voip_params_for_role(ctx->voip_settings, is_video_call, &message.voip_params, true);
-    if (status == PJ_SUCCESS)
-        status = apply_voip_settings(ctx, is_video_call, true);
+    // The call may have gained or lost its video since the answer.
+    const bool is_for_video = message.voip_params_type == kMediaTypeVideo;
+    pj_status_t status = store_raw_voip_params_for_role(ctx->voip_settings, is_for_video, &message.voip_params, true);
+    if (status == PJ_SUCCESS && is_for_video == call_has_video(ctx))
+        status = apply_voip_settings(ctx, is_for_video, true);
     if (status != PJ_SUCCESS)
         return status;
-    const offer_message* offer = ctx->signaling.received_offer;
-    if (!offer || offer->video_count == 0)
-        set_call_video_enabled(ctx, false);
-    else if (update_video_info(ctx) != PJ_SUCCESS)
-        PJ_LOG(1, SENDER, "handle_accept_ack: update_video_info failed");
+    if (ctx->state == kCallStateAcceptSent)
+        settle_offered_video(ctx);
 
     update_pid_for_device_info(&peer->device, message.relay_info.peer_pid);
     status = setup_relays_and_start_binds(ctx, message.relay_info);
@@ -373,11 +359,13 @@ pj_status_t take_accept_ack(ko_call_ctx* ctx, const accept_ack_message& message)
 pj_status_t handle_preaccept(ko_call_ctx* ctx, const preaccept_message& message)
 {
     PJ_LOG(3, SENDER, "Handle MESSAGE Preaccept call_id: %s (audio_caps: %d)", message.call_id, message.audio_rates);
-    if (ctx->group.is_group_call || (ctx->state != kCallStateCalling && ctx->state != kCallStatePreacceptReceived))
+    if (ctx->group.is_group_call)
         return PJ_SUCCESS;
     ko_call_participant* peer = call_find_participant(ctx, message.target_user_jid);
     if (!peer)
         return pj_invalid_arg(PJ_EBUG);
+    if (ctx->state != kCallStateCalling && ctx->state != kCallStatePreacceptReceived)
+        return take_late_preaccept(ctx, peer, message);
 
     const ko_call_watch call(ctx);
     const pj_status_t status = take_preaccept(ctx, peer, message);
@@ -388,7 +376,7 @@ pj_status_t handle_preaccept(ko_call_ctx* ctx, const preaccept_message& message)
         return status;
     }
     PJ_LOG(4, SENDER, "handle_preaccept end");
-    return process_early_accept(ctx);
+    return PJ_SUCCESS;
 }
 
 pj_status_t handle_accept(ko_call_ctx* ctx, const accept_message& message)
@@ -403,19 +391,6 @@ pj_status_t handle_accept(ko_call_ctx* ctx, const accept_message& message)
     ko_call_participant* peer = call_find_participant(ctx, message.target_user_jid);
     if (!peer)
         return pj_invalid_arg(PJ_EBUG);
-    if (ctx->state == kCallStateCalling) {  // TRIAL: an accept tells all that a preaccept does
-        preaccept_message before;
-        static_cast<call_message_header&>(before) = message;
-        before.audio_rates = message.audio_rates;
-        before.capability = message.capability;
-        before.video = message.video;
-        const ko_call_watch call(ctx);
-        const pj_status_t status = take_preaccept(ctx, peer, before);
-        if (call.is_over())
-            return PJ_SUCCESS;
-        if (status != PJ_SUCCESS)
-            return fail_accept(ctx, status);
-    }
 
     const ko_call_watch call(ctx);
     mark_accept_received(ctx);

@@ -124,7 +124,7 @@ pj_status_t caller_determine_callee_device_jid(ko_call_ctx* ctx, const ko_jid* j
     if (source != kCallMessageAccept)
         return PJ_SUCCESS;
 
-    if (is_other_device)
+    if (is_other_device || !ctx->signaling.is_preaccept_received)
         use_settings_of_device(ctx, peer->device.jid);
     connect_to_device(ctx, peer->device.jid);
     return call_update_participant_keys(ctx, destination->e2e_key, peer->sent_offer->e2e_key_length, ctx->key.version);
@@ -156,13 +156,7 @@ pj_status_t handle_peer_audio_caps(ko_call_ctx* ctx, uint32_t rates)
     return PJ_EINVAL;
 }
 
-void apply_peer_device_capability(device_info* device, const voip_capability& capability)
-{
-    call_update_participant_device_capabilities(false, device, capability);  // without any, it has the default ones
-}
-
-void handle_peer_video_params(ko_call_ctx* ctx, device_info* device, const signaling_video_info& video,
-                              bool takes_screen_size)
+void handle_peer_video_params(ko_call_ctx* ctx, device_info* device, const signaling_video_info& video)
 {
     PJ_LOG(4, SENDER,
            "handle_peer_video_params for %.*s, codec_scheme %d, vid_dec %s, device_orientation %d, screen size %ux%u",
@@ -174,7 +168,7 @@ void handle_peer_video_params(ko_call_ctx* ctx, device_info* device, const signa
         return;
     }
     device->video_orientation = video.device_orientation;
-    if (takes_screen_size) {
+    if (video.screen_width != 0 && video.screen_height != 0) {
         ctx->media.device.peer_screen_width = device->screen_width = video.screen_width;
         ctx->media.device.peer_screen_height = device->screen_height = video.screen_height;
     }

@@ -12,9 +12,6 @@ offer_destination* find_offer_destination(ko_call_participant* peer, const ko_ji
 
 /// The call goes on with the rates that both sides know. PJ_EINVAL when there is none: another device may still answer.
 pj_status_t handle_peer_audio_caps(ko_call_ctx* ctx, uint32_t rates);
-/// Nothing changes when the message brought none.
-void apply_peer_device_capability(device_info* device, const voip_capability& capability);
-void handle_peer_video_params(ko_call_ctx* ctx, device_info* device, const signaling_video_info& video,
-                              bool takes_screen_size);
+void handle_peer_video_params(ko_call_ctx* ctx, device_info* device, const signaling_video_info& video);
 /// The call goes on with the video codecs that the device knows too.
 void apply_peer_video_params(ko_call_ctx* ctx, const device_info& device);

@@ -114,7 +114,7 @@ void fill_call_log(ko_call_ctx* ctx, ko_call_log_info* log)
 
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
     log->caller_status = ctx->is_caller ? 0 : 1;
-    log->video_enabled = ctx->video.is_enabled;
+    log->video_enabled = call_has_video(ctx);
     if (is_call_connected_state(ctx->state))
         log->call_duration = get_call_duration_ms(ctx);
     log->result = call_log_result_from_call_result(ctx->outcome.result);
@@ -234,19 +234,12 @@ void destroy_transport(ko_call_ctx* ctx)
     pjmedia_rtcp_registrar_destroy();
 }
 
-template <class Message>
-void wipe_message(Message* message)
-{
-    if (message)
-        pj_wipe(message, sizeof *message);
-}
-
 /// The last step, in one go under the mutexes: afterwards a new call may begin.
 void renew_context(ko_call_ctx* ctx)
 {
     field_stats_manager_destroy(&ctx->field_stats);
-    wipe_message(ctx->signaling.received_offer);
-    wipe_message(ctx->signaling.early_accept);
+    if (offer_message* offer = ctx->signaling.received_offer)
+        pj_wipe(offer, sizeof *offer);
 
     PJ_LOG(4, SENDER, "Releasing memory pool");
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);

@@ -277,7 +277,8 @@ void finish_offer(ko_call_ctx* ctx)
                pj_elapsed_msec(&ctx->times.call_start, &ctx->times.offer_handled));
     }
     set_network_medium(ctx, ko_global_media_context_get().network_medium, ko_global_media_context_get().mtu, false);
-    ko_call_send_event(ctx, KO_EVENT_CALL_OFFER_RECEIVED, nullptr);
+    if (!ctx->is_switched)  // that one is answered at once, and nobody is to be called
+        ko_call_send_event(ctx, KO_EVENT_CALL_OFFER_RECEIVED, nullptr);
 }
 
 offer_outcome take_offer(ko_call_ctx* ctx, const offer_message& offer)
@@ -430,8 +431,6 @@ pj_status_t handle_call_offer_in_active_call(ko_call_ctx* ctx, const offer_messa
         return handle_pending_call_message(ctx, &offer, sizeof offer);
     if (is_mutual_call(ctx, offer))
         message_buffer_settle_call(ko_call_engine().message_buffer, offer.call_id);  // the own call reaches the peer
-    if (!is_group_offer(offer))
-        message_buffer_refuse_call(ko_call_engine().message_buffer, offer.call_id);
     if (make_and_send_reject_msg(ctx, "busy", reject_target_of(offer)) == PJ_SUCCESS)
         ko_call_send_event(ctx, KO_EVENT_PENDING_CALL_AUTO_REJECTED, offer.call_id);
     return KO_ECALL_ALREADY_STARTED;

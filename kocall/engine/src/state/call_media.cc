@@ -49,15 +49,6 @@ void mark_both_sides_connected(ko_call_ctx* ctx)
     }
 }
 
-/// In a call between two there is no video while one side only asks for it: the camera waits for its user's answer.
-bool has_video(const ko_call_ctx* ctx)
-{
-    const ko_call_participant* const self = call_get_self(ctx);
-    const ko_video_state own = self ? self->info.video_state : kVideoStateDisabled;
-    const bool has_agreed = own != kVideoStateDisabled && own != kVideoStateUpgradeRequest;
-    return ctx->video.is_enabled && (call_is_group(ctx) || has_agreed);
-}
-
 /// Streams come and go by themselves: there is nothing to do only when all that the call should have are there.
 bool are_all_streams_started(const ko_call_ctx* ctx)
 {
@@ -67,7 +58,7 @@ bool are_all_streams_started(const ko_call_ctx* ctx)
         const participant_media& media = *participant->media;
         if (!media.audio_started)
             return false;
-        if (has_video(ctx) && !media.vid_stream_slot[0].vid_stream)
+        if (call_has_video(ctx) && !media.vid_stream_slot[0].vid_stream)
             return false;
     }
     return true;
@@ -129,7 +120,7 @@ pj_status_t create_streams(ko_call_ctx* ctx)
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         ctx->times.stream_start_ms = static_cast<int32_t>(ko_stopwatch_elapsed_ms(start));
     }
-    return has_video(ctx) ? start_video(ctx, call) : PJ_SUCCESS;
+    return call_has_video(ctx) ? start_video(ctx, call) : PJ_SUCCESS;
 }
 
 // ---- the beginning of the conversation ----

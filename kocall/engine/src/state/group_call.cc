@@ -111,6 +111,13 @@ bool call_is_group_with_two_connected(const ko_call_ctx* ctx)
     return ctx->group.max_connected > 2 && call_has_two_connected(ctx);
 }
 
+bool call_has_video(const ko_call_ctx* ctx)
+{
+    return ctx->video.is_enabled && !find_participant(ctx, [](const ko_call_participant* candidate) {
+               return participant_is_in_call(candidate) && candidate->info.video_state == kVideoStateUpgradeRequest;
+           });
+}
+
 bool call_any_active_participant_interrupted(const ko_call_ctx* ctx)
 {
     return find_participant(ctx, [](const ko_call_participant* candidate) {

@@ -30,6 +30,8 @@ uint32_t call_count_connected_peers(const ko_call_ctx* ctx);
 uint32_t call_count_ringing_peers(const ko_call_ctx* ctx);
 bool call_has_two_connected(const ko_call_ctx* ctx);
 bool call_is_1_to_1_connected(const ko_call_ctx* ctx);
+/// Pictures may flow. That isn't so while one side only asks for them, and the other one hasn't answered.
+bool call_has_video(const ko_call_ctx* ctx);
 /// Somebody who is more than invited is in another call.
 bool call_any_active_participant_interrupted(const ko_call_ctx* ctx);
 
