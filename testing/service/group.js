@@ -16,11 +16,13 @@ function learnAbilities(abilities, device, element) {
 
 /** Who is in a group call, as the service knows it. */
 class Group {
-  constructor(media, abilities) {
-    this.media = media;
+  /** Of the devices that talked before it became a group, or of the one that begins it. */
+  constructor(devices, abilities) {
+    const state = devices.length > 1 ? 'connected' : 'creating';
+    this.media = 'audio';
     this.abilities = abilities;
     this.changes = 0;
-    this.members = new Map();  // by user: { state, devices }
+    this.members = new Map(devices.map((device) => [userOf(device), { state, devices: [device] }]));
     this.pids = new Map();  // by device, for the whole call
   }
 
@@ -31,9 +33,16 @@ class Group {
     return this.pids.get(device);
   }
 
-  /** Of all members in that state. */
-  devicesIn(state) {
-    return [...this.members.values()].filter((member) => member.state === state).flatMap(({ devices }) => devices);
+  /** Of all members in one of these states. */
+  devicesIn(...states) {
+    return [...this.members.values()].filter(({ state }) => states.includes(state)).flatMap(({ devices }) => devices);
+  }
+
+  get talking() {
+    return this.devicesIn('connected', 'creating');
+  }
+  get called() {
+    return this.devicesIn('receipt');
   }
 
   /** Of the user who has this one. */
@@ -41,14 +50,10 @@ class Group {
     return this.members.get(userOf(device))?.devices ?? [];
   }
 
-  /** An offer names members and calls devices: of new users, or of some that it names. */
-  invite(named, called) {
-    const calledUsers = new Set(called.map(userOf));
-    const present = named.filter((device) => !calledUsers.has(userOf(device)) && !this.members.has(userOf(device)));
-    for (const device of present)
-      this.members.set(userOf(device), { state: present.length > 1 ? 'connected' : 'creating', devices: [device] });
-    for (const user of calledUsers)
-      this.members.set(user, { state: 'receipt', devices: called.filter((device) => userOf(device) === user) });
+  /** Their users ring. */
+  invite(devices) {
+    for (const user of new Set(devices.map(userOf)))
+      this.members.set(user, { state: 'receipt', devices: devices.filter((device) => userOf(device) === user) });
     this.changes++;
   }
 

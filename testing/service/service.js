@@ -26,6 +26,9 @@ const HANDLERS = {
 /** What becomes of a member of a group call that sends this. */
 const NEW_STATES = { accept: 'connected', reject: 'rejected', terminate: 'terminated' };
 
+/** Only the service speaks of these, but for the members that an offer names: no user may put them into a stanza. */
+const OF_THE_SERVICE = ['relay', 'voip_settings', 'group_info'];
+
 /** Bytes at the end of what clients and the server tell each other. */
 const TAG_SIZE = 4;
 
@@ -66,12 +69,22 @@ class Service extends EventEmitter {
     const host = new Host(jidOf(device), this.hasKeys ? { SERVER_KEYS: 1, ...environment } : environment);
     this.hosts.set(device, host);
     host.on('stanza', (callId, target, stanza) => this.receive(device, callId, target, toIncoming(stanza)));
+    host.process.on('exit', () => this.handleLoss(device));
     return host;
+  }
+
+  /** The application of a device is gone: the groups in which it talked go on without it. */
+  handleLoss(device) {
+    for (const call of this.calls.values())
+      if (call.group?.talking.includes(device))
+        this.changeMember(call, device, 'terminated');
   }
 
   /** Ends all engines, then the relay. */
   async close() {
-    await Promise.all([...this.hosts.values()].map((host) => host.close()));
+    const hosts = [...this.hosts.values()];
+    this.hosts.clear();  // they are told nothing more
+    await Promise.all(hosts.map((host) => host.close()));
     this.relay.stop();
   }
 
@@ -80,42 +93,62 @@ class Service extends EventEmitter {
       this.calls.set(callId, newCall(callId));
     const call = this.calls.get(callId);
     learnAbilities(call.abilities, sender, stanza);
-    if (stanza[0] === 'offer')
-      this.receiveOffer(sender, call, target, stanza);
+    const members = stanza[0] === 'offer' ? child(stanza, 'group_info') : null;
+    const own = replaceChildren(stanza, OF_THE_SERVICE, []);
+    if (members)
+      this.receiveGroupOffer(sender, call, target, own, members[2]);
+    else if (stanza[0] === 'offer')
+      this.receiveOffer(sender, call, target, own);
     else if (target.endsWith('@call'))
-      this.receiveForGroup(sender, call, target, stanza);
+      this.receiveForGroup(sender, call, target, own);
     else
-      this.receiveForDevices(sender, call, target, stanza);
+      this.receiveForDevices(sender, call, target, own);
   }
 
   // ---- offers ----
 
-  /** Each device gets an offer of its own. In a call between two, it has the key for that device. */
   receiveOffer(sender, call, target, offer) {
-    const isNewGroup = target.endsWith('@call');
-    const groupInfo = child(offer, 'group_info');
-    const members = groupInfo ? groupInfo[2].flatMap((member) => this.devicesIn(member)) : [];
     const destination = child(offer, 'destination') ?? element('to', { jid: target });
-    const called = isNewGroup ? members.filter((device) => device !== sender) : this.devicesIn(destination);
-    if (groupInfo) {
-      call.group ??= new Group(child(offer, 'video') ? 'video' : 'audio', call.abilities);
-      call.group.media = child(offer, 'video') ? 'video' : 'audio';  // a group of two may have changed it
-      call.group.invite(members, called);
-      const own = groupInfo[2].find((member) => this.devicesIn(member).includes(sender));
-      if (own)
-        learnAbilities(call.abilities, sender, children(own, 'device').find(([, { jid }]) => deviceOf(jid) === sender) ?? own);
-    }
+    for (const device of this.devicesIn(destination))
+      this.deliverOffer(sender, device, offer, this.equipment(call, device));
+    this.acknowledge(sender, target, 'offer', this.equipment(call, sender));
+  }
 
-    const group = groupInfo ? [call.group.toStanza(call.id)] : [];
-    const equipmentOf = (device) => (groupInfo ? [this.voipSettings()] : this.equipment(call, device));
-    for (const device of called) {
-      const to = children(destination, 'to').find((other) => deviceOf(other[1].jid) === device);
-      const added = [...children(to ?? offer, 'enc'), ...group, ...equipmentOf(device)];
-      this.deliver('offer', jidOf(sender), device, replaceChildren(offer, ['destination', 'enc', 'group_info'], added));
+  /**
+   * It names all members and, in a call that there is already, whom it calls. From then on the service knows better who
+   * is there: its sender may not have heard yet that somebody came or left.
+   */
+  receiveGroupOffer(sender, call, target, offer, members) {
+    const named = members.flatMap((member) => this.devicesIn(member));
+    const own = members.flatMap((member) => children(member, 'device')).find(([, { jid }]) => deviceOf(jid) === sender);
+    learnAbilities(call.abilities, sender, own ?? members.find((member) => this.devicesIn(member).includes(sender)));
+    const isNew = target.endsWith('@call');
+    const destination = child(offer, 'destination') ?? element('to', { jid: target });
+    const wanted = isNew ? named.filter((device) => device !== sender) : this.devicesIn(destination);
+    if (!call.group) {
+      const others = named.filter((device) => !wanted.includes(device) && device !== sender && !call.left.has(device));
+      call.group = new Group([sender, ...others], call.abilities);
     }
-    this.acknowledge(sender, target, 'offer', [...group, ...equipmentOf(sender)]);
-    if (groupInfo && !isNewGroup)
+    const { group } = call;
+    const called = wanted.filter((device) => !group.devicesOf(device).some((other) => group.talking.includes(other)));
+    if (group.talking.length <= 2)
+      group.media = child(offer, 'video') ? 'video' : 'audio';  // two change it among themselves
+    if (called.length > 0)
+      group.invite(called);
+
+    const about = [group.toStanza(call.id), this.voipSettings()];
+    for (const device of called)
+      this.deliverOffer(sender, device, offer, about);
+    this.acknowledge(sender, target, 'offer', about);
+    if (!isNew)
       this.tellGroup(call);
+  }
+
+  /** Each device gets an offer of its own, with the key for that device. */
+  deliverOffer(sender, device, offer, added) {
+    const to = children(child(offer, 'destination') ?? element('destination'), 'to').find(([, { jid }]) => deviceOf(jid) === device);
+    const keys = children(to ?? offer, 'enc');
+    this.deliver('offer', jidOf(sender), device, replaceChildren(offer, ['destination', 'enc'], [...keys, ...added]));
   }
 
   /** An element names several devices of a user, or the user who has only one. */
@@ -136,6 +169,8 @@ class Service extends EventEmitter {
     for (const device of this.devicesIn(child(stanza, 'destination') ?? element('to', { jid: target })))
       this.deliver('message', jidOf(sender), device, replaceChildren(stanza, ['destination'], settings));
 
+    if (tag === 'terminate' && !attributes.reason?.endsWith('_elsewhere'))
+      this.handleHangUp(call, sender);
     if (tag === 'accept') {
       const accept = element(tag, { 'call-id': call.id }, children(stanza, 'video'));
       this.acknowledge(sender, target, tag, [accept, ...this.equipment(call, sender)]);
@@ -144,30 +179,47 @@ class Service extends EventEmitter {
     }
   }
 
+  /** The last two of a group tell each other, as in a call between two. */
+  handleHangUp(call, device) {
+    call.left.add(device);
+    if (call.group?.talking.includes(device))
+      this.changeMember(call, device, 'terminated');
+  }
+
   receiveForGroup(sender, call, target, stanza) {
     const [tag] = stanza;
+    const { group } = call;
     this.acknowledge(sender, target, tag, []);
-    if (tag === 'peer_state' && ['invisible', 'visible'].includes(child(stanza, 'user')[1].state)) {
-      // Somebody can't be heard by one of the others: nothing to decide yet.
-    } else if (tag === 'peer_state') {
-      const callee = deviceOf(child(stanza, 'user')[1].jid);  // whoever called that user has given up
-      this.stopRinging(call, call.group.devicesOf(callee), 'timeout');
-      call.group.change(callee, 'terminated');
-      this.tellGroup(call);
+    if (tag === 'peer_state') {
+      // Whoever called that user has given up. Others only tell whom they can't hear.
+      const callee = deviceOf(child(stanza, 'user')[1].jid);
+      if (group.devicesOf(callee).some((device) => group.called.includes(device)))
+        this.changeMember(call, sender, 'terminated', 'timeout', callee);
     } else if (NEW_STATES[tag]) {
-      const others = call.group.devicesOf(sender).filter((device) => device !== sender);
-      this.stopRinging(call, others, `${tag}ed_elsewhere`);
-      call.group.change(sender, NEW_STATES[tag]);
-      this.tellGroup(call);
-    } else if (tag !== 'preaccept') {
+      if (group.called.includes(sender) || (group.talking.includes(sender) && tag === 'terminate'))
+        this.changeMember(call, sender, NEW_STATES[tag], `${tag}ed_elsewhere`);
+      else if (tag === 'accept')
+        this.stopRinging(call, [sender], 'accepted_elsewhere');  // another device was faster, or the caller gave up
+    } else if (tag !== 'preaccept' && group.talking.includes(sender)) {
       const addressed = children(child(stanza, 'destination') ?? element('destination'), 'to');
-      for (const device of call.group.devicesIn('connected').filter((other) => other !== sender)) {
+      for (const device of group.devicesIn('connected').filter((other) => other !== sender)) {
         // A new key is packed for each device by itself.
         const own = addressed.find(([, { jid }]) => deviceOf(jid) === device);
         const copy = own ? replaceChildren(stanza, ['destination', 'enc'], children(own, 'enc')) : stanza;
         this.deliver('message', jidOf(sender), device, copy);
       }
     }
+  }
+
+  /** A member comes or goes, as `sender` tells. His other devices stop ringing, and all do when nobody talks any more. */
+  changeMember(call, sender, state, reason, member = sender) {
+    const { group } = call;
+    const others = group.devicesOf(member).filter((device) => device !== sender);
+    group.change(member, state);
+    this.stopRinging(call, others, reason);
+    if (group.talking.length === 0)
+      this.stopRinging(call, group.called, 'timeout');
+    this.tellGroup(call);
   }
 
   stopRinging(call, devices, reason) {
@@ -180,7 +232,7 @@ class Service extends EventEmitter {
   tellGroup(call) {
     const connected = call.group.devicesIn('connected');
     call.relayChanges++;
-    for (const device of [...connected, ...call.group.devicesIn('receipt')]) {
+    for (const device of [...connected, ...call.group.called]) {
       const group = call.group.toStanza(call.id, { rekey: device === connected[0] ? 1 : 0 });
       const isTalking = connected.length > 1 && connected.includes(device);
       const equipment = isTalking ? this.equipment(call, device) : [];
@@ -264,6 +316,7 @@ class Service extends EventEmitter {
 
 const newCall = (id) => ({
   id, relayChanges: 0, group: null, key: randomBytes(16),
+  left: new Set(),  // devices that hung up before there was a group
   secrets: new Map(),  // for the server's reports, by device
   abilities: new Map(),  // elements by device
 });

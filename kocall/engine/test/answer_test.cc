@@ -294,6 +294,7 @@ TEST_F(UserAnswers, OnAnotherDevice)
         {reject("reason='busy'"), OTHER, 0},
         {reject("reason='enc' count='1'"), PRIMARY, 0},
         {ACCEPT, PEER, 0},
+        {"<terminate call-id='A'/>", "200.0:3@@", 0},
     };
     for (const auto& [message, sender, result] : cases) {
         SCOPED_TRACE(message + " from " + sender);

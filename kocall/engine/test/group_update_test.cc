@@ -370,21 +370,37 @@ TEST_F(GroupUpdate, WhoHasNotAnsweredLosesNoMessageOfOthers)
     EXPECT_TRUE(let_time_bring(KO_EVENT_PEER_BATTERY_LEVEL_LOW));
 }
 
-/// A call between two becomes a group by an update, which is the service's to send.
-TEST_F(GroupUpdate, BetweenTwoOnlyTheServiceMakesOne)
+/// A call between two becomes a group by an update, which may come from the other side, too. It tells who is there, and
+/// nothing else: a relay of his own would learn this side's address.
+TEST_F(GroupUpdate, BetweenTwoTheOtherSideTellsAtMostWhoIsThere)
 {
     ASSERT_EQ(start_call("A"), PJ_SUCCESS);
-    const std::string message =
-        "<group_update call-id='A'>" + group_info(1, {{"100"}, {"200"}, {"400"}}) + "</group_update>";
+    std::string group = group_info(1, {{"100"}, {"200"}, {"400"}}, "rekey='1'");
+    group.replace(group.find("audio"), 5, "video");
+    const std::string message = "<group_update call-id='A'>" + group + RELAY + "</group_update>";
     receive_message(message, PEER);
     EXPECT_FALSE(ctx()->group.is_created_on_server) << "nobody has answered yet";
 
     receive_message("<preaccept call-id='A'><audio enc='opus' rate='16000'/></preaccept>");
     receive_message("<accept call-id='A'><audio enc='opus' rate='16000'/></accept>");
+    receive_message(message, "200.0:9@@");
+    EXPECT_FALSE(ctx()->group.is_created_on_server) << "that device was never called";
     receive_message(message, PEER);
-    EXPECT_FALSE(ctx()->group.is_created_on_server) << "it could name relays of its own";
-    EXPECT_EQ(update(1, {{"100"}, {"200"}, {"400"}}), PJ_SUCCESS);
     EXPECT_TRUE(ctx()->group.is_created_on_server);
+    EXPECT_EQ(ctx()->relays.relays.count, 0);
+    EXPECT_FALSE(ctx()->video.is_enabled || ctx()->key.is_rekey_pending);
+}
+
+/// Of three one leaves, the second hears of it first and hangs up, and the third still sees a group.
+TEST_F(GroupUpdate, AMembersTerminateCountsOnceOnlyTheTwoAreLeft)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    receive_message("<terminate call-id='A'/>", "200@@");
+    EXPECT_EQ(count_events(KO_EVENT_CALL_TERMINATE_RECEIVED), 0U) << "he threw everybody out";
+    EXPECT_EQ(update(2, {{"100"}, {"200"}, {"300", "terminated"}}), PJ_SUCCESS);
+    EXPECT_EQ(count_events(KO_EVENT_CALL_TERMINATE_RECEIVED), 1U);
+    EXPECT_EQ(ctx()->pool, nullptr);
 }
 
 /// One of the peer's devices can't be reached, another one answers.

@@ -25,12 +25,12 @@ struct ipv4_range {
 };
 
 constexpr ipv4_range LINK_LOCAL_RANGE = {0xA9FE0000, 16};  // 169.254.0.0
+constexpr ipv4_range LOOPBACK_RANGE = {0x7F000000, 8};     // 127.0.0.0
 constexpr ipv4_range PRIVATE_RANGES[] = {
-    {0x7F000000, 8},   // 127.0.0.0
-    {0x0A000000, 8},   // 10.0.0.0
-    {0x64400000, 10},  // 100.64.0.0
-    {0xAC100000, 12},  // 172.16.0.0
-    {0xC0A80000, 16},  // 192.168.0.0
+    LOOPBACK_RANGE,   {0x0A000000, 8},  // 10.0.0.0
+    {0x64400000, 10},                   // 100.64.0.0
+    {0xAC100000, 12},                   // 172.16.0.0
+    {0xC0A80000, 16},                   // 192.168.0.0
 };
 
 bool starts_with(const pj_sockaddr* address, const uint8_t* prefix, size_t size)
@@ -57,6 +57,17 @@ bool ko_sockaddr_is_link_local(const pj_sockaddr* address)
     if (address->family == PJ_AF_INET)
         return LINK_LOCAL_RANGE.holds(address);
     return address->family == PJ_AF_INET6 && address->ipv6[0] == 0xFE && (address->ipv6[1] & 0xC0) == 0x80;
+}
+
+bool ko_sockaddr_is_loopback(const pj_sockaddr* address)
+{
+    if (address->family == PJ_AF_INET)
+        return LOOPBACK_RANGE.holds(address);
+    constexpr uint8_t SELF[16] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1};
+    constexpr size_t FIRST_IPV4_BYTE = sizeof(V4MAPPED_PREFIX);
+    return address->family == PJ_AF_INET6 &&
+           (starts_with(address, SELF, sizeof(SELF)) ||
+            (ko_sockaddr_is_v4mapped(address) && address->ipv6[FIRST_IPV4_BYTE] == 127));
 }
 
 bool ko_sockaddr_is_any(const pj_sockaddr* address)

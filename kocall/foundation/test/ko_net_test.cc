@@ -46,6 +46,10 @@ TEST(KoNet, ClassesEndWhereTheirRangesEnd)
         const pj_sockaddr address = parse(text);
         EXPECT_TRUE(ko_sockaddr_is_any(&address));
     }
+    for (const char* text : {"127.1.2.3", "::1", "::ffff:127.0.0.1"}) {
+        const pj_sockaddr address = parse(text);
+        EXPECT_TRUE(ko_sockaddr_is_loopback(&address)) << text;
+    }
     const pj_sockaddr unset;
     EXPECT_FALSE(ko_sockaddr_is_any(&unset) || ko_sockaddr_is_private(&unset) || ko_sockaddr_is_link_local(&unset));
 }

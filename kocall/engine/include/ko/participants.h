@@ -71,7 +71,7 @@ struct ko_call_participant {
     offer_message* sent_offer = nullptr;  ///< goes out again at the time below, unless that is 0
     pj_timestamp offer_resend_time;
 
-    bool has_hung_up = false;  ///< told this device so; the group's list may still have him
+    bool has_hung_up = false;  ///< he told this device; the service hasn't yet
     pj_timestamp ring_start;
     pj_timestamp connected_time;
     pj_timestamp last_rx_time;  ///< self: last packet sent

@@ -260,11 +260,26 @@ bool takes_part(const ko_call_ctx* ctx, ko_call_participant* sender, const ko_ji
     return (!call_is_group(ctx) || participant_is_connected(sender)) && ko_jid_equal_typed(device, sender->device.jid);
 }
 
-/// Who is in a call, its relays and its parameters are the service's to tell: a relay learns the own address.
-bool may_change_participants(const call_message_header* message)
+/// Once it is settled through which device somebody takes part, his others have no say. Those of this user may still
+/// answer a call that rings here, too.
+bool is_device_settled(const ko_call_ctx* ctx, const ko_call_participant* sender)
+{
+    if (call_is_group(ctx))
+        return participant_is_connected(sender);
+    return sender->info.is_self ? ctx->signaling.is_callee_device_determined : !is_callee_open(ctx);
+}
+
+/// The service tells who is in a call. In a call between two, which becomes a group by it, the other side may do so
+/// too.
+bool may_change_participants(const ko_call_ctx* ctx, const call_message_header* message)
 {
     if (is_from_service(*message))
         return true;
+    if (is_call_ongoing(ctx) && is_of_current_call(ctx, message) && !call_is_group(ctx) && !is_callee_open(ctx)) {
+        ko_call_participant* sender = call_find_participant(ctx, message->target_user_jid);
+        if (sender && !sender->info.is_self && takes_part(ctx, sender, message->target_device_jid))
+            return true;
+    }
     PJ_LOG(2, SENDER, "ignore group update from a sender who can't make one, call_id: %s, peer_jid: %.*s",
            message->call_id, SHOWN(message->target_device_jid));
     return false;
@@ -283,11 +298,8 @@ bool may_say(const ko_call_ctx* ctx, ko_call_participant* sender, const call_mes
         case kCallMessageCallRelay:
             return takes_part(ctx, sender, message->target_device_jid);
         case kCallMessageTerminate:
-            // Among several, who hangs up tells the service; only the last two tell each other.
-            if (ctx->group.is_created_on_server) {
-                sender->has_hung_up = participant_is_connected(sender);  // counts once nobody else is left
-                return sender->has_hung_up && !ctx->group.is_group_call;
-            }
+            if (ctx->group.is_created_on_server)
+                return participant_is_connected(sender);
             return !is_callee_open(ctx) || takes_part(ctx, sender, message->target_device_jid);
         default:
             return true;
@@ -308,7 +320,7 @@ bool is_sender_in_call(const ko_call_ctx* ctx, const call_message_header* messag
                message->call_id, SHOWN(device));
         return false;
     }
-    if (ctx->signaling.is_callee_device_determined && !ko_jid_equal_typed(device, sender->device.jid)) {
+    if (is_device_settled(ctx, sender) && !ko_jid_equal_typed(device, sender->device.jid)) {
         PJ_LOG(3, SENDER,
                "%s: ignore message from non active device of peer, call_id: %s, peer_jid %.*s, active_device_jid: %.*s",
                role_name(ctx), message->call_id, SHOWN(device), SHOWN(sender->device.jid));
@@ -319,6 +331,16 @@ bool is_sender_in_call(const ko_call_ctx* ctx, const call_message_header* messag
                role_name(ctx), call_message_type_name(message->type), message->call_id, SHOWN(device));
         return false;
     }
+    return true;
+}
+
+/// Among several, who hangs up tells the service. Only the last two tell each other, and one of them may not know yet
+/// that they are the last: the service's next word on who is in the call ends it then.
+bool keep_early_farewell(const ko_call_ctx* ctx, const call_message_header* message)
+{
+    if (!ctx->group.is_group_call || is_from_service(*message))
+        return false;
+    call_find_participant(ctx, message->target_user_jid)->has_hung_up = true;
     return true;
 }
 
@@ -370,10 +392,10 @@ bool preprocess_incoming_message(ko_call_ctx* ctx, const call_message_header* me
     }
     take_identity_of_link_call(ctx, message);
     // Before others wait for it, or give way to it.
-    if (message->type == kCallMessageGroupUpdate && !may_change_participants(message))
+    if (message->type == kCallMessageGroupUpdate && !may_change_participants(ctx, message))
         return false;
     if (message->type == kCallMessageTerminate && call_is_group(ctx) && is_of_current_call(ctx, message) &&
-        !is_sender_in_call(ctx, message))
+        (!is_sender_in_call(ctx, message) || keep_early_farewell(ctx, message)))
         return false;
     return passes_message_buffer(ctx, message, length) &&
            (!is_offer(message) || is_offer_to_be_handled(ctx, as<offer_message>(message))) &&

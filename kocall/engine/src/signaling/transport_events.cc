@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <span>
 
+#include <ko/net.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
@@ -209,8 +210,9 @@ pj_status_t set_remote_candidates(ko_call_ctx* ctx, const signaling_candidate_li
     for (const signaling_candidate& candidate :
          std::span(list.entries).first(std::min<size_t>(list.count, KO_MAX_CANDIDATES))) {
         const pj_sockaddr address = sockaddr_of(candidate.address);
-        if (!pj_sockaddr_has_addr(&address))
-            continue;  // it could not be read
+        // One that could not be read, or by which the peer would have this machine's own programs asked
+        if (!pj_sockaddr_has_addr(&address) || ko_sockaddr_is_loopback(&address))
+            continue;
         if (candidate.is_port_predicting) {
             char text[PJ_SOCKADDR_STRLEN];
             PJ_LOG(3, SENDER, "PORT PREDICTING: port predicting enabled for cand %s",

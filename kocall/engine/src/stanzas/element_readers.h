@@ -25,6 +25,8 @@ bool read_candidates(const xmpp_node& message, signaling_candidate_list* out);
 
 /// The element must exist.
 bool read_relay_element(const xmpp_node& relay, signaling_relay_info* out);
+/// In a message of a user. A second element could only be the user's own, beside the one of the service.
+bool read_relay_child(const xmpp_node& message, signaling_relay_info* out);
 
 /// PJ_EINVAL without a latency. PJ_EIGNORED, and nothing read, when the address is of no known form.
 pj_status_t read_relay_latency_te(const xmpp_node& te, relay_latency_entry* out);

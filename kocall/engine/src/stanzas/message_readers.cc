@@ -8,6 +8,7 @@
 #include "element_readers.h"
 #include "message_header.h"
 #include "received_message.h"
+#include "records/message_records.h"
 
 namespace {
 
@@ -40,11 +41,7 @@ bool read_content(const message_source& in, accept_message* out)
             return refuse("error parse voip params for accept");
         out->voip_params_type = video ? kMediaTypeVideo : kMediaTypeAudio;
     }
-    if (!read_candidates(stanza, &out->candidates))
-        return false;
-    if (stanza.children("relay").size() > 1)
-        return refuse("relays of the service and of somebody else");
-    if (const xmpp_node relay = stanza.child("relay"); relay && !read_relay_element(relay, &out->relay_info))
+    if (!read_candidates(stanza, &out->candidates) || !read_relay_child(stanza, &out->relay_info))
         return false;
     if (const xmpp_node latency = stanza.child("relaylatency")) {
         const xmpp_node te = latency.child("te");
@@ -158,20 +155,23 @@ bool read_content(const message_source& in, notify_message* out)
 
 bool read_content(const message_source& in, group_update_message* out)
 {
-    read_fieldstat_upload_settings(in.stanza, &out->fieldstat);
-    if (in.stanza.child("voip_settings") && !read_voip_settings(in.pool, in.stanza, true, {&out->voip_params, 1}))
-        return refuse("error parse voip params for group update");
-    if (in.stanza.children("relay").size() > 1)
-        return refuse("relays of the service and of somebody else");
-    if (const xmpp_node relay = in.stanza.child("relay"); relay && !read_relay_element(relay, &out->relay_info))
-        return refuse("error parse relay info for group update");
-
     const xmpp_node group_info = in.stanza.child("group_info");
     if (!group_info)
         return refuse("group_info is missing");
     if (!read_group_info(in.pool, group_info, &out->group_info))
         return refuse("error converting group info");
-    return true;
+    if (!is_from_service(*out)) {
+        // The other side may tell who is in the call. What kind of call it is, and what serves it, isn't his to say: a
+        // relay learns this side's address.
+        out->group_info.media_type = kMediaTypeNone;
+        out->group_info.rekey = false;
+        return true;
+    }
+
+    read_fieldstat_upload_settings(in.stanza, &out->fieldstat);
+    if (in.stanza.child("voip_settings") && !read_voip_settings(in.pool, in.stanza, true, {&out->voip_params, 1}))
+        return refuse("error parse voip params for group update");
+    return read_relay_child(in.stanza, &out->relay_info) || refuse("error parse relay info for group update");
 }
 
 bool read_content(const message_source& in, rekey_message* out)

@@ -76,11 +76,7 @@ bool read_offer(pj_pool_t* pool, const ko_xmpp_msg_args& args, bool read_keys, o
 
     out->audio_rates = read_audio_rates(offer);
     if (!read_candidates(offer, &out->candidates) || !read_net_child(offer, &out->network_medium) ||
-        !read_videos(offer, out))
-        return false;
-    if (offer.children("relay").size() > 1)
-        return refuse("relays of the service and of somebody else");
-    if (const xmpp_node relay = offer.child("relay"); relay && !read_relay_element(relay, &out->relay_info))
+        !read_videos(offer, out) || !read_relay_child(offer, &out->relay_info))
         return false;
 
     if (!read_encopt_child(offer, &out->e2e_key_version))

@@ -205,6 +205,14 @@ bool read_relay_element(const xmpp_node& relay, signaling_relay_info* out)
     return true;
 }
 
+bool read_relay_child(const xmpp_node& message, signaling_relay_info* out)
+{
+    const std::vector<xmpp_node> relays = message.children("relay");
+    if (relays.size() > 1)
+        return refuse("received %zu relay elements, expected 1", relays.size());
+    return relays.empty() || read_relay_element(relays.front(), out);
+}
+
 pj_status_t read_relay_latency_te(const xmpp_node& te, relay_latency_entry* out)
 {
     uint32_t latency = 0;

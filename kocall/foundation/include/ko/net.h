@@ -13,6 +13,8 @@
 /// Reachable only inside the machine or a network of its own, or behind a carrier's translator.
 bool ko_sockaddr_is_private(const pj_sockaddr* address);
 bool ko_sockaddr_is_link_local(const pj_sockaddr* address);
+/// This machine itself, also as an IPv4-mapped address.
+bool ko_sockaddr_is_loopback(const pj_sockaddr* address);
 /// 0.0.0.0 or ::
 bool ko_sockaddr_is_any(const pj_sockaddr* address);
 bool ko_sockaddr_is_v4mapped(const pj_sockaddr* address);

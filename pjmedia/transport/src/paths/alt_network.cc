@@ -71,8 +71,8 @@ void set_state(transport_p2p* transport, ko_alt_network_state state)
 
 bool can_be_alternative(const pj_sockaddr& address, const pj_sockaddr& active)
 {
-    const bool is_loopback = pj_ntohl(address.ipv4) >> 24 == 127;
-    return !is_loopback && !ko_sockaddr_is_link_local(&address) && !ko_sockaddr_equal_addr(&address, &active);
+    return !ko_sockaddr_is_loopback(&address) && !ko_sockaddr_is_link_local(&address) &&
+           !ko_sockaddr_equal_addr(&address, &active);
 }
 
 /// The address that the other ones are compared to.
