@@ -249,8 +249,9 @@ TEST_F(GroupUpdate, MayAskForANewKey)
     // An old update with relays that are not known yet
     std::string newer = RELAY;
     newer.replace(newer.find("id='1'"), 6, "id='2'");
-    EXPECT_EQ(update(1, {{"100"}, {"200"}}, newer), PJ_EIGNORED);
+    EXPECT_EQ(update(1, {{"100"}, {"200"}}, newer, "rekey='1'"), PJ_EIGNORED);
     EXPECT_EQ(ctx()->relays.transaction_id, 2);
+    EXPECT_EQ(std::ranges::count(sent_tags(), "enc_rekey"), 2) << "the others have a key of that number already";
     EXPECT_EQ(present().size(), 3U);
 }
 

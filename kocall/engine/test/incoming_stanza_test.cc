@@ -310,7 +310,7 @@ TEST(IncomingMessage, FillsItsRecord)
         "</participant></group_info></group_update>",
         [](const group_update_message& m) {
             EXPECT_EQ(m.relay_info.transaction_id, -1);
-            EXPECT_TRUE(m.group_info.rekey && !m.group_info.has_devices);
+            EXPECT_FALSE(m.group_info.rekey || m.group_info.has_devices) << "only the service asks for a key";
             ASSERT_EQ(m.group_info.participant_count, 1u);
             const group_participant_info& user = m.group_info.participants[0];
             EXPECT_EQ(text_of(user.jid), "7" + AT_USERS);
@@ -359,6 +359,7 @@ TEST(IncomingMessage, IsRefusedWhenItCannotBeRead)
         {"<accept call-id='A'><audio enc='' rate='8000'/><video/></accept>", PJ_EINVAL},
         {"<accept call-id='A'><audio enc='' rate='8000'/><relaylatency/></accept>", PJ_EINVAL},
         {"<accept call-id='A'><audio enc='' rate='8000'/><relaylatency><te/></relaylatency></accept>", PJ_EINVAL},
+        {"<accept call-id='A'><audio enc='' rate='8000'/>" + RELAY + RELAY + "</accept>", PJ_EINVAL},
         {"<preaccept call-id='A'><audio rate='8000'/></preaccept>", PJ_EINVAL},
         {"<reject call-id='A' reason='enc'><registration>0102030405</registration></reject>", PJ_EINVAL},
         {"<relaylatency call-id='A'><te latency='1'>0102</te></relaylatency>", PJ_EINVAL},

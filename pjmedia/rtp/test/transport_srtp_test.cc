@@ -364,6 +364,28 @@ TEST(TransportSrtp, NumbersMayWrapRightAfterAChangeOfKeys)
     }
 }
 
+/// For as long as nobody wants a picture, the relay keeps it to itself.
+TEST(TransportSrtp, AStreamThatWasHeldBackForLongComesAgain)
+{
+    for (const bool is_first : {false, true}) {
+        srtp_side side;
+        side.add(SRTP_OUTGOING, key_of(1), "self");
+        side.add(SRTP_INCOMING, key_of(1), "peer");
+        const bytes early = side.protect(rtp_packet(1));
+        if (!is_first)
+            side.receive(early);
+        constexpr int TURNS = 5;
+        for (int i = 0; i < TURNS; i++)
+            for (const uint16_t seq : {30'000, 60'000, 10})
+                side.protect(rtp_packet(seq));
+        uint16_t seq = 20;
+        while (side.receive(side.protect(rtp_packet(seq))).empty() && seq < 40)
+            seq++;
+        EXPECT_LT(seq, 20 + TURNS) << is_first;
+        EXPECT_FALSE(side.receive(side.protect(rtp_packet(50))).empty()) << is_first;
+    }
+}
+
 TEST(TransportSrtp, ARefusedKeyLeavesTheGoodOneInPlace)
 {
     srtp_side side;

@@ -279,10 +279,10 @@ TEST_F(TransportSplitter, StreamsComeAndGoWhilePacketsPass)
         send(120, guest_token);
         detach(*guest, 120, guest_token);
     }
+    EXPECT_TRUE(happens([&] { return stays.received_rtcp > 0; }));
     is_over = true;
     for (std::thread& thread : threads)
         thread.join();
-    EXPECT_GT(stays.received_rtcp, 0);
 
     // One stream stayed attached; the shaper, which outlives the splitter, has to stop with it.
     splitter_->op->destroy(std::exchange(splitter_, nullptr));

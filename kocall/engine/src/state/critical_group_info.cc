@@ -70,7 +70,8 @@ pj_status_t apply_voip_params(ko_call_ctx* ctx, const ko_voip_params* params, st
     return call.is_over() ? KO_ECALL_NOT_ACTIVE : PJ_SUCCESS;
 }
 
-/// The service picks one participant that makes the group's new key.
+/// The service picks one participant that makes the group's new key. A key has the number of the group information that
+/// asked for it, and the others take one with a higher number only: under a number that has a key there is no other.
 pj_status_t rekey(ko_call_ctx* ctx, const call_group_info& group)
 {
     ctx->key.is_rekey_pending = group.rekey && group.transaction_id > ctx->key.transaction_id;

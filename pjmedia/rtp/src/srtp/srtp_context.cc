@@ -98,7 +98,7 @@ void srtp_context_move(srtp_context* from, srtp_context* to)
 void srtp_context_set_ssrcs(srtp_context* context, const srtp_crypto& crypto)
 {
     if (!std::ranges::equal(crypto.ssrcs, context->ssrcs))
-        context->heard = 0;
+        std::ranges::fill(context->failures, 0);
     std::ranges::copy(crypto.ssrcs, context->ssrcs);
     context->ssrc_count = std::min<uint8_t>(crypto.ssrc_count, std::size(crypto.ssrcs));
 }

@@ -14,7 +14,6 @@ struct srtp_context {
     uint32_t ssrcs[std::size(srtp_crypto{}.ssrcs)] = {};
     uint8_t ssrc_count = 0;
     uint16_t failures[std::size(srtp_crypto{}.ssrcs)] = {};  ///< in a row, of each SSRC
-    uint32_t heard = 0;  ///< a bit for each of the SSRCs: a packet of its has passed under these keys
     bool allow_repeated_tx = false;
     uint32_t packets = 0;
     uint32_t errors = 0;

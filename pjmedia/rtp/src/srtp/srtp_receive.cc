@@ -41,11 +41,12 @@ struct incoming_packet {
     uint32_t ssrc;
 };
 
-/// The sender's numbers may have wrapped between its change of keys and the first packet that comes.
+/// The sender's numbers may have wrapped since the last packet that came, perhaps several times: the relay holds a
+/// stream back for as long as nobody wants it. Each packet tries the next possible rollover counter.
 srtp_err_status_t unprotect_after_wrap(srtp_context* context, const incoming_packet& packet, uint16_t failures,
                                        int* length)
 {
-    constexpr uint32_t MOST_WRAPS = 16;
+    constexpr uint32_t MOST_WRAPS = 16;  // a million packets
     uint32_t roc = 0;
     if (srtp_get_stream_roc(context->session, packet.ssrc, &roc) == srtp_err_status_bad_param)
         srtp_lib_add_stream(context->session, context->suite, context->key, packet.ssrc);
@@ -58,16 +59,13 @@ srtp_err_status_t unprotect_after_wrap(srtp_context* context, const incoming_pac
 srtp_err_status_t unprotect_rtp_with(srtp_context* context, incoming_packet* packet)
 {
     const auto place = std::ranges::find(context->ssrcs, packet->ssrc) - context->ssrcs;
-    const uint32_t heard_bit = 1u << place;
+    uint16_t& failures = context->failures[place];
     int length = static_cast<int>(packet->size);
     srtp_err_status_t status = srtp_unprotect(context->session, packet->data, &length);
-    // The relay may have held the stream back for long: its numbers have wrapped meanwhile, perhaps several times.
     if (status == srtp_err_status_auth_fail)
-        status = unprotect_after_wrap(context, *packet, context->failures[place]++, &length);
-    if (status == srtp_err_status_ok) {
-        context->heard |= heard_bit;
-        context->failures[place] = 0;
-    }
+        status = unprotect_after_wrap(context, *packet, failures++, &length);
+    if (status == srtp_err_status_ok)
+        failures = 0;
     // A rollover counter that was set holds for one packet, whatever becomes of it.
     const srtp_err_status_t reset = srtp_set_stream_roc(context->session, packet->ssrc, 0);
     if (status != srtp_err_status_ok)
