@@ -13,7 +13,7 @@ std::shared_ptr<virtual_video_capture_driver> camera_chain::driver()
     const auto counted = std::make_shared<camera_stats_decorator>(video_capture_driver_create(), camera_stats_handle_);
     const auto watched = std::make_shared<camera_watchdog_decorator>(counted, manager_, camera_stats_handle_);
     const auto adapter = std::make_shared<virtual_video_capture_driver_electron_adapter>(
-        watched, manager_->get_current_device_id(DEVICE_VIDEO_CAPTURE));
+        watched, manager_->get_device_for_call(DEVICE_VIDEO_CAPTURE));
     camera_chain_handle_ = adapter;
     return adapter;
 }

@@ -2,133 +2,300 @@
 
 #include <ko/camera_decorators.h>
 
+#include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <thread>
+#include <utility>
+
 #include <ko/device_issues.h>
 #include <ko/thread.h>
 
 namespace {
 
-constexpr std::chrono::milliseconds WATCH_PERIOD{2000};
-constexpr std::chrono::milliseconds WATCH_DELAY{5000};
-constexpr std::chrono::milliseconds FEED_PERIOD{500};
+constexpr std::chrono::milliseconds TICK{500};
+
+// Ticks without a picture
+
+constexpr int BLACK_AFTER = 2;
+constexpr int SILENT_AFTER = 10;
+constexpr int SILENT_PERIOD = 4;
 
 }  // namespace
+
+/// The driver with a thread that works for it. Cameras need seconds, and whoever starts and stops them holds the
+/// engine's mutexes: the thread gets to know what is wanted, and outlives the decorator for as long as the driver
+/// needs.
+class camera_watchdog_decorator::worker : public std::enable_shared_from_this<worker> {
+public:
+    worker(std::shared_ptr<video_capture_driver> driver, std::shared_ptr<device_manager_base> manager,
+           std::shared_ptr<camera_stats> stats)
+        : driver_(std::move(driver)), manager_(std::move(manager)), stats_(std::move(stats))
+    {
+    }
+
+    // ---- the decorator's operations; none waits for the camera ----
+
+    int32_t init(const std::string& device_id, video_frame_callback callback);
+    void start(const video_capability& format);
+    /// No callback runs any more when these return.
+    void stop();
+    void finish();
+    void select_camera(const std::string& device_id, const video_capability& format);
+    camera_state state();
+
+    /// The timer's thread: sees to it that there are pictures.
+    void look();
+
+private:
+    struct wish {
+        bool runs = false;
+        bool stops = false;    ///< first
+        bool selects = false;  ///< it has another camera, or the same one was plugged in again
+        std::string device_id;
+        video_capability format;
+        device_issue_context context = DEVICE_CONTEXT_START;
+    };
+
+    void tell_thread();
+    void run();
+    int32_t carry_out(const wish& now);
+    void report(int32_t status, device_issue_context context);
+    void show(const video_capability& format);
+    void hand_over(std::span<const uint8_t> picture, const video_capability& format);
+
+    const std::shared_ptr<video_capture_driver> driver_;
+    const std::shared_ptr<device_manager_base> manager_;
+    const std::shared_ptr<camera_stats> stats_;
+    std::atomic<int> ticks_without_pictures_{0};
+
+    std::mutex mutex_;  ///< guards the next seven
+    std::condition_variable changed_;
+    wish wish_;
+    bool has_news_ = false;
+    bool has_thread_ = false;
+    bool is_over_ = false;
+    camera_state state_ = kCameraUninitialized;
+    int32_t status_ = DEVICE_OKAY;  ///< why there are no pictures
+
+    std::mutex callback_mutex_;  ///< guards the next two, and is held while the callback runs
+    video_frame_callback callback_;
+    video_capability shown_;  ///< without a size: none
+
+    video_capability started_format_;   ///< the thread's
+    std::vector<uint8_t> black_frame_;  ///< the timer's
+};
+
+void camera_watchdog_decorator::worker::report(int32_t status, device_issue_context context)
+{
+    std::unique_lock lock(mutex_);
+    const std::string id = wish_.device_id;
+    lock.unlock();
+    manager_->report_device_issue(DEVICE_VIDEO_CAPTURE, id, status, context);  // nothing for a success
+}
+
+int32_t camera_watchdog_decorator::worker::init(const std::string& device_id, video_frame_callback callback)
+{
+    {
+        const std::lock_guard lock(mutex_);
+        if (state_ != kCameraUninitialized)
+            return DEVICE_ISSUE_NONE_OF_A_DEVICE;
+        callback_ = std::move(callback);
+        wish_.device_id = device_id;
+        state_ = kCameraInitialized;
+    }
+    const int32_t status = driver_->init(device_id, [this](auto picture, const auto& format) {
+        ticks_without_pictures_ = 0;
+        hand_over(picture, format);
+    });
+    report(status, DEVICE_CONTEXT_START);
+    return status;
+}
+
+void camera_watchdog_decorator::worker::start(const video_capability& format)
+{
+    show(format);
+    const std::lock_guard lock(mutex_);
+    wish_.runs = true;
+    wish_.format = format;
+    wish_.context = DEVICE_CONTEXT_START;
+    state_ = kCameraRunning;
+    tell_thread();
+}
+
+void camera_watchdog_decorator::worker::stop()
+{
+    show({});
+    const std::lock_guard lock(mutex_);
+    if (!std::exchange(wish_.runs, false))
+        return;
+    wish_.stops = true;
+    state_ = kCameraInitialized;
+    tell_thread();
+}
+
+void camera_watchdog_decorator::worker::finish()
+{
+    show({});
+    const std::lock_guard lock(mutex_);
+    is_over_ = true;
+    changed_.notify_all();
+}
+
+void camera_watchdog_decorator::worker::select_camera(const std::string& device_id, const video_capability& format)
+{
+    std::unique_lock lock(mutex_);
+    const bool runs = wish_.runs;
+    lock.unlock();
+    if (runs)
+        show(format);
+    lock.lock();
+    wish_.selects = true;
+    wish_.device_id = device_id;
+    wish_.format = format;
+    wish_.context = DEVICE_CONTEXT_SELECTION;
+    tell_thread();
+}
+
+camera_state camera_watchdog_decorator::worker::state()
+{
+    const std::lock_guard lock(mutex_);
+    return state_;
+}
+
+// ---- pictures ----
+
+/// From now on pictures have that format.
+void camera_watchdog_decorator::worker::show(const video_capability& format)
+{
+    const std::lock_guard lock(callback_mutex_);
+    shown_ = format;
+    ticks_without_pictures_ = 0;
+}
+
+/// Those in an earlier format come from a camera that is being changed.
+void camera_watchdog_decorator::worker::hand_over(std::span<const uint8_t> picture, const video_capability& format)
+{
+    const std::lock_guard lock(callback_mutex_);
+    if (shown_.width > 0 && format.width == shown_.width && format.height == shown_.height &&
+        format.format == shown_.format)
+        callback_(picture, format);
+}
+
+void camera_watchdog_decorator::worker::look()
+{
+    const int ticks = ticks_without_pictures_++;
+    std::unique_lock lock(mutex_);
+    if (ticks == 0)
+        status_ = DEVICE_OKAY;
+    const auto [status, wanted, context] = std::tuple(status_, wish_.format, wish_.context);
+    lock.unlock();
+
+    if (status != DEVICE_OKAY) {
+        report(status, context);
+    } else if (ticks >= SILENT_AFTER && (ticks - SILENT_AFTER) % SILENT_PERIOD == 0) {
+        report(DEVICE_VIDEO_OTHER, DEVICE_CONTEXT_STREAMING);
+        stats_->record_issue(DEVICE_VIDEO_OTHER);
+    }
+    if ((status != DEVICE_OKAY || ticks >= BLACK_AFTER) && make_black_frame(&black_frame_, wanted) == 0)
+        hand_over(black_frame_, wanted);
+}
+
+// ---- the thread ----
+
+/// With the mutex held.
+void camera_watchdog_decorator::worker::tell_thread()
+{
+    if (!std::exchange(has_thread_, true))
+        std::thread([self = shared_from_this()] { self->run(); }).detach();
+    has_news_ = true;
+    changed_.notify_all();
+}
+
+void camera_watchdog_decorator::worker::run()
+{
+    ko_thread_register_if_needed("camera_driver");
+    std::unique_lock lock(mutex_);
+    while (true) {
+        changed_.wait(lock, [this] { return has_news_ || is_over_; });
+        if (is_over_)
+            break;
+        has_news_ = false;
+        const wish now = wish_;
+        wish_.stops = wish_.selects = false;
+        lock.unlock();
+        const int32_t status = carry_out(now);
+        report(status, now.context);
+        lock.lock();
+        status_ = status;
+    }
+    lock.unlock();
+    driver_->stop();
+}
+
+int32_t camera_watchdog_decorator::worker::carry_out(const wish& now)
+{
+    const auto is_running = [this] { return driver_->get_state() == kCameraRunning; };
+    if (is_running() && now.stops)
+        report(driver_->stop(), DEVICE_CONTEXT_STOP);
+    if (now.selects) {
+        started_format_ = now.format;
+        if (const int32_t status = driver_->select_camera(now.device_id, now.format))
+            return status;
+    }
+    if (!now.runs || (is_running() && now.format == started_format_))
+        return DEVICE_OKAY;
+    if (is_running())
+        report(driver_->stop(), DEVICE_CONTEXT_STOP);
+    started_format_ = now.format;
+    return driver_->start(now.format);
+}
+
+// ---- the decorator ----
 
 camera_watchdog_decorator::camera_watchdog_decorator(std::shared_ptr<video_capture_driver> inner,
                                                      std::shared_ptr<device_manager_base> manager,
                                                      std::shared_ptr<camera_stats> stats)
-    : inner_(std::move(inner)), manager_(std::move(manager)), stats_(std::move(stats))
+    : worker_(std::make_shared<worker>(std::move(inner), std::move(manager), std::move(stats)))
 {
 }
 
-/// The callbacks of timer and camera use this object.
 camera_watchdog_decorator::~camera_watchdog_decorator()
 {
-    end_start();
     timer_.reset();
-    inner_->stop();
-}
-
-/// Nothing for a success.
-void camera_watchdog_decorator::report(int32_t status, device_issue_context context)
-{
-    manager_->report_device_issue(DEVICE_VIDEO_CAPTURE, device_id_, status, context);
+    worker_->finish();
 }
 
 int32_t camera_watchdog_decorator::init(const std::string& device_id, video_frame_callback callback)
 {
-    const std::lock_guard lock(mutex_);
-    if (state_ != kCameraUninitialized)
-        return DEVICE_ISSUE_NONE_OF_A_DEVICE;
-    callback_ = std::move(callback);
-    const auto count_and_pass_on = [this](std::span<const uint8_t> picture, const video_capability& format) {
-        frames_seen_++;
-        callback_(picture, format);
-    };
-    device_id_ = device_id;
-    const int32_t status = inner_->init(device_id, count_and_pass_on);
-    report(status, DEVICE_CONTEXT_START);
-    state_ = kCameraInitialized;
-    return status;
+    return worker_->init(device_id, std::move(callback));
 }
 
-/// The camera was to run: it is watched from now on, or replaced by black pictures.
-void camera_watchdog_decorator::follow_up(const outcome& start)
-{
-    if (start.status == DEVICE_OKAY) {
-        state_ = kCameraRunning;
-        timer_ = std::make_unique<periodic_timer>([this] { watch_frames(); }, WATCH_PERIOD, WATCH_DELAY);
-        return;
-    }
-    state_ = kCameraFailed;
-    report(start.status, start.context);
-    timer_ = std::make_unique<periodic_timer>([this, start] { feed_black_frame(start); }, FEED_PERIOD, FEED_PERIOD);
-}
-
-/// Cameras take a second and more, and whoever calls holds the engine's mutexes: nobody waits for the result.
 int32_t camera_watchdog_decorator::start(const video_capability& wanted)
 {
     const std::lock_guard lock(mutex_);
-    end_start();
     timer_.reset();
-    starter_ = std::thread([this, wanted] {
-        ko_thread_register_if_needed();
-        follow_up({wanted, inner_->start(wanted), DEVICE_CONTEXT_START});
-    });
+    worker_->start(wanted);
+    timer_ = std::make_unique<periodic_timer>([this] { worker_->look(); }, TICK, TICK);
     return DEVICE_OKAY;
-}
-
-void camera_watchdog_decorator::end_start()
-{
-    if (starter_.joinable())
-        starter_.join();
 }
 
 int32_t camera_watchdog_decorator::stop()
 {
     const std::lock_guard lock(mutex_);
-    end_start();
     timer_.reset();
-    report(inner_->stop(), DEVICE_CONTEXT_STOP);
-    state_ = kCameraInitialized;
+    worker_->stop();
     return DEVICE_OKAY;
 }
 
 int32_t camera_watchdog_decorator::select_camera(const std::string& device_id, const video_capability& wanted)
 {
     const std::lock_guard lock(mutex_);
-    end_start();
-    timer_.reset();
-    device_id_ = device_id;
-    int32_t status = inner_->select_camera(device_id, wanted);
-    // A driver whose start failed stands still, and only changes the camera.
-    if (state_ == kCameraFailed && status == DEVICE_OKAY && inner_->get_state() != kCameraRunning)
-        status = inner_->start(wanted);
-
-    if (state_ == kCameraRunning || state_ == kCameraFailed)
-        follow_up({wanted, status, DEVICE_CONTEXT_SELECTION});
-    else
-        report(status, DEVICE_CONTEXT_SELECTION);
+    worker_->select_camera(device_id, wanted);
     return DEVICE_OKAY;
 }
 
 camera_state camera_watchdog_decorator::get_state()
 {
-    return inner_->get_state();
-}
-
-// ---- on the timer's thread ----
-
-void camera_watchdog_decorator::watch_frames()
-{
-    if (frames_seen_.exchange(0) > 0)
-        return;
-    report(DEVICE_VIDEO_OTHER, DEVICE_CONTEXT_STREAMING);
-    stats_->record_issue(DEVICE_VIDEO_OTHER);
-}
-
-void camera_watchdog_decorator::feed_black_frame(const outcome& failed_start)
-{
-    if (make_black_nv12_frame(&black_frame_, failed_start.wanted) == 0)
-        callback_(black_frame_, failed_start.wanted);
-    report(failed_start.status, failed_start.context);
+    return worker_->state();
 }

@@ -47,7 +47,9 @@ constexpr device_error NO_SUITABLE_FORMAT = {device_failure::NOT_USABLE, EINVAL,
 struct camera_list {
     std::mutex mutex;
     std::condition_variable changed;
-    std::map<std::string, std::shared_ptr<camera_run>> runs;  ///< by the camera's id; not those that are lost
+    std::map<std::string, std::shared_ptr<camera_run>> runs;       ///< by the camera's id; not those that are lost
+    std::map<std::string, std::vector<video_capability>> offered;  ///< by its id: what it had when it was opened last
+    std::weak_ptr<camera_system> system;                           ///< whose cameras these are
 };
 
 /// Never destroyed: cameras may run until the process is gone.
@@ -190,6 +192,10 @@ void run_camera(const std::shared_ptr<camera_run>& run)
         capabilities = device->capabilities();
 
     std::unique_lock lock(all_cameras().mutex);
+    if (all_cameras().system.lock() != system)
+        all_cameras().offered.clear();
+    all_cameras().system = system;
+    all_cameras().offered[run->id] = capabilities;
     run->capabilities = std::move(capabilities);
     run->device = device.get();
     run->is_open = !error;
@@ -241,6 +247,14 @@ std::vector<video_capability> shared_camera::capabilities() const
     return run_->capabilities;
 }
 
+std::vector<video_capability> shared_camera::known_capabilities(const std::string& id)
+{
+    const std::lock_guard lock(all_cameras().mutex);
+    const auto known = all_cameras().offered.find(id);
+    const bool is_current = all_cameras().system.lock() == get_camera_system();
+    return is_current && known != all_cameras().offered.end() ? known->second : std::vector<video_capability>();
+}
+
 device_error shared_camera::start(const std::shared_ptr<camera_reader>& reader)
 {
     const auto client = std::make_shared<camera_run::client>(reader);
@@ -252,7 +266,7 @@ device_error shared_camera::start(const std::shared_ptr<camera_reader>& reader)
     device_error error = DEVICE_TIMED_OUT;
     if (in_time)
         error = client->error ? client->error : run_->error;
-    if (error)
+    if (error && in_time)
         std::erase(run_->clients, client);
     return error;
 }

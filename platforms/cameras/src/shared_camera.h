@@ -25,9 +25,11 @@ public:
     shared_camera& operator=(const shared_camera&) = delete;
 
     std::vector<video_capability> capabilities() const;
+    /// What the camera offered when it was opened last. Empty: nobody has opened it yet.
+    static std::vector<video_capability> known_capabilities(const std::string& id);
 
     /// The reader gets pictures once this has succeeded. A camera that was pulled out is not found any more. Those of
-    /// others may pause while the camera changes its format. DEVICE_TIMED_OUT after 2 s, as below.
+    /// others may pause while the camera changes its format. DEVICE_TIMED_OUT after 2 s, as below: it may still begin.
     device_error start(const std::shared_ptr<camera_reader>& reader);
     /// After the last reader's stop, other programs can have the camera.
     device_error stop(const std::shared_ptr<camera_reader>& reader);

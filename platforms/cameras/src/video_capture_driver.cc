@@ -3,6 +3,7 @@
 #include <ko/video_capture_driver.h>
 
 #include <algorithm>
+#include <array>
 #include <mutex>
 
 #include <pj/log.h>
@@ -77,8 +78,8 @@ int32_t shared_camera_driver::start(const video_capability& wanted)
 {
     const std::lock_guard lock(mutex_);
     const int32_t status = start_internal(wanted);
-    if (status == DEVICE_OKAY)
-        state_ = kCameraRunning;
+    if (reader_)
+        state_ = kCameraRunning;  // one that didn't answer yet may still start
     return status;
 }
 
@@ -91,7 +92,7 @@ int32_t shared_camera_driver::start_internal(const video_capability& wanted)
            wanted.width, wanted.height, wanted.fps);
 
     const device_error error = start_reader(wanted);
-    if (error) {
+    if (error && error.cause != device_failure::TIMED_OUT) {
         camera_.reset();
         reader_.reset();
     }
@@ -112,8 +113,10 @@ device_error shared_camera_driver::start_reader(const video_capability& wanted)
         // It was pulled out since it was opened, and may be back.
         camera_.reset();
     }
-    if (const device_error error = shared_camera::open(device_id_, &camera_))
+    if (const device_error error = shared_camera::open(device_id_, &camera_)) {
+        reader_.reset();
         return error;
+    }
     return camera_->start(reader_);
 }
 
@@ -160,7 +163,7 @@ int32_t shared_camera_driver::select_camera(const std::string& device_id, const 
     }
 
     const int32_t status = start_internal(wanted);
-    state_ = status == DEVICE_OKAY ? kCameraRunning : kCameraFailed;
+    state_ = reader_ ? kCameraRunning : kCameraFailed;
     PJ_LOG(3, SENDER, "Selecting camera %s %s, status %d", device_id.c_str(), status ? "Failure" : "Success", status);
     return status;
 }
@@ -181,23 +184,38 @@ std::shared_ptr<video_capture_driver> video_capture_driver_create()
 std::vector<video_capability> get_video_capabilities(const std::string& device_id)
 {
     const duration_log log("get_video_capabilities");
+    if (std::vector<video_capability> known = shared_camera::known_capabilities(device_id); !known.empty())
+        return known;
     std::unique_ptr<shared_camera> camera;
     const device_error error = shared_camera::open(device_id, &camera);
     log_device_error(error, SENDER, "Failed in get_video_capabilities");
     return error ? std::vector<video_capability>() : camera->capabilities();
 }
 
-int32_t make_black_nv12_frame(std::vector<uint8_t>* buffer, const video_capability& format)
+int32_t make_black_frame(std::vector<uint8_t>* buffer, const video_capability& format)
 {
     constexpr int32_t MOST_PIXELS = 0x1FFFFFFF;
     constexpr uint8_t BLACK = 16, GREY = 128;
-    if (format.format != VIDEO_TYPE_NV12 || format.width <= 0 || format.height <= 0 ||
-        MOST_PIXELS / format.width < format.height)
+    if (format.width <= 0 || format.height <= 0 || MOST_PIXELS / format.width < format.height)
         return -1;
     const auto pixels = static_cast<size_t>(video_capability_area(format));
-    if (buffer->size() == pixels * 3 / 2)
-        return 0;
-    buffer->assign(pixels * 3 / 2, GREY);
-    std::fill_n(buffer->begin(), pixels, BLACK);
-    return 0;
+    const auto repeat = [&](std::array<uint8_t, 4> bytes, size_t size) {
+        buffer->resize(size);
+        for (size_t i = 0; i < size; i++)
+            (*buffer)[i] = bytes[i % bytes.size()];
+    };
+    switch (format.format) {
+        case VIDEO_TYPE_NV12:
+            buffer->assign(pixels * 3 / 2, GREY);
+            std::fill_n(buffer->begin(), pixels, BLACK);
+            return 0;
+        case VIDEO_TYPE_YUY2:
+            repeat({BLACK, GREY, BLACK, GREY}, pixels * 2);
+            return 0;
+        case VIDEO_TYPE_BGRA:
+            repeat({0, 0, 0, 255}, pixels * 4);
+            return 0;
+        default:
+            return -1;
+    }
 }

@@ -82,7 +82,7 @@ std::shared_ptr<device_manager_base> find_manager(virtual_capture_factory* facto
     }
     manager->set_video_device_callback(
         [factory, raw = manager.get()](const std::string& id) { return select_camera(factory, raw, id); });
-    list_capabilities(factory, manager.get(), manager->get_current_device_id(DEVICE_VIDEO_CAPTURE));
+    list_capabilities(factory, manager.get(), manager->get_device_for_call(DEVICE_VIDEO_CAPTURE));
     return manager;
 }
 
@@ -90,7 +90,7 @@ pj_status_t refresh(pjmedia_vid_dev_factory* factory)
 {
     const std::shared_ptr<device_manager_base> manager = find_manager(self(factory));
     list_capabilities(self(factory), manager.get(),
-                      manager ? manager->get_current_device_id(DEVICE_VIDEO_CAPTURE) : std::string());
+                      manager ? manager->get_device_for_call(DEVICE_VIDEO_CAPTURE) : std::string());
     return PJ_SUCCESS;
 }
 
@@ -148,7 +148,7 @@ pj_status_t create_stream(pjmedia_vid_dev_factory* factory, pjmedia_vid_dev_para
         return PJMEDIA_EVID_BADFORMAT;
 
     const std::shared_ptr<device_manager_base> manager = find_manager(self(factory));
-    const std::string camera_id = manager ? manager->get_current_device_id(DEVICE_VIDEO_CAPTURE) : std::string();
+    const std::string camera_id = manager ? manager->get_device_for_call(DEVICE_VIDEO_CAPTURE) : std::string();
     auto stream = std::make_unique<virtual_capture_stream>(self(factory), *param);
     {
         // A camera that is selected meanwhile waits for the new stream.

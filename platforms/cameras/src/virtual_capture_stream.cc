@@ -214,7 +214,7 @@ int32_t virtual_capture_stream::init_driver(const std::shared_ptr<device_manager
         return init_host_camera();
     const auto counted = std::make_shared<camera_stats_decorator>(video_capture_driver_create(), stats_);
     camera_ = std::make_shared<camera_watchdog_decorator>(counted, manager, stats_);
-    return camera_->init(manager->get_current_device_id(DEVICE_VIDEO_CAPTURE),
+    return camera_->init(manager->get_device_for_call(DEVICE_VIDEO_CAPTURE),
                          [this](auto picture, const auto& source) { take_picture(picture, source); });
 }
 

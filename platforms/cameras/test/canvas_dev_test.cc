@@ -18,7 +18,7 @@ TEST_F(Canvas, HandsPicturesToItsWindow)
     ASSERT_EQ(factory->op->create_stream(factory, &param, nullptr, nullptr, &stream), PJ_SUCCESS);
 
     std::vector<uint8_t> picture;
-    make_black_nv12_frame(&picture, {640, 360, 30, VIDEO_TYPE_NV12});
+    make_black_frame(&picture, {640, 360, 30, VIDEO_TYPE_NV12});
     pjmedia_frame frame;
     frame.format_id = PJMEDIA_FORMAT_NV12;
     frame.buf = picture.data();

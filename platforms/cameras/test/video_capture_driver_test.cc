@@ -204,11 +204,14 @@ TEST_F(VideoCaptureDriver, NeverCallsBackAfterItsStop)
 TEST_F(VideoCaptureDriver, MakesBlackPictures)
 {
     std::vector<uint8_t> picture;
-    EXPECT_EQ(make_black_nv12_frame(&picture, {640, 480, 30, VIDEO_TYPE_YUY2}), -1);
-    EXPECT_EQ(make_black_nv12_frame(&picture, {0x8000, 0x8000, 30, VIDEO_TYPE_NV12}), -1);
-    EXPECT_EQ(make_black_nv12_frame(&picture, VGA), 0);
-    ASSERT_EQ(picture.size(), 460'800U);
-    EXPECT_EQ(test_picture_colour(PJMEDIA_FORMAT_NV12, 640, 480, picture, 639, 479).green, 0);
+    EXPECT_EQ(make_black_frame(&picture, {640, 480, 30, VIDEO_TYPE_MJPEG}), -1);
+    EXPECT_EQ(make_black_frame(&picture, {0x8000, 0x8000, 30, VIDEO_TYPE_NV12}), -1);
+    for (const video_type type : {VIDEO_TYPE_NV12, VIDEO_TYPE_YUY2, VIDEO_TYPE_BGRA}) {
+        SCOPED_TRACE(type);
+        EXPECT_EQ(make_black_frame(&picture, {640, 480, 30, type}), 0);
+        const auto colour = test_picture_colour(video_type_to_format_id(type), 640, 480, picture, 639, 479);
+        EXPECT_EQ(colour.green + colour.red + colour.blue, 0);
+    }
 }
 
 }  // namespace

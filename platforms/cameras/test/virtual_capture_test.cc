@@ -151,6 +151,7 @@ TEST_F(VirtualCapture, FollowsACameraThatComesAndGoes)
         let_time_pass(seconds(1));
         return was_reported("usb-1", DEVICE_VIDEO_OTHER);
     }));
+    EXPECT_EQ(window_.luma(), 16) << "the last picture stays";
     plug_in({HD}, "usb-1");
     EXPECT_TRUE(happens([&] { return cameras_->tick("usb-1") && fetch(stream) == 1280; })) << "it came back";
     plug_in_and_wait({VGA}, "usb-2");
@@ -158,7 +159,7 @@ TEST_F(VirtualCapture, FollowsACameraThatComesAndGoes)
     EXPECT_TRUE(happens([&] { return cameras_->tick("usb-2") && fetch(stream) == 640; }));
 
     EXPECT_EQ(stream->op->stop(stream), PJ_SUCCESS);
-    EXPECT_FALSE(cameras_->tick("usb-2"));
+    EXPECT_TRUE(happens([&] { return !cameras_->tick("usb-2"); }));
     stream->op->destroy(stream);
 }
 
@@ -242,7 +243,7 @@ TEST_F(VirtualCapture, TakesPicturesFromTheHostApplication)
     EXPECT_EQ(chain.stats()->figures().issues, 0U);
 
     stream->op->destroy(stream);
-    EXPECT_FALSE(cameras_->tick("usb-2"));
+    EXPECT_TRUE(happens([&] { return !cameras_->tick("usb-2"); }));
     manager_->clear_video_device_callback();
     set_virtual_video_driver_factory(nullptr);
 }

@@ -123,6 +123,8 @@ void device_manager::on_device_changed(device_type type, device_event_kind kind,
         return;
     PJ_LOG(4, SENDER, "Event Type: %d for %s.", kind, tables_[type].name);
     update_table(type, kind, id);
+    if (kind != DEVICE_REMOVED && get_device_info(id, type).connected)
+        select_missed(type, id);
     if (kind == DEVICE_ADDED) {
         if (type == DEVICE_VIDEO_CAPTURE)
             select_video_again(id);

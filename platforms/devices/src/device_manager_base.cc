@@ -36,12 +36,21 @@ void device_manager_base::clear_video_device_callback()
 int32_t device_manager_base::set_selected_audio_devices(const std::string& capture_id, const std::string& playback_id)
 {
     const std::lock_guard order(selection_order_mutex_);
+    {
+        const std::lock_guard lock(missed_mutex_);
+        missed_ids_[DEVICE_AUDIO_CAPTURE].clear();
+        missed_ids_[DEVICE_AUDIO_PLAYBACK].clear();
+    }
     return select_audio(capture_id, playback_id);
 }
 
 int32_t device_manager_base::set_selected_video_device(const std::string& id)
 {
     const std::lock_guard order(selection_order_mutex_);
+    {
+        const std::lock_guard lock(missed_mutex_);
+        missed_ids_[DEVICE_VIDEO_CAPTURE].clear();
+    }
     return select_video(id);
 }
 
@@ -53,6 +62,44 @@ std::string device_manager_base::get_current_device_id(device_type type)
     }
     const std::lock_guard lock(audio_mutex_);
     return type == DEVICE_AUDIO_CAPTURE ? capture_id_ : type == DEVICE_AUDIO_PLAYBACK ? playback_id_ : std::string();
+}
+
+/// Drivers ask under their own locks, which selections take too: this changes the selection without their order.
+std::string device_manager_base::get_device_for_call(device_type type)
+{
+    const std::string selected = get_current_device_id(type);
+    if (selected.empty() || get_device_info(selected, type).connected)
+        return selected;
+    const std::string stand_in = get_default_device(type);
+    if (stand_in.empty() || stand_in == selected)
+        return selected;
+
+    PJ_LOG(3, SENDER, "Device %s is gone: %s stands in for it", selected.c_str(), stand_in.c_str());
+    {
+        const std::lock_guard lock(type == DEVICE_VIDEO_CAPTURE ? video_mutex_ : audio_mutex_);
+        std::string& current = type == DEVICE_VIDEO_CAPTURE   ? video_id_
+                               : type == DEVICE_AUDIO_CAPTURE ? capture_id_
+                                                              : playback_id_;
+        if (current != selected)
+            return current;  // the application has just chosen another one
+        current = stand_in;
+    }
+    const std::lock_guard lock(missed_mutex_);
+    if (missed_ids_[type].empty())
+        missed_ids_[type] = selected;
+    return stand_in;
+}
+
+void device_manager_base::select_missed(device_type type, const std::string& id)
+{
+    const std::lock_guard order(selection_order_mutex_);
+    {
+        const std::lock_guard lock(missed_mutex_);
+        if (missed_ids_[type] != id)
+            return;
+        missed_ids_[type].clear();
+    }
+    select(type, id);
 }
 
 void device_manager_base::set_first_selection(const std::string& capture_id, const std::string& playback_id,
@@ -68,6 +115,11 @@ void device_manager_base::select_if_none(device_type type, const std::string& id
     const std::lock_guard order(selection_order_mutex_);
     if (!get_current_device_id(type).empty())
         return;
+    select(type, id);
+}
+
+void device_manager_base::select(device_type type, const std::string& id)
+{
     if (type == DEVICE_VIDEO_CAPTURE)
         select_video(id);
     else if (type == DEVICE_AUDIO_CAPTURE)

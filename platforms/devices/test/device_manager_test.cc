@@ -93,6 +93,28 @@ TEST_F(DeviceManager, TheFirstDeviceOfAKindIsSelectedAndACallGetsIt)
     EXPECT_EQ(opened.size(), 4u);
 }
 
+/// The headset lies in a drawer today, and is plugged in during the second call.
+TEST_F(DeviceManager, ACallWithoutItsDeviceGetsTheDefaultOneForThatTime)
+{
+    sound->plug_in(DEVICE_AUDIO_CAPTURE, "headset");
+    const auto manager = create();
+    std::vector<std::string> opened;
+    manager->set_audio_device_callback([&](const std::string& microphone, const std::string&) {
+        opened.push_back(microphone);
+        return 0;
+    });
+    EXPECT_EQ(manager->get_device_for_call(DEVICE_AUDIO_CAPTURE), "headset");
+    sound->pull_out(DEVICE_AUDIO_CAPTURE, "headset");
+    EXPECT_EQ(manager->get_device_for_call(DEVICE_AUDIO_CAPTURE), "headset") << "there is no other";
+    sound->plug_in(DEVICE_AUDIO_CAPTURE, "laptop");
+    sound->make_default(DEVICE_AUDIO_CAPTURE, "laptop");
+    EXPECT_EQ(manager->get_current_device_id(DEVICE_AUDIO_CAPTURE), "headset") << "a call that runs waits for it";
+    EXPECT_EQ(manager->get_device_for_call(DEVICE_AUDIO_CAPTURE), "laptop");
+    EXPECT_THAT(list(*manager, DEVICE_AUDIO_CAPTURE), ElementsAre(listed("laptop", true, true)));
+    sound->plug_in(DEVICE_AUDIO_CAPTURE, "headset");
+    EXPECT_THAT(opened, ElementsAre("headset"));
+}
+
 TEST_F(DeviceManager, ReportsProblemsButNoSuccess)
 {
     const auto manager = create();

@@ -28,7 +28,7 @@ public:
 
     /// Only once: 1 when it was done already, or without a callback.
     virtual int32_t init(const std::string& device_id, video_frame_callback callback) = 0;
-    /// The pictures have the size and format that was asked for.
+    /// The pictures have the size and format that was asked for. A camera that doesn't answer in time may still begin.
     virtual int32_t start(const video_capability& wanted) = 0;
     /// No callback runs any more when it returns.
     virtual int32_t stop() = 0;
@@ -40,9 +40,8 @@ public:
 /// Takes the pictures from get_camera_system(). Drivers may share a camera, each with a format of its own.
 std::shared_ptr<video_capture_driver> video_capture_driver_create();
 
-/// Empty when the camera can't be opened.
+/// Empty when the camera can't be opened. Only who asks first waits for the camera.
 std::vector<video_capability> get_video_capabilities(const std::string& device_id);
 
-/// Black, for as long as there is no other picture. Leaves a buffer of the right size as it is. -1 when the format
-/// isn't NV12, or has no size.
-int32_t make_black_nv12_frame(std::vector<uint8_t>* buffer, const video_capability& format);
+/// Black, for as long as there is no other picture: NV12, YUY2 or BGRA. -1 for other formats, and without a size.
+int32_t make_black_frame(std::vector<uint8_t>* buffer, const video_capability& format);

@@ -3,6 +3,7 @@
 /// The device manager: which devices there are, which of them the application has chosen, and whom to tell about
 /// changes and problems.
 
+#include <array>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -36,6 +37,9 @@ public:
     int32_t set_selected_audio_devices(const std::string& capture_id, const std::string& playback_id);
     int32_t set_selected_video_device(const std::string& id);
     std::string get_current_device_id(device_type type);
+    /// The same for a call that begins. While the selected device is gone, the default one is selected in its place,
+    /// until that device is back.
+    std::string get_device_for_call(device_type type);
 
     // ---- problems ----
 
@@ -63,8 +67,11 @@ protected:
     void select_if_none(device_type type, const std::string& id);
     /// The selected camera was pulled out and is back. Microphones and speakers start again by themselves.
     void select_video_again(const std::string& id);
+    /// A device is there: when a call had to begin without it, it is selected again.
+    void select_missed(device_type type, const std::string& id);
 
 private:
+    void select(device_type type, const std::string& id);
     int32_t select_audio(const std::string& capture_id, const std::string& playback_id);
     int32_t select_video(const std::string& id);
 
@@ -78,7 +85,9 @@ private:
     std::mutex video_mutex_;  ///< guards the next two
     std::string video_id_;
     video_device_callback video_device_callback_;
-    std::mutex status_mutex_;  ///< guards the next one, and is held while it runs
+    std::mutex missed_mutex_;                ///< guards the next one; no other is taken with it
+    std::array<std::string, 3> missed_ids_;  ///< by type: selected by the application, and gone when a call began
+    std::mutex status_mutex_;                ///< guards the next one, and is held while it runs
     device_status_callback device_status_callback_;
 };
 
