@@ -141,16 +141,20 @@ TEST_F(CalleeAnswers, WithSound)
 
 TEST_F(CalleeAnswers, WithVideoIfTheyHaveTheCodecs)
 {
-    for (const bool has_codec : {true, false}) {
+    const struct {
+        std::string video;
+        bool has_codec;
+    } cases[] = {{"<video dec='VP8' enc='vp8'/>", true}, {"<video dec='H265' enc='vp8'/>", false}, {"", false}};
+    for (const auto& [video, has_codec] : cases) {
+        SCOPED_TRACE(video);
         clear();
         ASSERT_EQ(start_call("A", {PEER}, true), PJ_SUCCESS);
         ctx()->media.codec_mask = KO_VIDEO_CODEC_VP8 | KO_VIDEO_CODEC_H264;
         ctx()->relays.relays.count = 1;
         reach_relay();
-        const std::string answer = std::string("<accept call-id='A'><audio enc='opus' rate='16000'/><video dec='") +
-                                   (has_codec ? "VP8" : "H265") + "' enc='vp8'/></accept>";
         EXPECT_EQ(receive_message(PREACCEPT), PJ_SUCCESS);
-        EXPECT_EQ(receive_message(answer), PJ_SUCCESS);
+        EXPECT_EQ(receive_message("<accept call-id='A'><audio enc='opus' rate='16000'/>" + video + "</accept>"),
+                  PJ_SUCCESS);
         EXPECT_EQ(ctx()->state, kCallStateCallActive);
         EXPECT_EQ(ctx()->video.is_enabled, has_codec);
         EXPECT_EQ(count_events(KO_EVENT_VIDEO_CODEC_MISMATCH), !has_codec);

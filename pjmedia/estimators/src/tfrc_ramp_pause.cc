@@ -21,6 +21,13 @@ ramp_up_ceiling compare(float ceiling, float adjusted, float rate)
     return result;
 }
 
+/// The peer never receives more than is sent. Where it gets (nearly) all, the link has shown no limit.
+bool arrives(const rc_rtcp_report& report, float share)
+{
+    return !report.sfu.is_sfu &&
+           static_cast<float>(report.peer_video_rx_rate) >= share * static_cast<float>(report.video_tx_rate);
+}
+
 }  // namespace
 
 ramp_up_ceiling tfrc_sender_bwe::find_ceiling(const rc_rtcp_report& report) const
@@ -99,6 +106,7 @@ ramp_up_ceiling tfrc_sender_bwe::handle_pause_and_resume_ramp_up(const tfrc_upda
            report.peer_audio_rx_rate, step.link());
 
     if (params_->cc_bwe_slow_ramp_up_peer_rx_bitrate) {
+        found.is_close &= !arrives(report, params_->cc_bwe_slow_ramp_up_ceiling_multiplier);
         if (found.is_close) {
             fall_back(step.now);
             PJ_LOG(3, SENDER, "Pause sender bwe ramp up, close to peer rx bitrate, adj thr %d dir:%s", found.adjusted,

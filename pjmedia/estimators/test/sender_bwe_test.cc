@@ -265,14 +265,15 @@ TEST(SenderBwe, TheRisePausesNearWhatThePeerReceives)
     sender_side side;
     side.params.enable_cc_bwe_slow_ramp_up = side.params.cc_bwe_slow_ramp_up_peer_rx_bitrate = true;
     side.report.peer_video_rx_rate = 500'000;  // and 10,000 for the voice
+    side.report.video_tx_rate = 600'000;
     side.tell(50);
     side.tell(50);
     side.set_estimate(460'001);
     side.tell(50);
     EXPECT_EQ(side.estimate(), 460'001);
-    side.report.peer_video_rx_rate = 520'000;
+    side.report.video_tx_rate = 510'000;
     side.tell(50);
-    EXPECT_GT(side.estimate(), 460'001);
+    EXPECT_GT(side.estimate(), 460'001) << "all that was sent arrived";
 
     // By signs of congestion: once paused, it takes five seconds without any.
     side.params.cc_bwe_slow_ramp_up_peer_rx_bitrate = false;
