@@ -47,6 +47,7 @@ void select_echo_canceller(const ko_aec_params& aec, pjmedia_echo_settings* out)
 pjmedia_echo_settings select_ec_agc_ns_options(const ko_media_params& params, uint32_t clock_rate)
 {
     constexpr uint32_t NARROWBAND = 8000;
+    constexpr uint8_t LOWEST_TARGET = 31, MOST_GAIN = 90;  // dB, as the canceller's library allows
     pjmedia_echo_settings settings;
     if (!params.aec.enable && !params.agc.enable && !params.ns.enable) {
         PJ_LOG(3, SENDER, "all aec/agc/ns are disabled, use default options");
@@ -55,8 +56,11 @@ pjmedia_echo_settings select_ec_agc_ns_options(const ko_media_params& params, ui
     select_echo_canceller(params.aec, &settings);
     settings.noise_suppression = params.ns.enable == 1 && clock_rate != NARROWBAND;
     settings.gain_control = params.agc.enable == 1;
-    settings.gain_target = params.agc.target_level;
-    settings.highest_gain = params.agc.compression_gain;
+    if (params.agc.target_level <= LOWEST_TARGET)
+        settings.gain_target = params.agc.target_level;
+    if (params.agc.compression_gain <= MOST_GAIN)
+        settings.highest_gain = params.agc.compression_gain;
+    settings.limits_gain = params.agc.limiter_enable;
     if (params.agc.enable == 1 || settings.noise_suppression || params.hpf.enable)
         settings.options |= PJMEDIA_ECHO_USE_SW_ECHO | PJMEDIA_ECHO_SUPPORTED;
     return settings;

@@ -3,8 +3,10 @@
 #include "echo_backend.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include <webrtc/modules/audio_processing/include/audio_processing.h>
@@ -12,16 +14,34 @@
 #include <pj/log.h>
 #include <pj/status.h>
 
+#include "echo_finder.h"
+
 // The installed library knows one canceller, the classic one. Both back ends run on it. It takes blocks of 10 ms: of
 // 16-bit samples at four rates only, of floats at any. Calls may run at 24 kHz.
+//
+// Its filter spans 128 ms, and needs long to find an echo that comes later. So played sound is held back here until its
+// echo is due.
 
 /// May be used by a playback and a capture thread at a time: the library locks.
 struct echo_backend {
     std::unique_ptr<webrtc::AudioProcessing> processing;
     size_t samples_per_frame = 0;
     webrtc::StreamConfig format;  ///< of one block
-    std::vector<float> played;    ///< one block, from -1 to 1
+    webrtc::EchoCancellation::SuppressionLevel suppression = webrtc::EchoCancellation::kHighSuppression;  ///< at most
+
+    echo_finder finder;
+    std::atomic<size_t> blocks_held_back{0};
+
+    // ---- for the playback thread ----
+
+    std::vector<std::vector<float>> played;  ///< the last blocks, from -1 to 1, in turn
+    size_t played_count = 0;
+    std::vector<float> reference;
+
+    // ---- for the capture thread ----
+
     std::vector<float> captured;
+    bool does_filter_suffice = false;
 };
 
 namespace {
@@ -32,7 +52,15 @@ using webrtc::EchoCancellation;
 constexpr char SENDER[] = "echo_webrtc";
 constexpr uint32_t MIN_CLOCK_RATE = 8000;
 constexpr uint32_t MAX_CLOCK_RATE = 48000;
-constexpr int REPORTED_DELAY_MS = 10;
+constexpr int BLOCK_MS = 10;
+constexpr size_t KEPT_BLOCKS = 64;  ///< more than the finder's longest delay
+// With this one reported, the filter finds echoes that come after 15 to 140 ms.
+constexpr int REPORTED_DELAY_MS = 60;
+constexpr int SHORTEST_DELAY_MS = 25;
+constexpr int USUAL_DELAY_MS = 60;
+constexpr int LONGEST_DELAY_MS = 130;
+/// What the filter takes away when it knows the room.
+constexpr int GOOD_FILTER_DB = 12;
 constexpr float SAMPLE_SCALE = 32768;
 
 void read_block(const int16_t* samples, std::vector<float>* block)
@@ -59,19 +87,20 @@ void enable_gain_control(AudioProcessing* processing, const pjmedia_echo_setting
 {
     webrtc::GainControl* gain = processing->gain_control();
     if (gain->set_mode(webrtc::GainControl::kAdaptiveDigital) || gain->set_target_level_dbfs(settings.gain_target) ||
-        gain->set_compression_gain_db(settings.highest_gain) || gain->enable_limiter(true) || gain->Enable(true))
+        gain->set_compression_gain_db(settings.highest_gain) || gain->enable_limiter(settings.limits_gain) ||
+        gain->Enable(true))
         PJ_LOG(3, SENDER, "Unable to create WebRTC gain control");
 }
 
-pj_status_t create_backend(uint32_t clock_rate, uint32_t samples_per_frame,
-                           EchoCancellation::SuppressionLevel suppression, std::unique_ptr<echo_backend>* out)
+pj_status_t create_backend(uint32_t clock_rate, uint32_t samples_per_frame, const pjmedia_echo_settings& settings,
+                           EchoCancellation::SuppressionLevel suppression, webrtc::NoiseSuppression::Level noise_level,
+                           echo_backend** out)
 {
     if (clock_rate < MIN_CLOCK_RATE || clock_rate > MAX_CLOCK_RATE)
         return PJ_ENOTSUP;
 
     webrtc::Config config;
-    config.Set(new webrtc::DelayAgnostic(true));
-    config.Set(new webrtc::ExtendedFilter(true));  // for echoes that come more than 48 ms after what was played
+    config.Set(new webrtc::ExtendedFilter(true));
     auto backend = std::make_unique<echo_backend>();
     backend->processing.reset(AudioProcessing::Create(config));
     if (!backend->processing)
@@ -79,7 +108,9 @@ pj_status_t create_backend(uint32_t clock_rate, uint32_t samples_per_frame,
     backend->samples_per_frame = samples_per_frame;
     const int rate = static_cast<int>(clock_rate);
     backend->format = {rate, 1};
-    backend->played.resize(backend->format.num_frames());
+    backend->suppression = suppression;
+    backend->played.assign(KEPT_BLOCKS, std::vector<float>(backend->format.num_frames()));
+    backend->reference.resize(backend->format.num_frames());
     backend->captured.resize(backend->format.num_frames());
 
     EchoCancellation* canceller = backend->processing->echo_cancellation();
@@ -88,7 +119,11 @@ pj_status_t create_backend(uint32_t clock_rate, uint32_t samples_per_frame,
         backend->processing->Initialize(rate, rate, rate, AudioProcessing::kMono, AudioProcessing::kMono,
                                         AudioProcessing::kMono))
         return PJ_ENOTSUP;
-    *out = std::move(backend);
+    if (settings.noise_suppression)
+        enable_noise_suppression(backend->processing.get(), noise_level);
+    if (settings.gain_control)
+        enable_gain_control(backend->processing.get(), settings);
+    *out = backend.release();
     return PJ_SUCCESS;
 }
 
@@ -99,15 +134,49 @@ void destroy(echo_backend* backend)
 
 pj_status_t process_played(echo_backend* backend, const int16_t* samples)
 {
-    read_block(samples, &backend->played);
-    float* const block = backend->played.data();
+    const size_t number = KEPT_BLOCKS + backend->played_count++;
+    std::vector<float>& newest = backend->played[number % KEPT_BLOCKS];
+    read_block(samples, &newest);
+    backend->finder.add_played(newest);
+    backend->reference = backend->played[(number - backend->blocks_held_back) % KEPT_BLOCKS];
+    float* const block = backend->reference.data();
     return backend->processing->ProcessReverseStream(&block, backend->format, backend->format, &block) ? PJ_EUNKNOWN
                                                                                                        : PJ_SUCCESS;
+}
+
+void hold_back_until_echo(echo_backend* backend, int delay_ms)
+{
+    const int left_ms = delay_ms - BLOCK_MS * static_cast<int>(backend->blocks_held_back);
+    if (left_ms >= SHORTEST_DELAY_MS && left_ms <= LONGEST_DELAY_MS)
+        return;
+    backend->blocks_held_back = std::max(0, delay_ms - USUAL_DELAY_MS) / BLOCK_MS;
+    backend->does_filter_suffice = false;
+    PJ_LOG(4, SENDER, "The echo comes after %d ms", delay_ms);
+}
+
+/// What goes beyond the filter takes the near speaker's words along when both speak. So there is no more of it than the
+/// room needs: hardly any with a headset, or when the filter does most of the work.
+void choose_suppression(echo_backend* backend)
+{
+    EchoCancellation* canceller = backend->processing->echo_cancellation();
+    EchoCancellation::Metrics metrics;
+    if (canceller->GetMetrics(&metrics) == AudioProcessing::kNoError && metrics.a_nlp.instant >= GOOD_FILTER_DB)
+        backend->does_filter_suffice = true;
+    const auto level = backend->does_filter_suffice || backend->finder.is_there_none()
+                           ? EchoCancellation::kLowSuppression
+                           : backend->suppression;
+    if (level != canceller->suppression_level())  // it forgets its metrics
+        canceller->set_suppression_level(level);
 }
 
 pj_status_t process_captured(echo_backend* backend, int16_t* samples, bool* flag)
 {
     read_block(samples, &backend->captured);
+    if (backend->finder.add_captured(backend->captured)) {
+        if (const std::optional<int> delay_ms = backend->finder.delay_ms())
+            hold_back_until_echo(backend, *delay_ms);
+        choose_suppression(backend);
+    }
     float* const block = backend->captured.data();
     backend->processing->set_stream_delay_ms(REPORTED_DELAY_MS);
     if (backend->processing->ProcessStream(&block, backend->format, backend->format, &block))
@@ -155,15 +224,7 @@ pj_status_t classic_create(uint32_t clock_rate, uint32_t channel_count, uint32_t
     constexpr EchoCancellation::SuppressionLevel LEVELS[] = {
         EchoCancellation::kLowSuppression, EchoCancellation::kModerateSuppression, EchoCancellation::kHighSuppression};
     const auto suppression = LEVELS[std::min<size_t>(settings.nlp_mode, std::size(LEVELS) - 1)];
-    std::unique_ptr<echo_backend> backend;
-    if (const pj_status_t status = create_backend(clock_rate, samples_per_frame, suppression, &backend))
-        return status;
-    if (settings.noise_suppression)
-        enable_noise_suppression(backend->processing.get(), webrtc::NoiseSuppression::kLow);
-    if (settings.gain_control)
-        enable_gain_control(backend->processing.get(), settings);
-    *out = backend.release();
-    return PJ_SUCCESS;
+    return create_backend(clock_rate, samples_per_frame, settings, suppression, webrtc::NoiseSuppression::kLow, out);
 }
 
 void classic_reset(echo_backend* backend)
@@ -199,15 +260,8 @@ pj_status_t aec3_create(uint32_t clock_rate, uint32_t channel_count, uint32_t sa
         return PJ_ENOTSUP;
     }
     PJ_LOG(3, SENDER, "The library has no AEC3: the classic canceller stands in");
-    std::unique_ptr<echo_backend> backend;
-    // More of it takes the near speaker's words along when both speak.
-    if (const pj_status_t status =
-            create_backend(clock_rate, samples_per_frame, EchoCancellation::kModerateSuppression, &backend))
-        return status;
-    if (settings.noise_suppression)
-        enable_noise_suppression(backend->processing.get(), webrtc::NoiseSuppression::kModerate);
-    *out = backend.release();
-    return PJ_SUCCESS;
+    return create_backend(clock_rate, samples_per_frame, settings, EchoCancellation::kModerateSuppression,
+                          webrtc::NoiseSuppression::kModerate, out);
 }
 
 void aec3_reset(echo_backend*)

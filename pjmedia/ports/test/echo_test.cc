@@ -7,10 +7,13 @@
 #include <numbers>
 #include <numeric>
 #include <random>
+#include <span>
 #include <vector>
 
 #include <pj/status.h>
 #include <pjmedia/echo.h>
+#include <testing/simulated_sound/room.h>
+#include <testing/speech.h>
 #include <testing/test_pool.h>
 
 namespace {
@@ -35,49 +38,88 @@ std::vector<int16_t> make_voice(double seconds, uint32_t clock_rate)
     return voice;
 }
 
-double energy(const std::vector<int16_t>& samples)
+double energy(std::span<const int16_t> samples)
 {
     return std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.0);
 }
 
-TEST(Echo, FallsByTwentyDecibelsWithinTwoSeconds)
+TEST(Echo, IsGoneAfterFourSecondsInEachRoom)
 {
     struct {
         pjmedia_echo_algorithm algorithm;
         uint32_t clock_rate;
-    } cases[] = {{PJMEDIA_ECHO_CLASSIC, 16000},
-                 {PJMEDIA_ECHO_CLASSIC, 24000},
-                 {PJMEDIA_ECHO_AEC3, 16000},
-                 {PJMEDIA_ECHO_AEC3, 24000}};
-    for (const auto& [algorithm, clock_rate] : cases) {
-        SCOPED_TRACE(testing::Message() << "algorithm " << algorithm << " at " << clock_rate << " Hz");
-        const std::vector<int16_t> voice = make_voice(4, clock_rate);
-        const uint32_t frame = clock_rate / 50;
+        uint32_t delay_ms;
+        uint32_t later_delay_ms = 0;  ///< after four seconds; six more pass
+        size_t lost_period = 1000;    ///< the microphone loses each so manieth frame
+    } cases[] = {
+        {PJMEDIA_ECHO_CLASSIC, 16000, 20},     {PJMEDIA_ECHO_CLASSIC, 16000, 250},
+        {PJMEDIA_ECHO_CLASSIC, 24000, 120},    {PJMEDIA_ECHO_AEC3, 48000, 200},
+        {PJMEDIA_ECHO_AEC3, 16000, 60, 0, 40}, {PJMEDIA_ECHO_CLASSIC, 16000, 60, 200},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "case " << &c - cases);
+        const std::vector<int16_t> voice = spoken_words(c.clock_rate);
+        const uint32_t frame = c.clock_rate / 50;
         test_pool pool;
         pjmedia_echo_state* echo = nullptr;
-        const pjmedia_echo_settings settings = settings_for(algorithm);
-        ASSERT_EQ(pjmedia_echo_create2(pool, clock_rate, 1, frame, 128, &settings, &echo), PJ_SUCCESS);
+        const pjmedia_echo_settings settings = settings_for(c.algorithm);
+        ASSERT_EQ(pjmedia_echo_create2(pool, c.clock_rate, 1, frame, 128, &settings, &echo), PJ_SUCCESS);
 
-        const size_t delay = clock_rate * 80 / 1000;
-        double before = 0, after = 0;
-        for (size_t start = 0; start + frame <= voice.size(); start += frame) {
+        simulated_room room(c.clock_rate, c.delay_ms, 0.5);
+        double played = 0, left = 0;
+        const size_t frames = c.later_delay_ms ? 650 : 350;
+        for (size_t i = 0; i < frames; i++) {
+            const std::span<const int16_t> said = std::span(voice).subspan(i * frame % (voice.size() - frame), frame);
+            if (c.later_delay_ms && i == 200)
+                room.set_delay(c.clock_rate, c.later_delay_ms);
+            room.play(said);
+            EXPECT_EQ(pjmedia_echo_playback(echo, said.data()), PJ_SUCCESS);
             std::vector<int16_t> heard(frame);
-            for (size_t i = 0; i < frame; i++) {
-                if (start + i >= delay)
-                    heard[i] = static_cast<int16_t>(voice[start + i - delay] / 2);
-            }
-            const bool counts = start >= 2 * clock_rate;
+            room.capture(heard);
+            if (i % c.lost_period == c.lost_period - 1)
+                continue;
             bool flag = false;
-            EXPECT_EQ(pjmedia_echo_playback(echo, &voice[start]), PJ_SUCCESS);
-            if (start / frame % 40 == 39)
-                continue;  // the microphone loses a frame now and then
-            before += counts ? energy(heard) : 0;
             EXPECT_EQ(pjmedia_echo_capture(echo, heard.data(), &flag), PJ_SUCCESS);
-            after += counts ? energy(heard) : 0;
+            if (i >= frames - 150) {
+                played += energy(said);
+                left += energy(heard);
+            }
         }
-        EXPECT_GT(10 * std::log10(before / std::max(after, 1.0)), 20);
+        EXPECT_GT(10 * std::log10(played / std::max(left, 1.0)), 35);
         pjmedia_echo_destroy(echo);
     }
+}
+
+TEST(Echo, WhoHearsTheOtherOneInAHeadsetLosesNoWords)
+{
+    constexpr uint32_t CLOCK_RATE = 16000, FRAME = 320;
+    const std::vector<int16_t> voice = spoken_words(CLOCK_RATE);
+    const std::vector<int16_t> own_voice = make_voice(12, CLOCK_RATE);
+    test_pool pool;
+    pjmedia_echo_state* echo = nullptr;
+    const pjmedia_echo_settings settings = settings_for(PJMEDIA_ECHO_CLASSIC);
+    ASSERT_EQ(pjmedia_echo_create2(pool, CLOCK_RATE, 1, FRAME, 128, &settings, &echo), PJ_SUCCESS);
+    constexpr size_t PIECE = 5;  // frames: what is heard comes a little later than it was said
+    int spoken = 0, lost = 0;
+    double before = 0, after = 0;
+    for (size_t i = 0; i < 1000; i++) {
+        const size_t start = i * FRAME % (voice.size() - FRAME);
+        std::vector<int16_t> own(own_voice.begin() + start, own_voice.begin() + start + FRAME);
+        before += energy(own);
+        bool flag = false;
+        EXPECT_EQ(pjmedia_echo_playback(echo, &voice[start]), PJ_SUCCESS);
+        EXPECT_EQ(pjmedia_echo_capture(echo, own.data(), &flag), PJ_SUCCESS);
+        after += energy(own);
+        if (i % PIECE != PIECE - 1)
+            continue;
+        if (i >= 200 && before > PIECE * FRAME * 500.0 * 500) {
+            spoken++;
+            lost += after < before / 10;
+        }
+        before = after = 0;
+    }
+    EXPECT_LT(lost, 0.02 * spoken) << "of " << spoken;
+    pjmedia_echo_destroy(echo);
 }
 
 TEST(Echo, WhatCannotBeCancelledIsRefused)

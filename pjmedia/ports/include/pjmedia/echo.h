@@ -30,6 +30,7 @@ struct pjmedia_echo_settings {
     bool gain_control = false;
     uint8_t gain_target = 3;   ///< dB below full scale
     uint8_t highest_gain = 9;  ///< dB
+    bool limits_gain = true;   ///< nothing gets louder than the target
 };
 
 struct pjmedia_echo_stat {
