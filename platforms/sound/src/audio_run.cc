@@ -14,7 +14,7 @@ using namespace std::chrono_literals;
 
 static constexpr char SENDER[] = "audio_driver_component";
 static constexpr auto LONGEST_START = 3000ms;
-/// A device that has nothing to say for so long has failed.
+/// A device that has nothing to say for so long has failed. Some, such as Bluetooth headsets, take longer to begin.
 static constexpr auto LONGEST_SILENCE = 500ms;
 
 audio_run::audio_run(const audio_format& format, audio_frame_callback callback)
@@ -122,8 +122,8 @@ device_error audio_run::runloop()
     }
     changed_.notify_all();
 
-    for (;;) {
-        switch (wait_for_event()) {
+    for (auto longest = LONGEST_START;; longest = LONGEST_SILENCE) {
+        switch (wait_for_event(longest)) {
             case event::STOP:
                 return {};
             case event::NONE:
@@ -135,10 +135,10 @@ device_error audio_run::runloop()
     }
 }
 
-audio_run::event audio_run::wait_for_event()
+audio_run::event audio_run::wait_for_event(std::chrono::milliseconds longest)
 {
     std::unique_lock lock(mutex_);
-    if (!pj_wait(changed_, lock, pj_time_limit(LONGEST_SILENCE), [this] { return is_stopped_ || has_audio_event_; }))
+    if (!pj_wait(changed_, lock, pj_time_limit(longest), [this] { return is_stopped_ || has_audio_event_; }))
         return event::NONE;
     has_audio_event_ = false;
     return is_stopped_ ? event::STOP : event::AUDIO;

@@ -51,7 +51,7 @@ private:
 
     void run();
     device_error runloop();
-    event wait_for_event();
+    event wait_for_event(std::chrono::milliseconds longest);
 
     std::mutex callback_mutex_;  ///< guards the next one, and is held while it runs
     audio_frame_callback callback_;

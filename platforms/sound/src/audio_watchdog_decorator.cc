@@ -15,10 +15,10 @@ public:
         : inner_(inner),
           capture_(DEVICE_AUDIO_CAPTURE,
                    {&audio_driver::start_capture, &audio_driver::stop_capture, &audio_driver::get_capture_state}, inner,
-                   manager, stats, mutex_),
+                   manager, stats),
           render_(DEVICE_AUDIO_PLAYBACK,
                   {&audio_driver::start_render, &audio_driver::stop_render, &audio_driver::get_render_state}, inner,
-                  manager, stats, mutex_)
+                  manager, stats)
     {
     }
 

@@ -5,13 +5,11 @@
 #include <algorithm>
 #include <utility>
 
-#include <ko/thread.h>
-
 using namespace std::chrono_literals;
 
-static constexpr auto TICK = 250ms;
-static constexpr int FIRST_CHECK = 16;  // ticks
-static constexpr int CHECK_PERIOD = 8;
+static constexpr auto TICK = 100ms;
+static constexpr auto FIRST_CHECK = 4000ms;
+static constexpr auto CHECK_PERIOD = 2000ms;
 /// A device that can't be started is reported after so many frames, again and again.
 static constexpr int REPORT_PERIOD = 100;
 
@@ -46,6 +44,12 @@ bool watched_callback::take_calls()
     return std::exchange(has_called_, false);
 }
 
+bool watched_callback::is_fed_by_device()
+{
+    const std::lock_guard lock(mutex_);
+    return is_fed_by_device_;
+}
+
 void watched_callback::forget_calls()
 {
     const std::lock_guard lock(mutex_);
@@ -62,13 +66,12 @@ void watched_callback::clear()
 
 watched_direction::watched_direction(device_type type, const driver_operations& operations,
                                      std::shared_ptr<audio_driver> inner, std::shared_ptr<device_manager_base> manager,
-                                     std::shared_ptr<mic_speaker_stats> stats, std::mutex& watchdog_mutex)
+                                     std::shared_ptr<mic_speaker_stats> stats)
     : type_(type),
       operations_(operations),
       inner_(std::move(inner)),
       manager_(std::move(manager)),
-      stats_(std::move(stats)),
-      watchdog_mutex_(watchdog_mutex)
+      stats_(std::move(stats))
 {
 }
 
@@ -88,20 +91,18 @@ audio_frame_callback watched_direction::init(const std::string& id, const audio_
     callback_ = std::make_shared<watched_callback>(format, std::move(callback));
     id_ = id;
     frame_msec_ = std::max(format.frame_msec(), 1u);
-    is_started_ = false;
+    is_started_ = was_silent_ = false;
     return
         [watched = callback_](void* frame, const audio_format& its) { return watched->call_from_device(frame, its); };
 }
 
+/// The device opens on the timer's thread: it may take its time, and the caller holds the engine's mutexes.
 void watched_direction::start()
 {
     end_watching();
     is_started_ = callback_ != nullptr;
     if (is_started_)
-        starter_ = std::thread([this] {
-            ko_thread_register_if_needed();
-            watch(start_driver(), DEVICE_CONTEXT_START);
-        });
+        watch(true);
 }
 
 void watched_direction::stop()
@@ -114,39 +115,41 @@ void watched_direction::stop()
 void watched_direction::go_on(const std::string& id, int32_t result)
 {
     id_ = id;
+    was_silent_ = false;
     if (!is_started_)
         return;
     const int32_t issue = device_issue_for_device(result, type_);
+    if (issue)
+        feed(issue, DEVICE_CONTEXT_SELECTION);
     // A device that had failed is tried again, also when only the other direction got a new one.
-    if (!issue && (*inner_.*operations_.get_state)() != kAudioDriverRunning)
-        watch(start_driver(), DEVICE_CONTEXT_START);
-    else
-        watch(issue, DEVICE_CONTEXT_SELECTION);
+    watch(!issue && state() != kAudioDriverRunning);
 }
 
 // ---- watching ----
 
-void watched_direction::watch(int32_t issue, device_issue_context context)
+void watched_direction::watch(bool shall_start)
 {
-    if (issue)
-        feed(issue, context);
-    check_timer_.emplace(
-        [this, tick = 0]() mutable {
-            tick++;
-            const bool is_due = tick >= FIRST_CHECK && tick % CHECK_PERIOD == 0;
-            const bool has_failed = (*inner_.*operations_.get_state)() == kAudioDriverFailed;
-            if (is_due || (has_failed && !issue_))
-                check(has_failed);
+    if (was_silent_)
+        feed(DEVICE_OKAY, DEVICE_CONTEXT_STREAMING);
+    timer_.emplace(
+        [this, shall_start, next_check = pj_time_limit(was_silent_ ? CHECK_PERIOD : FIRST_CHECK)]() mutable {
+            const bool is_due = next_check.stretch() == 0ns;
+            if (is_due)
+                next_check = pj_time_limit(CHECK_PERIOD);
+            if (std::exchange(shall_start, false))
+                start_driver();
+            else if (is_due)
+                check();
+            else if (state() == kAudioDriverFailed && callback_->is_fed_by_device())
+                restart_driver();  // until now it worked: many a sound server stands still for a moment
         },
-        TICK, TICK);
+        TICK, 0ms);
 }
 
-/// The check ends first: it may start a feeder.
+/// The timer ends first: it may start a feeder.
 void watched_direction::end_watching()
 {
-    if (starter_.joinable())
-        starter_.join();
-    check_timer_.reset();
+    timer_.reset();
     feeder_.reset();
     issue_ = DEVICE_OKAY;
     if (callback_)
@@ -174,26 +177,36 @@ void watched_direction::feed(int32_t issue, device_issue_context context)
         period, period);
 }
 
-/// On the timer's thread. Whoever holds the lock may be waiting for this to end.
-void watched_direction::check(bool has_failed)
+void watched_direction::start_driver()
 {
-    const std::unique_lock lock(watchdog_mutex_, std::try_to_lock);
-    if (!lock)
-        return;
-    if (callback_->take_calls() && !has_failed) {
+    const int32_t issue = device_issue_for_device((*inner_.*operations_.start)(), type_);
+    if (issue || feeder_)
+        feed(issue, DEVICE_CONTEXT_START);
+}
+
+/// There is silence until the device has something to say again.
+void watched_direction::restart_driver()
+{
+    callback_->forget_calls();
+    feed(issue_, DEVICE_CONTEXT_STREAMING);
+    (*inner_.*operations_.stop)();
+    start_driver();
+}
+
+void watched_direction::check()
+{
+    was_silent_ = !callback_->take_calls();
+    if (!was_silent_) {
         feeder_.reset();
         return;
     }
-
     if (!issue_) {
         const int32_t silent = device_issue_for_device(DEVICE_AUDIO_OTHER, type_);
         report(silent, DEVICE_CONTEXT_STREAMING);
         if (stats_)
             stats_->record_issue(silent);
     }
-    feed(issue_, DEVICE_CONTEXT_STREAMING);
-    (*inner_.*operations_.stop)();
-    feed(start_driver(), DEVICE_CONTEXT_START);
+    restart_driver();
 }
 
 void watched_direction::report(int32_t issue, device_issue_context context)

@@ -7,7 +7,6 @@
 #include <mutex>
 #include <optional>
 #include <string>
-#include <thread>
 #include <vector>
 
 #include <ko/audio_driver.h>
@@ -25,6 +24,8 @@ public:
     bool feed();
     /// Whether the device has called since the last time. If not, the feeder may.
     bool take_calls();
+    /// Whether the feeder must not.
+    bool is_fed_by_device();
     /// The device doesn't run: the feeder may at once.
     void forget_calls();
     /// It is not called any more.
@@ -39,7 +40,7 @@ private:
     bool is_fed_by_device_ = false;  ///< the device, since it was last found silent
 };
 
-/// All but the timers' functions run under the watchdog's lock.
+/// One thread at a time uses it. The timer's functions need no lock: all others first wait until it has ended.
 class watched_direction {
 public:
     /// The operations of the driver inside.
@@ -50,8 +51,7 @@ public:
     };
 
     watched_direction(device_type type, const driver_operations& operations, std::shared_ptr<audio_driver> inner,
-                      std::shared_ptr<device_manager_base> manager, std::shared_ptr<mic_speaker_stats> stats,
-                      std::mutex& watchdog_mutex);
+                      std::shared_ptr<device_manager_base> manager, std::shared_ptr<mic_speaker_stats> stats);
     ~watched_direction();
 
     /// Returns what the driver is to call.
@@ -63,10 +63,16 @@ public:
     void go_on(const std::string& id, int32_t result);
 
 private:
-    int32_t start_driver() { return device_issue_for_device((*inner_.*operations_.start)(), type_); }
-    void watch(int32_t issue, device_issue_context context);
+    audio_driver_state state() { return (*inner_.*operations_.get_state)(); }
+    void watch(bool shall_start);
     void feed(int32_t issue, device_issue_context context);
-    void check(bool has_failed);
+
+    // On the timer's thread.
+
+    void start_driver();
+    void restart_driver();
+    void check();
+
     void report(int32_t issue, device_issue_context context);
 
     const device_type type_;
@@ -74,14 +80,13 @@ private:
     const std::shared_ptr<audio_driver> inner_;
     const std::shared_ptr<device_manager_base> manager_;  ///< may be missing, as the next one
     const std::shared_ptr<mic_speaker_stats> stats_;
-    std::mutex& watchdog_mutex_;
 
     std::shared_ptr<watched_callback> callback_;
     std::string id_;
     uint32_t frame_msec_ = 0;
     bool is_started_ = false;
+    bool was_silent_ = false;      ///< at the last check, also when it was started anew since
     int32_t issue_ = DEVICE_OKAY;  ///< why the device could not be started, as the feeder reports it
     std::optional<periodic_timer> feeder_;
-    std::optional<periodic_timer> check_timer_;
-    std::thread starter_;
+    std::optional<periodic_timer> timer_;
 };
