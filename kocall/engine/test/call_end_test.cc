@@ -146,19 +146,22 @@ TEST_F(CallEnd, ByAPeersTerminate)
         const char* reason;
         const char* link_token;
         bool ends;
+        bool has_answered = false;
     } cases[] = {
         {"200@@", "", "", true},
         {"200.0:3@@", "", "", false},  // only the primary device speaks for the user that is called
+        {"200.0:3@@", "", "", true, true},
         {"200@@", "user_removed", "TOKEN", false},
         {"200@@", "user_removed", "", true},
     };
     settings.enable_removal = true;
-    for (const auto& [sender, reason, link_token, ends] : cases) {
+    for (const auto& [sender, reason, link_token, ends, has_answered] : cases) {
         SCOPED_TRACE(std::string(sender) + reason + link_token);
         clear();
         ASSERT_EQ(start_call("A"), PJ_SUCCESS);
         const ko_stream_mutex_guard lock;
         set_text(ctx()->link.token, link_token);
+        ctx()->signaling.is_callee_device_determined = has_answered;
         test_pool pool;
         terminate_message terminate;
         terminate.target_jid = terminate.target_device_jid = device_of(pool, sender);

@@ -8,6 +8,7 @@
 #include <pjmedia/endpoint.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
+#include <pjmedia/transport_srtp.h>
 #include <pjmedia/vid_codecs.h>
 #include <pjmedia/videodev.h>
 
@@ -39,7 +40,10 @@ pj_status_t init_audio_codecs(pjmedia_endpt* endpoint)
 pj_status_t init_media_endpt_and_codecs()
 {
     PJ_LOG(4, SENDER, "init_media_endpt_and_codecs Enter");
-    pj_status_t status = ko_global_media_context_create_endpt(1);
+    pj_status_t status = pjmedia_srtp_init();
+    if (status != PJ_SUCCESS)
+        return status;
+    status = ko_global_media_context_create_endpt(1);
     PJ_LOG(4, SENDER, "pjmedia_endpt_create = %d", status);
     if (status != PJ_SUCCESS)
         return status;

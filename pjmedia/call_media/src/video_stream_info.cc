@@ -35,16 +35,6 @@ void set_priorities(ko_system_context* context, call_media_state* media)
     std::ranges::fill(media->dec_priority, 0);
 }
 
-bool can_decode_h264(const ko_vid_rc_params& params)
-{
-    const uint32_t disabled = params.decoder_param.disable_h264_dec_impl_mask;
-    uint32_t available = 0;
-    return !disabled ||
-           pjmedia_vid_codec_mgr_get_codec_mask2(nullptr, PJMEDIA_FORMAT_H264, PJMEDIA_DIR_DECODING, &available) !=
-               PJ_SUCCESS ||
-           (available & ~disabled);
-}
-
 void log_codecs(uint32_t mask)
 {
     std::string names;
@@ -68,8 +58,7 @@ void update_common_codec_capability(ko_system_context* context)
     media.codec_mask &= ~(unless(!has_fallen_back, KO_VIDEO_CODEC_H264));
     media.codec_mask = get_max_value_by_mask(media.codec_mask, media.dec_priority);
     media.codec_mask &= ~(vp9 | unless(params.encoder_param.enable_h265_enc, KO_VIDEO_CODEC_H265));
-    media.dec_codec_mask &= ~(vp9 | unless(params.decoder_param.enable_h265_dec, KO_VIDEO_CODEC_H265) |
-                              unless(can_decode_h264(params), KO_VIDEO_CODEC_H264));
+    media.dec_codec_mask &= ~(vp9 | unless(params.decoder_param.enable_h265_dec, KO_VIDEO_CODEC_H265));
     log_codecs(media.codec_mask);
 }
 

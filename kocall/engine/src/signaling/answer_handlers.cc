@@ -128,6 +128,9 @@ void stop_measuring_bandwidth(ko_call_ctx* ctx)
 /// application may end the call when it is told.
 pj_status_t adapt_video(ko_call_ctx* ctx, const device_info& peer, ko_video_codec_scheme before)
 {
+    if (ctx->video.is_enabled && !call_has_video(ctx))
+        return PJ_SUCCESS;  // sound came before the answer, and one side has asked for video since
+
     const ko_call_watch call(ctx);
     ko_system_context context{ctx};
     if (ctx->video.is_enabled && (ctx->media.codec_mask == 0 || !peer.vid_dec[0])) {

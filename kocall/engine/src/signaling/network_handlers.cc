@@ -48,7 +48,8 @@ pj_sockaddr relay_address_of(const signaling_address& address, uint16_t family)
 pj_status_t handle_terminate(ko_call_ctx* ctx, const terminate_message& message)
 {
     PJ_LOG(3, SENDER, "Handle MESSAGE Terminate call_id: %s (reason: %s)", message.call_id, message.reason);
-    if (ctx->is_caller && ctx->state != kCallStateCallActive && message.target_device_jid) {
+    const bool has_answered = ctx->state == kCallStateCallActive || ctx->signaling.is_callee_device_determined;
+    if (ctx->is_caller && !has_answered && message.target_device_jid) {
         if (!ko_jid_device_is_primary(message.target_device_jid)) {
             PJ_LOG(3, SENDER, "handle_terminate: ignoring terminate from companion device");
             return PJ_SUCCESS;

@@ -82,7 +82,7 @@ pj_status_t start_video(ko_call_ctx* ctx, const ko_call_watch& call)
         return KO_ECALL_NOT_ACTIVE;
     if (status != PJ_SUCCESS) {
         report_media_failure(ctx, kCallFatalStreamStartFailed, KO_EVENT_VIDEO_PORT_CREATE_FAILED);
-        return PJ_SUCCESS;  // the voice goes on
+        return call.is_over() ? KO_ECALL_NOT_ACTIVE : PJ_SUCCESS;  // the voice goes on
     }
     const bool has_news = (call_is_group(ctx) && self->info.video_orientation != 0) ||
                           self->info.video_state == kVideoStateStopped || self->info.video_state == kVideoStatePaused;
@@ -96,11 +96,12 @@ pj_status_t create_streams(ko_call_ctx* ctx)
     const ko_call_watch call(ctx);
     ko_stopwatch start = {};
     ko_stopwatch_start(&start);
+    ko_system_context context{ctx};
     if (const pj_status_t status = prepare_call_transport(ctx)) {
         PJ_LOG(1, SENDER, "failed to prepare_call_transport, status: %d", status);
-        return status;
+        ko_system_context_post_media_event(&context, KO_MEDIA_STREAM_ERROR, nullptr);
+        return call.is_over() ? KO_ECALL_NOT_ACTIVE : status;
     }
-    ko_system_context context{ctx};
     // Relays that can't be told now are told with their next binds.
     if (const pj_status_t status = schedule_and_send_simulcast_stream_subscription(&context))
         PJ_LOG(1, SENDER, "failed to make_and_send_simulcast_stream_subscription status %d", status);

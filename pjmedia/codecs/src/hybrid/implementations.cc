@@ -26,7 +26,7 @@ pj_status_t forward_event(const pjmedia_event* event, void* user_data)
     return pjmedia_event_publish(nullptr, codec, &copy, PJMEDIA_EVENT_PUBLISH_POST);
 }
 
-/// The best H.264 decoder that the call's parameters allow; `impl` stands when they allow none.
+/// The best H.264 decoder that the call's parameters allow. Where they allow none, any is better than no pictures.
 pj_status_t choose_h264_decoder(const hybrid_codec* hybrid, uint32_t* impl)
 {
     uint32_t available = 0;
@@ -36,9 +36,9 @@ pj_status_t choose_h264_decoder(const hybrid_codec* hybrid, uint32_t* impl)
                PJMEDIA_FORMAT_H264, PJMEDIA_DIR_DECODING);
         return status;
     }
+    const uint32_t allowed = available & ~hybrid->param.decoder_param.disable_h264_dec_impl_mask;
     uint8_t best_priority = 0;
-    for (uint32_t bits = available & ~hybrid->param.decoder_param.disable_h264_dec_impl_mask; bits != 0;
-         bits &= bits - 1) {
+    for (uint32_t bits = allowed ? allowed : available; bits != 0; bits &= bits - 1) {
         const uint32_t bit = bits & -bits;
         const uint8_t priority = vid_codec_bit_to_code_byte(bit);
         if (priority > best_priority) {

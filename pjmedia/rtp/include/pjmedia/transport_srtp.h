@@ -46,6 +46,10 @@ struct srtp_crypto {
 
 // ---- life ----
 
+/// Starts the SRTP library, for as long as the process lives. It stops its ciphers with its last session, and when they
+/// can't start again for want of a descriptor or of memory, no later call has sound: one session always stays.
+pj_status_t pjmedia_srtp_init();
+
 enum pjmedia_srtp_use : int32_t {
     PJMEDIA_SRTP_DISABLED = 0,
     PJMEDIA_SRTP_OPTIONAL = 1,

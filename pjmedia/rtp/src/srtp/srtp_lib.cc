@@ -6,10 +6,8 @@
 #include <cstdio>
 #include <iterator>
 #include <mutex>
-#include <utility>
 
 #include <pj/log.h>
-#include <pjmedia/endpoint.h>
 #include <pjmedia/errors.h>
 #include <pjmedia/utils/srtp_error.h>
 
@@ -29,13 +27,6 @@ constexpr crypto_suite SUITES[] = {
 };
 static_assert(PJMEDIA_SRTP_KEY_LENGTH == SRTP_AES_ICM_128_KEY_LEN_WSALT);
 
-std::mutex start_mutex;
-bool is_started = false;  ///< guarded by it
-
-/// The library's ciphers stop with the last session, and where they can't start again for want of a descriptor or of
-/// memory, they never do. So there is always one.
-srtp_t standing_session = nullptr;
-
 srtp_policy_t make_policy(int suite, const uint8_t* key)
 {
     srtp_policy_t policy = {};
@@ -51,35 +42,27 @@ void forward_log(srtp_log_level_t level, const char* message, void*)
         pj_log_with_level("libsrtp", 0, "%s", message);
 }
 
-void stop_library()
-{
-    const std::lock_guard lock(start_mutex);
-    srtp_dealloc(std::exchange(standing_session, nullptr));
-    if (const srtp_err_status_t status = srtp_shutdown(); status != srtp_err_status_ok)
-        PJ_LOG(4, SENDER, "Failed to deinitialize libsrtp: %s", pjmedia_srtp_strerror(status));
-    is_started = false;
-}
-
 }  // namespace
 
-pj_status_t pjmedia_srtp_lib_start(pjmedia_endpt* endpoint)
+pj_status_t pjmedia_srtp_init()
 {
-    const std::lock_guard lock(start_mutex);
-    if (is_started)
+    static std::mutex mutex;
+    static srtp_t standing_session = nullptr;
+    const std::lock_guard lock(mutex);
+    if (standing_session)
         return PJ_SUCCESS;
 
     srtp_install_log_handler(forward_log, nullptr);
-    if (const srtp_err_status_t status = srtp_init(); status != srtp_err_status_ok) {
-        PJ_LOG(4, SENDER, "Failed to initialize libsrtp: %s", pjmedia_srtp_strerror(status));
-        return PJMEDIA_SRTP_ERRNO_START + status;
-    }
-    constexpr uint8_t KEY[PJMEDIA_SRTP_KEY_LENGTH] = {1};
-    if (srtp_lib_create_session(&standing_session, 0, SRTP_OUTGOING, KEY, false) != srtp_err_status_ok)
-        standing_session = nullptr;
-    if (pjmedia_endpt_atexit(endpoint, stop_library) != PJ_SUCCESS)
-        PJ_LOG(4, SENDER, "Failed to register libsrtp deinit.");
-    is_started = true;
-    return PJ_SUCCESS;
+    srtp_err_status_t status = srtp_init();
+    constexpr uint8_t UNUSED_KEY[PJMEDIA_SRTP_KEY_LENGTH] = {};
+    if (status == srtp_err_status_ok)
+        status = srtp_lib_create_session(&standing_session, 0, SRTP_OUTGOING, UNUSED_KEY, false);
+    if (status == srtp_err_status_ok)
+        return PJ_SUCCESS;
+    PJ_LOG(1, SENDER, "Failed to initialize libsrtp: %s", pjmedia_srtp_strerror(status));
+    standing_session = nullptr;
+    srtp_shutdown();
+    return PJMEDIA_SRTP_ERRNO_START + status;
 }
 
 int srtp_lib_find_suite(std::string_view name)

@@ -1,6 +1,6 @@
 #pragma once
 
-/// The SRTP library: its start and end, its log, and sessions for the crypto suites that calls know.
+/// The SRTP library: its start, its log, and sessions for the crypto suites that calls know.
 ///
 /// A session serves every SSRC of one direction. It has no lock: whoever uses it does so from one thread at a time.
 
@@ -9,9 +9,6 @@
 
 /// What the library may write behind a packet that it protects.
 constexpr size_t SRTP_LIB_TRAILER = SRTP_MAX_TRAILER_LEN + sizeof(uint32_t);
-
-/// Starts the library once in the process; it ends with the endpoint.
-pj_status_t pjmedia_srtp_lib_start(pjmedia_endpt* endpoint);
 
 /// Index of the suite with that name, or -1.
 int srtp_lib_find_suite(std::string_view name);

@@ -193,7 +193,7 @@ pj_status_t pjmedia_transport_srtp_create(pjmedia_endpt* endpoint, pjmedia_trans
     const pjmedia_srtp_setting used = setting ? *setting : pjmedia_srtp_setting();
     if (const pj_status_t status = check_setting(used); status != PJ_SUCCESS)
         return status;
-    if (const pj_status_t status = pjmedia_srtp_lib_start(endpoint); status != PJ_SUCCESS)
+    if (const pj_status_t status = pjmedia_srtp_init(); status != PJ_SUCCESS)
         return status;
 
     pj_pool_t* pool = pjmedia_endpt_create_pool(endpoint, "srtp_p", 1000, 1000);

@@ -25,18 +25,6 @@ constexpr char const* SENDER = VIDEO_STREAM_SENDER;
 
 // ---- payload types ----
 
-/// Whether the parameters leave a decoder for H.264.
-bool can_decode_h264(const pjmedia_vid_codec_param& param)
-{
-    const uint32_t disabled = param.decoder_param.disable_h264_dec_impl_mask;
-    uint32_t available = 0;
-    if (disabled == 0)
-        return true;
-    const pj_status_t status =
-        pjmedia_vid_codec_mgr_get_codec_mask2(nullptr, PJMEDIA_FORMAT_H264, PJMEDIA_DIR_DECODING, &available);
-    return status == PJ_SUCCESS && (available & ~disabled);
-}
-
 /// Codecs that may come or go beside that of the stream's own payload type.
 uint32_t further_codecs(const pjmedia_vid_stream_info& info)
 {
@@ -51,8 +39,7 @@ uint32_t further_codecs(const pjmedia_vid_stream_info& info)
         case kVideoCodecSchemeVPX:
             return KO_VIDEO_CODEC_VP8 | vp9;
         case kVideoCodecSchemeVPXH26X:
-            return KO_VIDEO_CODEC_VP8 | vp9 | allow(can_decode_h264(param), KO_VIDEO_CODEC_H264) |
-                   allow(has_h265, KO_VIDEO_CODEC_H265);
+            return KO_VIDEO_CODEC_VP8 | vp9 | KO_VIDEO_CODEC_H264 | allow(has_h265, KO_VIDEO_CODEC_H265);
         default:
             return 0;
     }
