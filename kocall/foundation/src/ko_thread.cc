@@ -1,6 +1,8 @@
 /// Threads and semaphores as the call engine uses them.
 
 #include <atomic>
+#include <system_error>
+#include <utility>
 
 #include <ko/errors.h>
 #include <ko/thread.h>
@@ -23,6 +25,25 @@ pj_status_t ko_thread_register_if_needed(const char* name)
     static std::atomic<int> registered{0};
     PJ_LOG(4, "ko_thread", "Number of external threads now: %d", ++registered);
     return PJ_SUCCESS;
+}
+
+std::thread ko_thread_start(std::function<void()> work)
+{
+    try {
+        return std::thread(std::move(work));
+    } catch (const std::system_error& error) {
+        PJ_LOG(1, "ko_thread", "No thread could be started: %s", error.what());
+        return {};
+    }
+}
+
+bool ko_thread_start_detached(std::function<void()> work)
+{
+    std::thread thread = ko_thread_start(std::move(work));
+    if (!thread.joinable())
+        return false;
+    thread.detach();
+    return true;
 }
 
 pj_status_t ko_sem_create(pj_pool_t* pool, uint32_t initial, uint32_t maximum, pj_sem_t** out)

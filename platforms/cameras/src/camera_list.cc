@@ -49,7 +49,9 @@ private:
 device_error camera_list::start_watching(device_list_callbacks callbacks)
 {
     stop_watching();
-    watcher_ = std::thread([this, callbacks = std::move(callbacks)] { watch(callbacks); });
+    watcher_ = ko_thread_start([this, callbacks = std::move(callbacks)] { watch(callbacks); });
+    if (!watcher_.joinable())
+        return device_error_from_os(EAGAIN);
     std::unique_lock lock(mutex_);
     const bool in_time = pj_wait(listed_, lock, pj_time_limit(LONGEST_FIRST_LIST), [&] { return is_listed_; });
     return in_time ? device_error() : DEVICE_TIMED_OUT;

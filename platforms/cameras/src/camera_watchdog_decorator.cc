@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <atomic>
 #include <condition_variable>
-#include <thread>
 #include <utility>
 
 #include <ko/device_issues.h>
@@ -206,8 +205,8 @@ void camera_watchdog_decorator::worker::look()
 /// With the mutex held.
 void camera_watchdog_decorator::worker::tell_thread()
 {
-    if (!std::exchange(has_thread_, true))
-        std::thread([self = shared_from_this()] { self->run(); }).detach();
+    if (!has_thread_)
+        has_thread_ = ko_thread_start_detached([self = shared_from_this()] { self->run(); });
     has_news_ = true;
     changed_.notify_all();
 }

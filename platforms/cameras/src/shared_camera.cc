@@ -8,7 +8,6 @@
 #include <map>
 #include <mutex>
 #include <optional>
-#include <thread>
 #include <utility>
 
 #include <ko/thread.h>
@@ -219,7 +218,10 @@ device_error shared_camera::open(const std::string& id, std::unique_ptr<shared_c
         known->user_count++;
     } else {
         known = std::make_shared<camera_run>(id);
-        std::thread(run_camera, known).detach();
+        if (!ko_thread_start_detached([run = known] { run_camera(run); })) {
+            all_cameras().runs.erase(id);
+            return device_error_from_os(EAGAIN);
+        }
     }
     const std::shared_ptr<camera_run> run = known;
 

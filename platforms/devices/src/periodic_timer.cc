@@ -10,7 +10,7 @@ periodic_timer::periodic_timer(std::function<void()> callback, std::chrono::mill
                                std::chrono::milliseconds initial_delay)
     : callback_(std::move(callback)),
       period_(period),
-      thread_([this, first = pj_time_limit(initial_delay)] { run(first); })
+      thread_(ko_thread_start([this, first = pj_time_limit(initial_delay)] { run(first); }))
 {
 }
 
@@ -21,7 +21,8 @@ periodic_timer::~periodic_timer()
         is_over_ = true;
     }
     changed_.notify_all();
-    thread_.join();
+    if (thread_.joinable())
+        thread_.join();
 }
 
 void periodic_timer::run(pj_time_limit next)

@@ -2,7 +2,7 @@
 
 #include "audio_run.h"
 
-#include <thread>
+#include <cerrno>
 #include <utility>
 
 #include <ko/thread.h>
@@ -26,7 +26,10 @@ audio_run::audio_run(const audio_format& format, audio_frame_callback callback)
 
 device_error audio_run::start()
 {
-    std::thread([self = shared_from_this()] { self->run(); }).detach();
+    if (!ko_thread_start_detached([self = shared_from_this()] { self->run(); })) {
+        close();
+        return device_error_from_os(EAGAIN);
+    }
 
     std::unique_lock lock(mutex_);
     const bool is_decided =

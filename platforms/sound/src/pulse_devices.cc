@@ -38,7 +38,7 @@ pulse_devices::pulse_devices(std::shared_ptr<pulse_connection> connection)
     : connection_(std::move(connection)), first_list_limit_(LONGEST_WAIT)
 {
     connection_->listen([this](pa_context* context) { on_connection(context); });
-    thread_ = std::thread([this] { run(); });
+    thread_ = ko_thread_start([this] { run(); });
 }
 
 pulse_devices::~pulse_devices()
@@ -48,7 +48,8 @@ pulse_devices::~pulse_devices()
         is_over_ = true;
     }
     changed_.notify_all();
-    thread_.join();
+    if (thread_.joinable())
+        thread_.join();
 
     connection_->listen({});
     const pulse_connection::guard library(*connection_);

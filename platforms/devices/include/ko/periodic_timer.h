@@ -10,7 +10,8 @@
 
 #include <pj/time_limit.h>
 
-/// Runs from its construction to its end. Its times are those of pj_get_timestamp().
+/// Runs from its construction to its end; never, when the system has no thread left. Its times are those of
+/// pj_get_timestamp().
 class periodic_timer {
 public:
     periodic_timer(std::function<void()> callback, std::chrono::milliseconds period,
