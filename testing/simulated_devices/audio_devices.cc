@@ -136,26 +136,33 @@ struct simulated_audio_stream : pjmedia_aud_stream {
         return PJ_SUCCESS;
     }
 
-    static pj_status_t start_both(pjmedia_aud_stream* stream)
+    pj_status_t start(int dir)
     {
-        simulated_audio_stream* self = from(stream);
-        if (self->param.dir & PJMEDIA_DIR_RENDER)
-            self->start(&self->playback, &simulated_audio_stream::play);
-        if (self->param.dir & PJMEDIA_DIR_CAPTURE)
-            self->start(&self->recording, &simulated_audio_stream::capture);
+        if (param.dir & dir & PJMEDIA_DIR_RENDER)
+            start(&playback, &simulated_audio_stream::play);
+        if (param.dir & dir & PJMEDIA_DIR_CAPTURE)
+            start(&recording, &simulated_audio_stream::capture);
         return PJ_SUCCESS;
     }
 
-    static pj_status_t stop_both(pjmedia_aud_stream* stream)
+    pj_status_t stop(int dir)
     {
-        from(stream)->stop(&from(stream)->playback);
-        from(stream)->stop(&from(stream)->recording);
+        if (dir & PJMEDIA_DIR_RENDER)
+            stop(&playback);
+        if (dir & PJMEDIA_DIR_CAPTURE)
+            stop(&recording);
         return PJ_SUCCESS;
+    }
+
+    static pj_status_t restart(pjmedia_aud_stream* stream, pjmedia_dir dir)
+    {
+        from(stream)->stop(dir);
+        return from(stream)->start(dir);
     }
 
     static pj_status_t destroy(pjmedia_aud_stream* stream)
     {
-        stop_both(stream);
+        from(stream)->stop(PJMEDIA_DIR_BOTH);
         simulated_audio* audio = from(stream)->driver;
         audio->open_streams--;
         const std::lock_guard lock(audio->mutex_);
@@ -171,8 +178,9 @@ struct simulated_audio_stream : pjmedia_aud_stream {
             },
         .get_cap = get_cap,
         .set_cap = set_cap,
-        .start = start_both,
-        .stop = stop_both,
+        .start = [](pjmedia_aud_stream* stream) { return from(stream)->start(PJMEDIA_DIR_BOTH); },
+        .stop = [](pjmedia_aud_stream* stream) { return from(stream)->stop(PJMEDIA_DIR_BOTH); },
+        .restart = restart,
         .destroy = destroy,
     };
 

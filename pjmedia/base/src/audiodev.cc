@@ -237,6 +237,11 @@ pj_status_t pjmedia_aud_stream_stop(pjmedia_aud_stream* stream)
     return call_driver(stream, &pjmedia_aud_stream_op::stop);
 }
 
+pj_status_t pjmedia_aud_stream_restart(pjmedia_aud_stream* stream, pjmedia_dir dir)
+{
+    return call_driver(stream, &pjmedia_aud_stream_op::restart, dir);
+}
+
 pj_status_t pjmedia_aud_stream_destroy(pjmedia_aud_stream* stream)
 {
     return call_driver(stream, &pjmedia_aud_stream_op::destroy);

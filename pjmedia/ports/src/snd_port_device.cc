@@ -14,7 +14,6 @@ namespace {
 
 constexpr const char* SENDER = SND_PORT_SENDER;
 constexpr uint32_t DEFAULT_TAIL_MS = 128;
-/// The echo canceller rests after so many seconds without sound.
 
 bool does_device_cancel_echo(const pjmedia_snd_port* port)
 {
@@ -204,6 +203,12 @@ pj_status_t pjmedia_snd_port_close_audio_stream(pjmedia_snd_port* port)
         pjmedia_aud_stream_destroy(std::exchange(port->stream, nullptr));
     }
     return PJ_SUCCESS;
+}
+
+pj_status_t pjmedia_snd_port_restart_audio_stream(pjmedia_snd_port* port, pjmedia_dir dir)
+{
+    pjmedia_aud_stream* stream = find_stream(port, "pjmedia_snd_port_restart_audio_stream");
+    return stream ? pjmedia_aud_stream_restart(stream, dir) : PJ_EBUG;
 }
 
 pjmedia_aud_stream* pjmedia_snd_port_get_snd_stream(pjmedia_snd_port* port)

@@ -96,7 +96,6 @@ struct pjmedia_snd_port {
     pjmedia_echo_state* echo = nullptr;
     pjmedia_echo_settings echo_settings;
     uint32_t echo_tail_ms = 0;
-    // The canceller rests while nothing is played. Changed by the playback thread.
     snd_port_echo_counters echo_counters;
 
     // ---- buffered capture ----

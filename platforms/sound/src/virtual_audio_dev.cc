@@ -129,23 +129,19 @@ pj_status_t set_cap(pjmedia_aud_stream* stream, pjmedia_aud_dev_cap, const void*
     return stream && value ? PJMEDIA_EAUD_INVCAP : pj_invalid_arg();
 }
 
-pj_status_t stop(pjmedia_aud_stream* stream)
+pj_status_t stop_directions(virtual_audio_stream* stream, int dir)
 {
-    if (!stream)
-        return pj_invalid_arg();
-
-    from(stream)->is_running = false;
     pj_status_t status = PJ_SUCCESS;
-    if (from(stream)->param.dir & PJMEDIA_DIR_RENDER) {
-        if (const int32_t issue = from(stream)->playback_driver->stop()) {
+    if (stream->param.dir & dir & PJMEDIA_DIR_RENDER) {
+        if (const int32_t issue = stream->playback_driver->stop()) {
             PJ_LOG(4, SENDER, "[pb] Error stopping virtual audio playback stream:%d", issue);
             status = DRIVER_REFUSED;
         } else {
             PJ_LOG(4, SENDER, "[pb] Stopped virtual audio playback stream");
         }
     }
-    if (from(stream)->param.dir & PJMEDIA_DIR_CAPTURE) {
-        if (const int32_t issue = from(stream)->capture_driver->stop()) {
+    if (stream->param.dir & dir & PJMEDIA_DIR_CAPTURE) {
+        if (const int32_t issue = stream->capture_driver->stop()) {
             PJ_LOG(4, SENDER, "[cap ] Error stopping virtual audio capture stream:%d", issue);
             status = DRIVER_REFUSED;
         } else {
@@ -155,16 +151,16 @@ pj_status_t stop(pjmedia_aud_stream* stream)
     return status;
 }
 
-pj_status_t start_directions(virtual_audio_stream* stream)
+pj_status_t start_directions(virtual_audio_stream* stream, int dir)
 {
-    if (stream->param.dir & PJMEDIA_DIR_RENDER) {
+    if (stream->param.dir & dir & PJMEDIA_DIR_RENDER) {
         if (const int32_t issue = stream->playback_driver->start()) {
             PJ_LOG(4, SENDER, "[pb] Error starting virtual audio playback stream:%d", issue);
             return DRIVER_REFUSED;
         }
         PJ_LOG(4, SENDER, "[pb] Started virtual audio playback stream");
     }
-    if (stream->param.dir & PJMEDIA_DIR_CAPTURE) {
+    if (stream->param.dir & dir & PJMEDIA_DIR_CAPTURE) {
         if (const int32_t issue = stream->capture_driver->start()) {
             PJ_LOG(4, SENDER, "[cap ] Error starting virtual audio capture stream:%d", issue);
             return DRIVER_REFUSED;
@@ -174,15 +170,31 @@ pj_status_t start_directions(virtual_audio_stream* stream)
     return PJ_SUCCESS;
 }
 
+pj_status_t stop(pjmedia_aud_stream* stream)
+{
+    if (!stream)
+        return pj_invalid_arg();
+    from(stream)->is_running = false;
+    return stop_directions(from(stream), PJMEDIA_DIR_BOTH);
+}
+
 pj_status_t start(pjmedia_aud_stream* stream)
 {
     if (!stream)
         return pj_invalid_arg();
     from(stream)->is_running = true;
-    const pj_status_t status = start_directions(from(stream));
+    const pj_status_t status = start_directions(from(stream), PJMEDIA_DIR_BOTH);
     if (status)
         stop(stream);
     return status;
+}
+
+pj_status_t restart(pjmedia_aud_stream* stream, pjmedia_dir dir)
+{
+    if (!stream || !from(stream)->is_running)
+        return pj_invalid_arg();
+    stop_directions(from(stream), dir);
+    return start_directions(from(stream), dir);
 }
 
 pj_status_t destroy(pjmedia_aud_stream* stream)
@@ -197,8 +209,13 @@ pj_status_t destroy(pjmedia_aud_stream* stream)
     return PJ_SUCCESS;
 }
 
-constexpr pjmedia_aud_stream_op STREAM_OPERATIONS = {
-    .get_param = get_param, .get_cap = get_cap, .set_cap = set_cap, .start = start, .stop = stop, .destroy = destroy};
+constexpr pjmedia_aud_stream_op STREAM_OPERATIONS = {.get_param = get_param,
+                                                     .get_cap = get_cap,
+                                                     .set_cap = set_cap,
+                                                     .start = start,
+                                                     .stop = stop,
+                                                     .restart = restart,
+                                                     .destroy = destroy};
 
 // ---- the driver ----
 

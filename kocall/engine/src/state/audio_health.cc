@@ -39,6 +39,11 @@ enum class restart_reason : int32_t {
     ECHO = 6,
 };
 
+struct restart {
+    restart_reason reason;
+    pjmedia_dir dir = PJMEDIA_DIR_BOTH;  ///< what is started anew: a direction that works goes on
+};
+
 /// How the device fares. Rates are in frames a second, over the last few checks; negative: not known yet.
 struct device_health {
     pjmedia_snd_port_stat port;
@@ -149,33 +154,43 @@ bool needs_builtin_canceller(ko_call_ctx* ctx, const device_health& health)
     return true;
 }
 
-std::optional<restart_reason> find_restart_reason(ko_call_ctx* ctx, const device_health& health)
+std::optional<restart> choose_restart(bool is_playback_bad, restart_reason playback_reason, bool is_recording_bad,
+                                      restart_reason recording_reason)
+{
+    if (is_playback_bad)
+        return restart{playback_reason, is_recording_bad ? PJMEDIA_DIR_BOTH : PJMEDIA_DIR_RENDER};
+    if (is_recording_bad)
+        return restart{recording_reason, PJMEDIA_DIR_CAPTURE};
+    return std::nullopt;
+}
+
+std::optional<restart> find_restart(ko_call_ctx* ctx, const device_health& health)
 {
     if (health.active_ms < SETTLING_MS || health.since_restart_ms < SETTLING_MS)
         return std::nullopt;
     const ko_voip_params& params = ctx->voip_params;
-    if (has_stopped("playback", health.port.last_play_callback))
-        return restart_reason::PLAYBACK_STOPPED;
-    if (has_stopped("record", health.port.last_rec_callback))
-        return restart_reason::RECORDING_STOPPED;
-    if (is_slow("playback", health.play_fps, params.audio_fps_threshold))
-        return restart_reason::SLOW_PLAYBACK;
-    if (is_slow("record", health.rec_fps, params.audio_fps_threshold))
-        return restart_reason::SLOW_RECORDING;
+    if (const auto stopped =
+            choose_restart(has_stopped("playback", health.port.last_play_callback), restart_reason::PLAYBACK_STOPPED,
+                           has_stopped("record", health.port.last_rec_callback), restart_reason::RECORDING_STOPPED))
+        return stopped;
+    if (const auto slow = choose_restart(
+            is_slow("playback", health.play_fps, params.audio_fps_threshold), restart_reason::SLOW_PLAYBACK,
+            is_slow("record", health.rec_fps, params.audio_fps_threshold), restart_reason::SLOW_RECORDING))
+        return slow;
     if (check_zero_sample_restart(ctx, health)) {
         PJ_LOG(1, SENDER, "all %u samples are filled with zero, attempting an audio stream restart",
                health.rec_samples);
-        return restart_reason::SILENCE;
+        return restart{restart_reason::SILENCE, PJMEDIA_DIR_CAPTURE};
     }
     if ((params.restart_audio_on_white_noise & 1) && health.loud_percent >= WHITE_NOISE_PERCENT) {
         PJ_LOG(1, SENDER,
                "recorded audio with max volume, max_audio_energy_ratio %u, echo_likelihood %d, attempting an audio "
                "stream restart",
                health.loud_percent, health.port.echo.likelihood);
-        return restart_reason::WHITE_NOISE;
+        return restart{restart_reason::WHITE_NOISE, PJMEDIA_DIR_CAPTURE};
     }
     if (needs_builtin_canceller(ctx, health))
-        return restart_reason::ECHO;
+        return restart{restart_reason::ECHO};
     return std::nullopt;
 }
 
@@ -208,9 +223,21 @@ pj_status_t reopen_device(ko_call_ctx* ctx)
     return start_sound_device(ctx->media.snd_port, ctx->pool);
 }
 
-void restart_device(ko_call_ctx* ctx, restart_reason reason)
+pj_status_t restart_directions(ko_call_ctx* ctx, pjmedia_dir dir)
 {
-    const auto number = static_cast<int32_t>(reason);
+    if (dir != PJMEDIA_DIR_BOTH) {
+        const ko_mutex_guard lock(ko_call_engine().conf_mutex);
+        return pjmedia_snd_port_restart_audio_stream(ctx->media.snd_port, dir);
+    }
+    tell_transport_of_pause(ctx, true);
+    const pj_status_t status = reopen_device(ctx);
+    tell_transport_of_pause(ctx, false);  // without a microphone, too: the others are heard
+    return status;
+}
+
+void restart_device(ko_call_ctx* ctx, const restart& wanted)
+{
+    const auto number = static_cast<int32_t>(wanted.reason);
     ctx->audio.restarts++;
     ctx->audio.restart_reasons |= static_cast<uint16_t>(1U << number);
     const ko_call_watch call(ctx);
@@ -223,10 +250,7 @@ void restart_device(ko_call_ctx* ctx, restart_reason reason)
         ko_stopwatch_start(&ctx->times.audio_stopped);
     }
     PJ_LOG(3, SENDER, "Audio stream restarting");
-    tell_transport_of_pause(ctx, true);
-    const pj_status_t status = reopen_device(ctx);
-    tell_transport_of_pause(ctx, false);  // without a microphone, too: the others are heard
-    if (status != PJ_SUCCESS) {
+    if (const pj_status_t status = restart_directions(ctx, wanted.dir)) {
         ko_call_send_event(ctx, KO_EVENT_AUDIO_INIT_ERROR, &status);
         return;
     }
@@ -274,8 +298,8 @@ void check_audio_callback_health(ko_call_ctx* ctx)
         params.agc.enable = params.ns.enable = 0;
         params.hpf.enable = false;
     }
-    if (const std::optional<restart_reason> reason = find_restart_reason(ctx, health))
-        restart_device(ctx, *reason);
+    if (const std::optional<restart> wanted = find_restart(ctx, health))
+        restart_device(ctx, *wanted);
     else if (saves_time)
         switch_processing_off(ctx);
 }

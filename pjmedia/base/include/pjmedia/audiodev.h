@@ -99,6 +99,8 @@ struct pjmedia_aud_stream_op {
     pj_status_t (*start)(pjmedia_aud_stream* stream) = nullptr;
     /// Returns when no callback runs any more.
     pj_status_t (*stop)(pjmedia_aud_stream* stream) = nullptr;
+    /// Starts these directions anew. The other one goes on.
+    pj_status_t (*restart)(pjmedia_aud_stream* stream, pjmedia_dir dir) = nullptr;
     pj_status_t (*destroy)(pjmedia_aud_stream* stream) = nullptr;
 };
 
@@ -135,6 +137,7 @@ pj_status_t pjmedia_aud_stream_get_cap(pjmedia_aud_stream* stream, pjmedia_aud_d
 pj_status_t pjmedia_aud_stream_set_cap(pjmedia_aud_stream* stream, pjmedia_aud_dev_cap cap, const void* value);
 pj_status_t pjmedia_aud_stream_start(pjmedia_aud_stream* stream);
 pj_status_t pjmedia_aud_stream_stop(pjmedia_aud_stream* stream);
+pj_status_t pjmedia_aud_stream_restart(pjmedia_aud_stream* stream, pjmedia_dir dir);
 pj_status_t pjmedia_aud_stream_destroy(pjmedia_aud_stream* stream);
 
 pj_str_t pjmedia_audiodev_strerror(pj_status_t status, char* buffer, size_t size);

@@ -58,6 +58,8 @@ pj_status_t start_sound_device(pjmedia_snd_port* port, pj_pool_t* pool);
 pj_status_t pjmedia_snd_port_start_audio_stream(pjmedia_snd_port* port);
 pj_status_t pjmedia_snd_port_stop_audio_stream(pjmedia_snd_port* port);
 pj_status_t pjmedia_snd_port_close_audio_stream(pjmedia_snd_port* port);
+/// Starts these directions of the device anew; the other one goes on.
+pj_status_t pjmedia_snd_port_restart_audio_stream(pjmedia_snd_port* port, pjmedia_dir dir);
 /// None while the device is closed.
 pjmedia_aud_stream* pjmedia_snd_port_get_snd_stream(pjmedia_snd_port* port);
 /// How far capture, or else playback, has come: pictures follow it.
