@@ -1,7 +1,8 @@
 'use strict';
 
 const assert = require('node:assert');
-const { readFileSync } = require('node:fs');
+const { execFileSync } = require('node:child_process');
+const { existsSync, readFileSync } = require('node:fs');
 const { test } = require('node:test');
 const { runInHost } = require('./host');
 
@@ -30,6 +31,21 @@ test('the declarations name what there is', () => {
     const [, values] = declarations.match(new RegExp(`enum ${name} {(.*?)}`, 's'));
     const rows = readFileSync(`${root}/${table}`, 'utf8').matchAll(/^KO_\w+\((\d+)/gm);
     assert.deepStrictEqual([...values.matchAll(/= (\d+)/g)].map((m) => m[1]), [...rows].map((m) => m[1]), name);
+  }
+});
+
+test('what a library and the add-on both define is one in the process', () => {
+  // Symbols of a file as nm lists them: [name, type]. Type u and V are for what each file defines that uses it.
+  const run = (...command) => execFileSync(command[0], command.slice(1), { encoding: 'utf8', env: { PATH: process.env.PATH }, maxBuffer: Infinity });
+  const symbols = (...args) => run('nm', '--defined-only', ...args).split('\n').map((line) => line.split(/[ @]/).slice(1, 3).reverse());
+  const addOn = `${process.env.KOVOIP}/kovoip.node`;
+  const own = new Map(symbols(existsSync(`${addOn}.debug`) ? `${addOn}.debug` : addOn));
+  const exported = new Map(symbols('-D', addOn));
+  const libraries = [...run('ldd', addOn).matchAll(/=> (\S+) /g)].map(([, library]) => library);
+  assert.ok(libraries.length > 0);
+  for (const library of libraries) {
+    const doubled = symbols('-D', library).filter(([name, type]) => /[uV]/.test(type) && own.has(name) && !exported.has(name));
+    assert.deepStrictEqual(doubled, [], library);
   }
 });
 

@@ -122,6 +122,27 @@ TEST(Echo, WhoHearsTheOtherOneInAHeadsetLosesNoWords)
     pjmedia_echo_destroy(echo);
 }
 
+TEST(Echo, GainControlMakesQuietVoicesLouder)
+{
+    constexpr uint32_t CLOCK_RATE = 16000, FRAME = 320;
+    for (const uint8_t algorithm : {PJMEDIA_ECHO_CLASSIC, PJMEDIA_ECHO_AEC3}) {
+        test_pool pool;
+        pjmedia_echo_state* echo = nullptr;
+        pjmedia_echo_settings settings = settings_for(algorithm);
+        settings.gain_control = true;
+        ASSERT_EQ(pjmedia_echo_create2(pool, CLOCK_RATE, 1, FRAME, 128, &settings, &echo), PJ_SUCCESS);
+        std::vector<int16_t> voice = spoken_words(CLOCK_RATE);
+        std::ranges::transform(voice, voice.begin(), [](int16_t sample) { return static_cast<int16_t>(sample / 30); });
+        const double before = energy(voice);
+        for (size_t start = 0; start + FRAME <= voice.size(); start += FRAME) {
+            bool flag = false;
+            EXPECT_EQ(pjmedia_echo_capture(echo, &voice[start], &flag), PJ_SUCCESS);
+        }
+        EXPECT_GT(10 * std::log10(energy(voice) / before), 6) << int{algorithm};
+        pjmedia_echo_destroy(echo);
+    }
+}
+
 TEST(Echo, WhatCannotBeCancelledIsRefused)
 {
     test_pool pool;
