@@ -34,9 +34,10 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
     pjmedia_frame frames[48];
     uint32_t count = std::size(frames);
     const pj_timestamp time = {1};
-    codec->op->parse(codec, packet.data(), packet.size(), &time, 120, &count, frames);
+    uint32_t frame_ms = 20;
+    codec->op->parse(codec, packet.data(), packet.size(), &time, &frame_ms, &count, frames);
     for (uint32_t i = 0; i < count; i++) {
-        int16_t sound[320];
+        int16_t sound[960];
         pjmedia_frame output;
         output.buf = sound;
         frames[i].inband_fec = size % 2;

@@ -198,7 +198,7 @@ public:
     /// 60 ms of the call, at 16 kHz.
     void take_part()
     {
-        constexpr size_t FRAME = 960;
+        constexpr size_t FRAME = 960, PLAYED = 320;
         samples sound(FRAME);
         if (voice)
             voice(sound, 16000);
@@ -210,7 +210,11 @@ public:
         pjmedia_stream_get_port(mouth_, &port);
         pjmedia_port_put_frame(port, &frame);
         pjmedia_stream_get_port(ear_, &port);
-        pjmedia_port_get_frame(port, &frame);
+        for (size_t at = 0; at < FRAME; at += PLAYED) {
+            frame.buf = &sound[at];
+            frame.capacity = PLAYED * sizeof(int16_t);
+            pjmedia_port_get_frame(port, &frame);
+        }
         heard.insert(heard.end(), sound.begin(), sound.end());
     }
     void deliver() { transports_.wire.deliver(); }

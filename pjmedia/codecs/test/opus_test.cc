@@ -162,7 +162,8 @@ std::vector<packet> split(const opus_codec& codec, packet joined, std::vector<ui
     pjmedia_frame frames[48];
     uint32_t count = std::size(frames);
     const pj_timestamp last = {100'000};
-    EXPECT_EQ(codec->parse(*codec, joined.data(), joined.size(), &last, 120, &count, frames), PJ_SUCCESS);
+    uint32_t frame_ms = codec.param.info.frm_ptime;
+    EXPECT_EQ(codec->parse(*codec, joined.data(), joined.size(), &last, &frame_ms, &count, frames), PJ_SUCCESS);
     std::vector<packet> packets;
     for (const pjmedia_frame& frame : std::span(frames).first(count)) {
         const auto* bytes = static_cast<const uint8_t*>(frame.buf);
@@ -318,7 +319,8 @@ TEST(Opus, BentPacketsDoNoHarm)
         pjmedia_frame parsed[48];
         uint32_t count = std::size(parsed);
         const pj_timestamp time = {1};
-        codec->parse(*codec, joined.data(), joined.size(), &time, 120, &count, parsed);
+        uint32_t frame_ms = 20;
+        codec->parse(*codec, joined.data(), joined.size(), &time, &frame_ms, &count, parsed);
         for (const pjmedia_frame& frame : std::span(parsed).first(count))
             codec.decode({static_cast<uint8_t*>(frame.buf), static_cast<uint8_t*>(frame.buf) + frame.size}, &heard);
     }

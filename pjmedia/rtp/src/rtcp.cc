@@ -66,7 +66,6 @@ void pjmedia_rtcp_session_setup(pjmedia_rtcp_session* session, const pjmedia_rtc
     session->name = setting->name ? setting->name : SENDER;
     pj_strncpy_status(session->peer_name, sizeof session->peer_name, setting->peer_name);
     session->clock_rate = setting->clock_rate;
-    session->samples_per_frame = setting->samples_per_frame;
     session->params = setting->params;
     session->standard_mode = setting->standard_mode;
     session->transport_feedback_fmt = setting->transport_feedback_fmt;
@@ -77,8 +76,7 @@ void pjmedia_rtcp_session_setup(pjmedia_rtcp_session* session, const pjmedia_rtc
         return;
 
     session->last_rtp_ts = 0xFFFFFFFF;
-    session->sent_frames_per_packet = 1;
-    session->received_frames_per_packet = 1;
+    session->sent_packet_length = session->received_packet_length = setting->samples_per_frame;
     session->loss_ring = {};
 }
 

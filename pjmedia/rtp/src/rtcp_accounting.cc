@@ -195,9 +195,9 @@ uint8_t rtcp_fraction_lost(uint32_t expected, uint32_t received)
     return static_cast<uint8_t>(std::min<uint64_t>(uint64_t{expected - received} * 256 / expected, 255));
 }
 
-int32_t rtcp_loss_period(const pjmedia_rtcp_session* session, uint32_t packets, uint32_t frames_per_packet)
+int32_t rtcp_loss_period(const pjmedia_rtcp_session* session, uint32_t packets, uint32_t packet_length)
 {
-    return rtcp_units_to_usec(uint64_t{packets} * frames_per_packet * session->samples_per_frame, session->clock_rate);
+    return rtcp_units_to_usec(uint64_t{packets} * packet_length, session->clock_rate);
 }
 
 void rtcp_update_lost(pjmedia_rtcp_session* session)
@@ -249,8 +249,7 @@ void pjmedia_rtcp_update_rx_rtp(pjmedia_rtcp_session* session, const pjmedia_rtc
     session->received++;
     add(&session->loss_ring, packet->seq, session->params);
     if (status.diff >= 2)
-        rtcp_add_sample(&rx->loss_period,
-                        rtcp_loss_period(session, status.diff - 1u, session->received_frames_per_packet));
+        rtcp_add_sample(&rx->loss_period, rtcp_loss_period(session, status.diff - 1u, session->received_packet_length));
     if (packet->update_lost)
         rtcp_update_lost(session);
     update_intervals(session, now);

@@ -78,8 +78,8 @@ inline void rtcp_count_sent(pjmedia_rtcp_count* count)
 }
 /// Of 256. Not 256 itself when everything was lost: that would look like nothing in the 8 bits that travel.
 uint8_t rtcp_fraction_lost(uint32_t expected, uint32_t received);
-/// The time, in microseconds, that so many lost packets would have filled.
-int32_t rtcp_loss_period(const pjmedia_rtcp_session* session, uint32_t packets, uint32_t frames_per_packet);
+/// The time, in microseconds, that so many lost packets would have filled; `packet_length` in RTP units.
+int32_t rtcp_loss_period(const pjmedia_rtcp_session* session, uint32_t packets, uint32_t packet_length);
 /// Brings the count of lost packets up to date.
 void rtcp_update_lost(pjmedia_rtcp_session* session);
 

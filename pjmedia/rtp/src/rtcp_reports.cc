@@ -205,8 +205,7 @@ void read_reception(pjmedia_rtcp_session* session, const uint8_t* block, bool ig
     tx->lost = read_be24(block + 5);
     tx->ext_highest_seq = read_be32(block + 8);
     if (const uint32_t before = session->stat.previous_tx.lost; tx->lost > before)
-        rtcp_add_sample(&tx->loss_period,
-                        rtcp_loss_period(session, tx->lost - before, session->sent_frames_per_packet));
+        rtcp_add_sample(&tx->loss_period, rtcp_loss_period(session, tx->lost - before, session->sent_packet_length));
     rtcp_add_sample(&tx->jitter, rtcp_units_to_usec(read_be32(block + 12), session->clock_rate));
 
     const uint32_t lsr = read_be32(block + 16);

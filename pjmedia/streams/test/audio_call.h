@@ -74,35 +74,59 @@ public:
         EXPECT_EQ(pjmedia_stream_destroy(own), PJ_SUCCESS);
     }
 
-    /// The next frame of the voice goes to the other, silence when it is over. It may have been recorded earlier.
-    void speak(size_t frame_size, pj_timestamp recorded = {})
+    /// The settings ask for frames of another length: the own stream is made anew.
+    void change_frames(pjmedia_endpt* endpoint, uint16_t frame_ms)
     {
-        samples sound(frame_size);
-        for (int16_t& sample : sound)
-            sample = said_ < voice.size() ? voice[said_++] : 0;
-        pjmedia_frame frame;
-        frame.type = PJMEDIA_FRAME_AUDIO;
-        frame.buf = sound.data();
-        frame.size = frame.capacity = frame_size * sizeof(int16_t);
-        frame.timestamp = recorded;
+        pjmedia_stream_info info;
+        pjmedia_stream_copy_info(own, &info);
+        info.param.info.frm_ptime = frame_ms;
+        pjmedia_stream_stat stat;
+        pjmedia_stream_get_stat(own, &stat);
+        std::ranges::copy(stat.last_tx_seq, info.last_tx_seq);
+        pjmedia_stream_dissociate_rtcp_session(own, session.peer_name);
+        pjmedia_stream_destroy(own);
+        ASSERT_EQ(pjmedia_stream_create(endpoint, nullptr, info, &transport, &own), PJ_SUCCESS);
+        ASSERT_EQ(pjmedia_stream_associate_rtcp_session(own, &session, other), PJ_SUCCESS);
+        pjmedia_stream_start(own);
+    }
+
+    /// So much more of the voice goes to the other, silence when it is over. It may have been recorded earlier.
+    void speak(size_t size, pj_timestamp recorded = {})
+    {
+        for (size_t i = 0; i < size; i++)
+            unsent_.push_back(said_ < voice.size() ? voice[said_++] : 0);
         pjmedia_port* port = nullptr;
         pjmedia_stream_get_port(own, &port);
-        tell(true);
-        pjmedia_port_put_frame(port, &frame);
-        tell(false);
+        samples sound(frame_size_of(*port));
+        while (unsent_.size() >= sound.size()) {
+            take(&unsent_, sound);
+            pjmedia_frame frame;
+            frame.type = PJMEDIA_FRAME_AUDIO;
+            frame.buf = sound.data();
+            frame.size = frame.capacity = sound.size() * sizeof(int16_t);
+            frame.timestamp = recorded;
+            tell(true);
+            pjmedia_port_put_frame(port, &frame);
+            tell(false);
+        }
     }
-    void listen(size_t frame_size)
+    void listen(size_t size)
     {
-        heard.resize(heard.size() + frame_size);
-        pjmedia_frame frame;
-        frame.buf = &heard[heard.size() - frame_size];
-        frame.size = frame.capacity = frame_size * sizeof(int16_t);
         pjmedia_port* port = nullptr;
         pjmedia_stream_get_port(other, &port);
-        tell(true);
-        const pj_status_t status = pjmedia_port_get_frame(port, &frame);
-        tell(false);
-        EXPECT_EQ(status, PJ_SUCCESS);
+        samples sound(frame_size_of(*port));
+        while (unheard_.size() < size) {
+            pjmedia_frame frame;
+            frame.buf = sound.data();
+            frame.size = frame.capacity = sound.size() * sizeof(int16_t);
+            tell(true);
+            const pj_status_t status = pjmedia_port_get_frame(port, &frame);
+            tell(false);
+            EXPECT_EQ(status, PJ_SUCCESS);
+            unheard_.insert(unheard_.end(), sound.begin(), sound.end());
+        }
+        heard.resize(heard.size() + size);
+        take(&unheard_, std::span(heard).last(size));
     }
 
     std::function<void(bool begins)> on_port_call;
@@ -112,6 +136,15 @@ private:
     {
         if (on_port_call)
             on_port_call(begins);
+    }
+    static size_t frame_size_of(const pjmedia_port& port)
+    {
+        return size_t{port.info.fmt.aud.clock_rate} * port.info.fmt.aud.frame_time_usec / 1'000'000;
+    }
+    static void take(std::deque<int16_t>* from, std::span<int16_t> out)
+    {
+        std::copy_n(from->begin(), out.size(), out.begin());
+        from->erase(from->begin(), from->begin() + static_cast<ptrdiff_t>(out.size()));
     }
     /// What the media code of a call does with the events of a peer's stream.
     static pj_status_t on_event(const pjmedia_event* event, void* user_data)
@@ -130,6 +163,7 @@ private:
 
     pjmedia_rtcp_sender rtcp_sender_;
     size_t said_ = 0;
+    std::deque<int16_t> unsent_, unheard_;  ///< parts of the ports' frames
 };
 
 class test_talk {
@@ -245,7 +279,7 @@ public:
     test_person alice, bob;
 };
 
-/// Frames may be left out or put in, so the delay changes in whole frames only.
+/// Frames may be left out or put in, so the delay changes in steps of 10 ms.
 inline test_talk::understanding test_talk::compare(const samples& said, const samples& heard, size_t from) const
 {
     const size_t window = clock_rate_ * 60 / 1000;
@@ -277,7 +311,7 @@ inline test_talk::understanding test_talk::compare(const samples& said, const sa
         if (loudness(at) < LOUD)
             continue;
         loud++;
-        for (size_t delay = codec_delay; delay < most_late; delay += frame_size) {
+        for (size_t delay = codec_delay; delay < most_late; delay += clock_rate_ / 100) {
             if (likeness(at, delay) < ALIKE)
                 continue;
             arrived++;

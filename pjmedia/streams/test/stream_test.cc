@@ -58,6 +58,27 @@ TEST(AudioStream, EachHearsTheOther)
     }
 }
 
+/// Everybody chooses the length of his frames, and may change it during the call.
+TEST(AudioStream, HearsFramesOfAnyLength)
+{
+    constexpr uint32_t RATE = 16000;  // here a long frame doesn't consist of short ones
+    test_talk talk(RATE, 60);
+    talk.alice.voice = spoken_words(RATE);
+    talk.begin();
+    for (const uint16_t frame_ms : {20, 10, 40, 60}) {
+        SCOPED_TRACE(frame_ms);
+        const size_t start = talk.alice.heard.size();
+        talk.alice.change_frames(talk.endpoint(), frame_ms);
+        talk.run(2'520);
+        const samples said(talk.alice.voice.begin() + static_cast<ptrdiff_t>(start),
+                           talk.alice.voice.begin() + static_cast<ptrdiff_t>(talk.alice.heard.size()));
+        const samples heard(talk.bob.heard.begin() + static_cast<ptrdiff_t>(start), talk.bob.heard.end());
+        const auto understood = talk.compare(said, heard);
+        EXPECT_GE(understood.percent, 80);
+        EXPECT_LE(understood.delay_ms, 200);
+    }
+}
+
 TEST(AudioStream, TakesNoMemoryPerFrame)
 {
     test_talk talk;

@@ -102,15 +102,17 @@ struct pjmedia_codec_op {
     pj_status_t (*open)(pjmedia_codec* codec, const pjmedia_codec_param* param) = nullptr;
     pj_status_t (*close)(pjmedia_codec* codec) = nullptr;
     pj_status_t (*modify)(pjmedia_codec* codec, const pjmedia_codec_param* param) = nullptr;
-    /// Splits a payload. `frame_cnt` is the room in `frames` before, and how many there are after.
-    pj_status_t (*parse)(pjmedia_codec* codec, void* packet, size_t size, const pj_timestamp* timestamp, uint32_t pt,
-                         uint32_t* frame_cnt, pjmedia_frame* frames) = nullptr;
+    /// Splits a payload into frames of one length. `frame_ms` is that of the frames before it, and stays so where the
+    /// payload allows it. `frame_cnt` is the room in `frames` before, and how many there are after.
+    pj_status_t (*parse)(pjmedia_codec* codec, void* packet, size_t size, const pj_timestamp* timestamp,
+                         uint32_t* frame_ms, uint32_t* frame_cnt, pjmedia_frame* frames) = nullptr;
     /// 1 when it made a frame, also when that is silence that isn't sent. Anything else, 0 too, is a failure.
     pj_status_t (*encode)(pjmedia_codec* codec, const pjmedia_frame* input, size_t capacity,
                           pjmedia_frame* output) = nullptr;
+    /// A frame of any length that `capacity` has room for. Out of error correction comes exactly that much.
     pj_status_t (*decode)(pjmedia_codec* codec, const pjmedia_frame* input, size_t capacity,
                           pjmedia_frame* output) = nullptr;
-    /// Conceals one lost frame.
+    /// Conceals one lost frame, as long as `capacity`.
     pj_status_t (*recover)(pjmedia_codec* codec, size_t capacity, pjmedia_frame* output) = nullptr;
     /// `directions` is a pjmedia_dir.
     pj_status_t (*get_stats)(pjmedia_codec* codec, uint32_t directions, pjmedia_codec_stat* out) = nullptr;

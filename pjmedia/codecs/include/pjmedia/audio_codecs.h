@@ -12,3 +12,8 @@ pj_status_t pjmedia_audio_codecs_init(pjmedia_endpt* endpoint, const pjmedia_aud
 
 /// Opus, which is the whole set.
 pj_status_t pjmedia_codec_opus_init(pjmedia_endpt* endpoint);
+/// Whether it can encode frames of this length.
+constexpr bool pjmedia_codec_opus_has_frame_length(uint32_t msec)
+{
+    return msec == 10 || (msec > 0 && msec <= 120 && msec % 20 == 0);
+}

@@ -14,13 +14,15 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/time.h>
+#include <pjmedia/audio_codecs.h>
 #include <pjmedia/utils/audio_level.h>
 
 namespace {
 
 constexpr char const* SENDER = OPUS_SENDER;
 constexpr uint32_t HIGHEST_BITRATE = 51000;
-constexpr uint32_t LEAST_FRAME_MS = 20;
+/// The frames of one packet, each with a header of its own.
+constexpr size_t OPUS_SPLIT_ROOM = 1500 + 2 * OPUS_MOST_FRAMES;
 
 // Requests that only some builds of the library know. Others go on without them.
 constexpr int SET_VAD_THRESHOLD = 4090;
@@ -255,7 +257,7 @@ pj_status_t open_all(opus_codec_data* data, const pjmedia_codec_param& param)
 {
     if (const pj_status_t status = open_encoder(data, param))
         return status;
-    data->split_frames = static_cast<uint8_t*>(pj_pool_calloc(data->pool, OPUS_MOST_FRAMES, data->split_frame_size()));
+    data->split_frames = static_cast<uint8_t*>(pj_pool_alloc(data->pool, OPUS_SPLIT_ROOM));
     if (!data->split_frames || !data->joiner.create(data->pool) || !data->splitter.create(data->pool)) {
         PJ_LOG(1, SENDER, "malloc error");
         return PJ_ENOMEM;
@@ -266,14 +268,13 @@ pj_status_t open_all(opus_codec_data* data, const pjmedia_codec_param& param)
 pj_status_t opus_codec_open(pjmedia_codec* codec, const pjmedia_codec_param* param)
 {
     opus_codec_data* data = data_of(codec);
-    if (!param || data->encoder || param->info.frm_ptime < LEAST_FRAME_MS)
+    if (!param || data->encoder || !pjmedia_codec_opus_has_frame_length(param->info.frm_ptime))
         return pj_invalid_arg();
     PJ_LOG(4, SENDER, "Using sample rate: %u", param->info.clock_rate);
     const pj_mutex_guard lock(data->encoder_mutex);
     data->clock_rate = param->info.clock_rate;
     data->channel_cnt = param->info.channel_cnt;
     data->frame_ms = param->info.frm_ptime;
-    data->samples_per_frame = data->clock_rate * data->frame_ms / 1000;
     sliding_window_meter_init(&data->output_rate, 1000);
     const pj_status_t status = open_all(data, *param);
     if (status != PJ_SUCCESS) {
@@ -401,16 +402,22 @@ pj_status_t opus_codec_encode(pjmedia_codec* codec, const pjmedia_frame* input, 
 
 // ---- packets that came in ----
 
-/// How many frames of the codec's length the packet has; 0: frames of another length. A packet whose shorter frames
-/// last one codec frame together counts as one, which is decoded as a whole.
-int count_codec_frames(const opus_codec_data& data, opus_packet_bytes packet)
+/// How long the frames are into which such a packet is split; 0: shorter than any that a stream takes. An encoder makes
+/// longer frames out of several short ones now and then. So it stays at the present length wherever that can be.
+uint32_t choose_frame_ms(opus_packet_bytes packet, int count, uint32_t present)
 {
-    const auto clock_rate = static_cast<opus_int32>(data.clock_rate);
-    const int frames = opus_packet_get_nb_frames(packet.data(), static_cast<opus_int32>(packet.size()));
-    const int samples = opus_packet_get_samples_per_frame(packet.data(), clock_rate);
-    if (frames * samples == static_cast<int>(data.samples_per_frame))
-        return 1;
-    return samples == static_cast<int>(data.samples_per_frame) ? frames : 0;
+    constexpr uint32_t CLOCK_KHZ = 48;
+    constexpr uint32_t LENGTHS[] = {10, 20, 40, 60};
+    const auto coded = static_cast<uint32_t>(opus_packet_get_samples_per_frame(packet.data(), CLOCK_KHZ * 1000));
+    const uint32_t total = coded * static_cast<uint32_t>(count);
+    const auto fits = [&](uint32_t msec) {
+        const uint32_t wanted = msec * CLOCK_KHZ;
+        return wanted > 0 && wanted % coded == 0 && total % wanted == 0;
+    };
+    if (fits(present))
+        return present;
+    const auto* shortest = std::ranges::find_if(LENGTHS, fits);
+    return shortest == std::end(LENGTHS) ? 0 : *shortest;
 }
 
 void fill_received(pjmedia_frame* frame, void* buffer, size_t size, size_t capacity, uint64_t timestamp)
@@ -424,40 +431,48 @@ void fill_received(pjmedia_frame* frame, void* buffer, size_t size, size_t capac
     frame->bit_info = PJMEDIA_AUDIO_FRAME_REGULAR;
 }
 
-/// Each frame becomes a packet of its own. One that doesn't fit into its buffer is left out.
-uint32_t split(opus_codec_data* data, uint32_t capacity, uint64_t timestamp, pjmedia_frame* frames)
+/// Each frame becomes a packet of its own, of so many that were coded. One that finds no room is left out.
+uint32_t split(opus_codec_data* data, int coded_per_frame, uint32_t capacity, uint64_t timestamp,
+               uint32_t samples_per_frame, pjmedia_frame* frames)
 {
-    const auto total = static_cast<uint32_t>(data->splitter.frame_count());
+    const auto total = static_cast<uint32_t>(data->splitter.frame_count() / coded_per_frame);
     if (total > capacity)
         PJ_LOG(2, SENDER, "Warning: received frames per packet don't fit into array: %u", total);
-    const size_t room = data->split_frame_size();
+    std::span<uint8_t> room(data->split_frames, OPUS_SPLIT_ROOM);
     uint32_t count = 0;
     for (uint32_t i = 0; i < std::min(total, capacity); i++) {
-        uint8_t* buffer = data->split_frames + i * room;
         size_t size = 0;
-        if (data->splitter.write(static_cast<int>(i), 1, {buffer, room}, &size) == PJ_SUCCESS)
-            fill_received(&frames[count++], buffer, size, room,
-                          timestamp - uint64_t{total - 1 - i} * data->samples_per_frame);
+        if (data->splitter.write(static_cast<int>(i) * coded_per_frame, coded_per_frame, room, &size) != PJ_SUCCESS)
+            continue;
+        fill_received(&frames[count++], room.data(), size, size,
+                      timestamp - uint64_t{total - 1 - i} * samples_per_frame);
+        room = room.subspan(size);
     }
     return count;
 }
 
-pj_status_t opus_codec_parse(pjmedia_codec* codec, void* packet, size_t size, const pj_timestamp* timestamp, uint32_t,
-                             uint32_t* frame_cnt, pjmedia_frame* frames)
+pj_status_t opus_codec_parse(pjmedia_codec* codec, void* packet, size_t size, const pj_timestamp* timestamp,
+                             uint32_t* frame_ms, uint32_t* frame_cnt, pjmedia_frame* frames)
 {
     opus_codec_data* data = data_of(codec);
-    if (!packet || !timestamp || !frame_cnt || *frame_cnt == 0 || !frames || !data->decoder)
+    if (!packet || !timestamp || !frame_ms || !frame_cnt || *frame_cnt == 0 || !frames || !data->decoder)
         return pj_invalid_arg();
     const uint32_t capacity = std::exchange(*frame_cnt, 0);
     const opus_packet_bytes bytes(static_cast<const uint8_t*>(packet), size);
-    const int codec_frames = opus_packet_read(bytes).count > 0 ? count_codec_frames(*data, bytes) : 0;
-    if (codec_frames == 0)
+    const int coded_frames = opus_packet_read(bytes).count;
+    const uint32_t length = coded_frames > 0 ? choose_frame_ms(bytes, coded_frames, *frame_ms) : 0;
+    if (length == 0)
         return PJ_EINVAL;
+    *frame_ms = length;
+    const uint32_t samples_per_frame = data->clock_rate * length / 1000;
+    const int coded_per_frame =
+        static_cast<int>(samples_per_frame) /
+        opus_packet_get_samples_per_frame(bytes.data(), static_cast<opus_int32>(data->clock_rate));
     {
         const pj_mutex_guard lock(data->figures_mutex);
-        data->decoded.frames_per_packet = static_cast<uint32_t>(codec_frames);
+        data->decoded.frames_per_packet = static_cast<uint32_t>(coded_frames / coded_per_frame);
     }
-    if (codec_frames == 1) {
+    if (coded_frames == coded_per_frame) {
         fill_received(frames, packet, size, size, timestamp->u64);
         *frame_cnt = 1;
         return PJ_SUCCESS;
@@ -468,22 +483,19 @@ pj_status_t opus_codec_parse(pjmedia_codec* codec, void* packet, size_t size, co
         PJ_LOG(1, SENDER, "opus_repacketizer_cat error: %d", status);
         return PJ_EINVAL;
     }
-    *frame_cnt = split(data, capacity, timestamp->u64, frames);
+    *frame_cnt = split(data, coded_per_frame, capacity, timestamp->u64, samples_per_frame, frames);
     return PJ_SUCCESS;
 }
 
 // ---- decoding ----
 
-/// Without a packet, a frame is concealed. Returns the number of samples, or the library's error.
+/// Without a packet, as much sound as there is room for is concealed. Returns the number of samples, or the library's
+/// error.
 int decode_frame(opus_codec_data* data, opus_packet_bytes packet, bool from_fec, size_t capacity, pjmedia_frame* output)
 {
-    const size_t needed = data->channel_cnt * data->samples_per_frame * sizeof(int16_t);
-    if (capacity < needed) {
-        PJ_LOG(1, SENDER, "pcm is only %zu bytes but needs to be at least %zu", capacity, needed);
-        return OPUS_BUFFER_TOO_SMALL;
-    }
+    const size_t room = capacity / data->channel_cnt / sizeof(int16_t);
     return opus_decode(data->decoder, packet.empty() ? nullptr : packet.data(), static_cast<opus_int32>(packet.size()),
-                       static_cast<opus_int16*>(output->buf), static_cast<int>(data->samples_per_frame), from_fec);
+                       static_cast<opus_int16*>(output->buf), static_cast<int>(room), from_fec);
 }
 
 pj_status_t opus_codec_recover(pjmedia_codec* codec, size_t capacity, pjmedia_frame* output)
@@ -524,7 +536,7 @@ pj_status_t opus_codec_decode(pjmedia_codec* codec, const pjmedia_frame* input, 
     if (opus_packet_has_voice(packet, &output->has_voice) != PJ_SUCCESS)
         output->has_voice = false;
     const pj_mutex_guard lock(data->figures_mutex);
-    data->decoded.audio_ms += data->frame_ms;
+    data->decoded.audio_ms += static_cast<uint32_t>(samples) * 1000 / data->clock_rate;
     data->decoded.decode_usec += pj_elapsed_usec(&start, &end);
     data->decoded.fec_cnt += input->inband_fec;
     return PJ_SUCCESS;
@@ -625,10 +637,9 @@ pj_status_t opus_codec_repack_add(pjmedia_codec* codec, int32_t which, const pjm
         return pj_invalid_arg();
     if (!(frame->bit_info & (PJMEDIA_AUDIO_FRAME_FEC_COPY | PJMEDIA_AUDIO_FRAME_REGULAR)))
         return PJ_EIGNORED;
-    // A codec frame of several shorter ones could not be told from its neighbours.
+    // A frame of several shorter ones could not be told from its neighbours.
     const opus_packet_bytes packet = packet_of(*frame);
-    if (builder.frame_count() > 0 && opus_packet_read(packet).count > 1 &&
-        count_codec_frames(*data_of(codec), packet) == 1)
+    if (builder.frame_count() > 0 && opus_packet_read(packet).count > 1)
         return PJ_EINVALIDOP;
     return builder.add(packet, size_limit);
 }

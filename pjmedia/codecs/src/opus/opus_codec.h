@@ -37,12 +37,11 @@ struct opus_codec_data {
     uint32_t library = 1;  ///< as in pjmedia_codec_info
     uint32_t clock_rate = 0;
     uint32_t channel_cnt = 0;
-    uint32_t frame_ms = 0;
-    uint32_t samples_per_frame = 0;  ///< of one channel
 
     // ---- the encoder; `encoder_mutex` guards it all ----
 
     pj_mutex_t* encoder_mutex = nullptr;
+    uint32_t frame_ms = 0;
     OpusEncoder* encoder = nullptr;  ///< none while closed
     bool is_bitrate_auto = false;
     bool calculate_audio_level = false;
@@ -67,8 +66,8 @@ struct opus_codec_data {
     // ---- the decoder ----
 
     OpusDecoder* decoder = nullptr;
-    opus_packet_builder splitter;  ///< takes packets apart that came in
-    uint8_t* split_frames = nullptr;
+    opus_packet_builder splitter;     ///< takes packets apart that came in
+    uint8_t* split_frames = nullptr;  ///< OPUS_SPLIT_ROOM bytes
 
     pj_mutex_t* figures_mutex = nullptr;  ///< guards the rest, and is never held for long
     struct decoder_figures {
@@ -79,8 +78,6 @@ struct opus_codec_data {
         uint32_t fec_packets = 0;
         uint32_t frames_per_packet = 1;  ///< of the last packet
     } decoded;
-
-    size_t split_frame_size() const { return 2 * samples_per_frame; }
 };
 
 extern const pjmedia_codec_op OPUS_CODEC_OPERATIONS;

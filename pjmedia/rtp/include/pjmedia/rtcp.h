@@ -404,8 +404,7 @@ struct pjmedia_rtcp_session {
     pjmedia_rtcp_sender* sender = nullptr;
     uint32_t peer_ssrc = 0;
     uint32_t clock_rate = 0;
-    uint32_t samples_per_frame = 0;
-    uint32_t sent_frames_per_packet = 1;  ///< the audio stream's; with it the peer's losses become times
+    uint32_t sent_packet_length = 0;  ///< RTP units of sound in a packet; with them the peer's losses become times
     ko_media_params::rtcp_params params;
     pjmedia_rtcp_stat stat;
     pjmedia_rtcp_feedback feedback;
@@ -417,7 +416,7 @@ struct pjmedia_rtcp_session {
 
     pjmedia_rtp_seq_session seq;
     uint32_t last_rtp_ts = 0xFFFFFFFF;
-    uint32_t received_frames_per_packet = 1;  ///< the audio stream's; with it own losses become times
+    uint32_t received_packet_length = 0;  ///< RTP units of sound in a packet; with them own losses become times
     uint32_t received = 0;
     uint32_t expected_at_last_report = 0;
     uint32_t received_at_last_report = 0;

@@ -135,6 +135,7 @@ pj_status_t pjmedia_stream_resume(pjmedia_stream* stream, uint32_t dirs)
     if ((dirs & PJMEDIA_DIR_DECODING) && stream->receiver) {
         const pj_mutex_guard lock(stream->receiver->mutex);
         stream->receiver->is_paused = false;
+        stream->receiver->remainder = {};
         pjmedia_jbuf_reset_partial(stream->receiver->jbuf);
         PJ_LOG(3, SENDER, "Decoder stream resumed");
     }
@@ -242,7 +243,7 @@ pj_status_t pjmedia_stream_associate_rtcp_session(pjmedia_stream* stream, pjmedi
         if (stream->sender) {
             is_first = !stream->sender->has_extenders;
             create_rtp_extenders(stream);
-            session->sent_frames_per_packet = stream->sender->frames_per_packet;
+            session->sent_packet_length = stream->sender->frames_per_packet * stream->rtp_per_frame();
         }
     }
     if (is_first) {
@@ -392,7 +393,7 @@ pj_status_t pjmedia_stream_set_jbuf_min_delay(pjmedia_stream* stream, uint32_t r
     if (!stream || !stream->receiver)
         return PJ_ENOTSUP;
     const pj_mutex_guard lock(stream->receiver->mutex);
-    const uint32_t wanted = rtt_ms + stream->frame_ms * stream->receiver->frames_per_packet;
+    const uint32_t wanted = rtt_ms + stream->receiver->frame_ms * stream->receiver->frames_per_packet;
     pjmedia_jbuf_set_min_delay(stream->receiver->jbuf, rtt_ms > 0 && rtt_ms < most_ms ? std::min(wanted, most_ms) : 0);
     return PJ_SUCCESS;
 }

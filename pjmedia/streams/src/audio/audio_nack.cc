@@ -71,8 +71,8 @@ void stream_schedule_nack(pjmedia_stream* stream, const audio_gap& gap, audio_na
     const pjmedia_stream_tuning& tuning = stream->info.tuning;
     pjmedia_jbuf* jbuf = stream->receiver->jbuf;
     const auto frames = static_cast<int32_t>(gap.frames_per_packet);
-    const uint32_t packet_ms = gap.frames_per_packet * stream->frame_ms;
-    const uint32_t delay_ms = static_cast<uint32_t>(pjmedia_jbuf_get_eff_size(jbuf)) * stream->frame_ms;
+    const uint32_t packet_ms = gap.frames_per_packet * stream->receiver->frame_ms;
+    const uint32_t delay_ms = static_cast<uint32_t>(pjmedia_jbuf_get_eff_size(jbuf)) * stream->receiver->frame_ms;
     const uint32_t rtt_ms = stream_max_rtt_us(stream) / 1000;
     const size_t missing = std::min<size_t>(gap.gap - 1U, most_in_one_request(stream));
     const auto count = static_cast<int32_t>(std::min<size_t>(missing, delay_ms / packet_ms));
@@ -115,8 +115,9 @@ void stream_nack_on_playout(pjmedia_stream* stream, audio_nack_list* out)
         .fec_is_missing = tuning.fec_nack,
         .discarded_is_missing = tuning.audio_nack_discarded_frames,
     };
-    out->count =
-        build_audio_nack_seqs(stream->receiver->jbuf, query, std::span(out->seq).first(most_in_one_request(stream)));
+    // The frame before may have found some.
+    const std::span room = std::span(out->seq).first(std::max(most_in_one_request(stream), out->count));
+    out->count += build_audio_nack_seqs(stream->receiver->jbuf, query, room.subspan(out->count));
     out->count =
         static_cast<size_t>(std::remove(out->seq, out->seq + out->count, stream->receiver->silence_seq) - out->seq);
     if (out->count == 0)

@@ -25,13 +25,13 @@ struct playout_news {
 
 void play_silence(const pjmedia_stream* stream, pjmedia_frame* out)
 {
-    std::memset(out->buf, 0, stream->samples_per_frame * sizeof(int16_t));
+    std::memset(out->buf, 0, stream->received_samples() * sizeof(int16_t));
 }
 
 /// The codec makes up for a frame from those before it.
 void conceal(pjmedia_stream* stream, pjmedia_frame* out)
 {
-    const size_t size = stream->samples_per_frame * sizeof(int16_t);
+    const size_t size = stream->received_samples() * sizeof(int16_t);
     if (stream->info.param.setting.plc == 0 || stream->codec->op->recover(stream->codec, size, out) != PJ_SUCCESS)
         play_silence(stream, out);
 }
@@ -159,7 +159,7 @@ void play_frame(pjmedia_stream* stream, const pjmedia_frame& coded, pjmedia_fram
     bool has_voice = false;
     stream->codec->op->has_voice(stream->codec, &coded, &has_voice);
     if (const pj_status_t status =
-            stream->codec->op->decode(stream->codec, &input, stream->samples_per_frame * sizeof(int16_t), out)) {
+            stream->codec->op->decode(stream->codec, &input, stream->received_samples() * sizeof(int16_t), out)) {
         PJ_PERROR(3, SENDER, status, "codec decode() error");
         play_silence(stream, out);
     } else {
@@ -175,8 +175,8 @@ void play_frame(pjmedia_stream* stream, const pjmedia_frame& coded, pjmedia_fram
     receiver->has_been_silent = coded.dtx_marked;
     receiver->last_had_voice = has_voice;
     receiver->last_played = receiver->playout_end = now;
-    pj_timestamp_add_msec(&receiver->playout_end, stream->frame_ms);
-    receiver->last_played_ts = coded.frame_seq * stream->rtp_per_frame();
+    pj_timestamp_add_msec(&receiver->playout_end, receiver->frame_ms);
+    receiver->last_played_ts = coded.frame_seq * stream->rtp_per_received_frame();
 }
 
 void play_gap(pjmedia_stream* stream, pjmedia_jb_frame_type type, pjmedia_frame* out, playout_news* news)
@@ -195,25 +195,6 @@ void play_gap(pjmedia_stream* stream, pjmedia_jb_frame_type type, pjmedia_frame*
         conceal(stream, out);
 }
 
-void stream_decode_frame(pjmedia_stream* stream, pjmedia_frame* out, playout_news* news)
-{
-    audio_receiver* receiver = stream->receiver;
-    pjmedia_jbuf_sample_delay(receiver->jbuf);
-    pjmedia_frame coded;
-    coded.buf = receiver->packet;
-    coded.capacity = sizeof receiver->packet;
-    const pjmedia_jb_frame_type type = pjmedia_jbuf_get(receiver->jbuf, &coded);
-    if (type == PJMEDIA_JB_NORMAL_FRAME)
-        play_frame(stream, coded, out, news);
-    else
-        play_gap(stream, type, out, news);
-    out->type = PJMEDIA_FRAME_AUDIO;
-    out->size = stream->samples_per_frame * sizeof(int16_t);
-    out->timestamp = {};
-    judge_losses(stream, news);
-    stream_nack_on_playout(stream, &news->nacks);
-}
-
 void stream_update_speaker(pjmedia_stream* stream, const pjmedia_frame& frame)
 {
     speaker_detector* speaker = stream->receiver->speaker;
@@ -229,6 +210,42 @@ void stream_update_speaker(pjmedia_stream* stream, const pjmedia_frame& frame)
         audio_stream_publish(stream, PJMEDIA_EVENT_SPEAKING_STATE_CHANGED, status);
 }
 
+/// The next frame of the peer's, whatever takes its place.
+void stream_decode_frame(pjmedia_stream* stream, playout_news* news)
+{
+    audio_receiver* receiver = stream->receiver;
+    pjmedia_jbuf_sample_delay(receiver->jbuf);
+    pjmedia_frame coded;
+    coded.buf = receiver->packet;
+    coded.capacity = sizeof receiver->packet;
+    const pjmedia_jb_frame_type type = pjmedia_jbuf_get(receiver->jbuf, &coded);
+    pjmedia_frame sound;
+    sound.buf = receiver->sound;
+    if (type == PJMEDIA_JB_NORMAL_FRAME)
+        play_frame(stream, coded, &sound, news);
+    else
+        play_gap(stream, type, &sound, news);
+    receiver->remainder = {receiver->sound, stream->received_samples()};
+    sound.size = receiver->remainder.size_bytes();
+    stream_update_speaker(stream, sound);
+    judge_losses(stream, news);
+    stream_nack_on_playout(stream, &news->nacks);
+}
+
+/// The device's frames are as long as it likes, and the peer's as he likes.
+void fill(pjmedia_stream* stream, std::span<int16_t> out, playout_news* news)
+{
+    std::span<const int16_t>& remainder = stream->receiver->remainder;
+    while (!out.empty()) {
+        if (remainder.empty())
+            stream_decode_frame(stream, news);
+        const size_t count = std::min(out.size(), remainder.size());
+        std::copy_n(remainder.begin(), count, out.begin());
+        out = out.subspan(count);
+        remainder = remainder.subspan(count);
+    }
+}
+
 }  // namespace
 
 pj_status_t stream_port_get_frame(pjmedia_port* port, pjmedia_frame* frame)
@@ -238,14 +255,17 @@ pj_status_t stream_port_get_frame(pjmedia_port* port, pjmedia_frame* frame)
     frame->type = PJMEDIA_FRAME_NONE;
     if (receiver->is_paused)
         return PJ_SUCCESS;
-    if (frame->capacity < stream->samples_per_frame * sizeof(int16_t))
+    const size_t size = stream->samples_per_frame * sizeof(int16_t);
+    if (frame->capacity < size)
         return pj_invalid_arg();
     playout_news news;
     {
         const pj_mutex_guard lock(receiver->mutex);
-        stream_decode_frame(stream, frame, &news);
-        stream_update_speaker(stream, *frame);
+        fill(stream, {static_cast<int16_t*>(frame->buf), stream->samples_per_frame}, &news);
     }
+    frame->type = PJMEDIA_FRAME_AUDIO;
+    frame->size = size;
+    frame->timestamp = {};
     stream_send_nack(stream, news.nacks);
     if (news.has_new_aqs)
         audio_stream_send_rtcp(stream, {.flags = PJMEDIA_RTCP_PEER_QUALITY, .aqs = news.aqs});

@@ -131,14 +131,15 @@ struct packet_frames {
     pjmedia_frame frames[AUDIO_MAX_FRAMES];
     uint32_t earlier = 0;
     uint32_t count = 0;
+    uint32_t frame_ms = 0;  ///< of each
 };
 
 pj_status_t parse(pjmedia_stream* stream, std::span<uint8_t> payload, packet_frames* out)
 {
     const pj_timestamp timestamp = {};  // frames are known by their numbers
     uint32_t count = AUDIO_MAX_FRAMES - out->count;
-    const pj_status_t status = stream->codec->op->parse(stream->codec, payload.data(), payload.size(), &timestamp, 0,
-                                                        &count, out->frames + out->count);
+    const pj_status_t status = stream->codec->op->parse(stream->codec, payload.data(), payload.size(), &timestamp,
+                                                        &out->frame_ms, &count, out->frames + out->count);
     if (status == PJ_SUCCESS)
         out->count += count;
     return status;
@@ -195,25 +196,39 @@ pj_status_t stream_parse_opus_ext(pjmedia_stream* stream, std::span<uint8_t> pay
     }
     if (own.empty())
         return PJ_SUCCESS;
-    if (const pj_status_t status = parse(stream, own, out)) {
-        PJ_LOG(4, SENDER, "stream_parse_opus_ext error parsing regular data %d", status);
-        out->earlier = out->count = 0;  // they may have left no room for the packet's own frames
-        return parse(stream, own, out);
-    }
-    return PJ_SUCCESS;
+    const uint32_t length_of_earlier = out->frame_ms;
+    const pj_status_t status = parse(stream, own, out);
+    if (status == PJ_SUCCESS && (out->earlier == 0 || out->frame_ms == length_of_earlier))
+        return PJ_SUCCESS;
+    PJ_LOG(4, SENDER, "stream_parse_opus_ext error parsing regular data %d", status);
+    // The earlier ones are of another length, or left no room for the packet's own.
+    out->earlier = out->count = 0;
+    out->frame_ms = receiver->frame_ms;
+    return parse(stream, own, out);
+}
+
+/// The peer goes on with frames of another length. Those that weren't played yet are lost.
+void change_frame_length(pjmedia_stream* stream, uint32_t frame_ms)
+{
+    audio_receiver* receiver = stream->receiver;
+    PJ_LOG(3, SENDER, "%s: frames of %u ms come in place of %u ms", stream->name, frame_ms, receiver->frame_ms);
+    receiver->frame_ms = frame_ms;
+    pjmedia_jbuf_set_frame_time(receiver->jbuf, frame_ms);
+    if (receiver->speaker)
+        receiver->speaker->frame_ms = static_cast<uint16_t>(frame_ms);
 }
 
 /// Returns false when the jitter buffer refused a frame.
 bool put_frames(pjmedia_stream* stream, const received_packet& packet, bool is_dtx, packet_frames* frames)
 {
     audio_receiver* receiver = stream->receiver;
-    const uint32_t last = pjmedia_rtp_timestamp(packet.rtp.header) / stream->rtp_per_frame();
+    const uint32_t last = pjmedia_rtp_timestamp(packet.rtp.header) / stream->rtp_per_received_frame();
     const bool ends_silence = pjmedia_jbuf_dtx_ended(receiver->jbuf) && stream->info.jbuf.dtx_delay_state_reset;
     bool is_accepted = true;
     for (uint32_t i = 0; i < frames->count; i++) {
         pjmedia_frame& frame = frames->frames[i];
         frame.frame_seq = last - (frames->count - 1 - i);
-        frame.timestamp.u64 = uint64_t{frame.frame_seq} * stream->samples_per_frame;
+        frame.timestamp.u64 = uint64_t{frame.frame_seq} * stream->received_samples();
         frame.rtp_seq = packet.seq();
         frame.late = !packet.has_advanced();
         frame.dtx_marked = is_dtx && stream->info.jbuf.mark_dtx_jb_frames;
@@ -234,12 +249,18 @@ bool stream_codec_parse_and_put(pjmedia_stream* stream, const received_packet& p
         return true;
     }
     packet_frames frames;
+    frames.frame_ms = receiver->frame_ms;
     const std::span<uint8_t> payload(packet.rtp.payload.base, packet.payload_size());
     const bool has_earlier = pjmedia_rtp_payload_type(packet.rtp.header) == AUDIO_PT_WITH_FEC_EXT;
     if (const pj_status_t status =
             has_earlier ? stream_parse_opus_ext(stream, payload, &frames) : parse(stream, payload, &frames)) {
         PJ_PERROR(3, SENDER, status, "Codec parse() error");
         return false;
+    }
+    if (frames.frame_ms != receiver->frame_ms) {
+        if (!packet.has_advanced())
+            return false;  // from before the change
+        change_frame_length(stream, frames.frame_ms);
     }
     const uint32_t own_frames = frames.count - frames.earlier;
     receiver->counters.packets++;
@@ -259,7 +280,7 @@ bool stream_codec_parse_and_put(pjmedia_stream* stream, const received_packet& p
         counters.late_discarded += !is_accepted;
     } else if (nacks && packet.order.diff > 1 && stream->info.tuning.nack &&
                (stream->info.tuning.audio_nack_algo_mask & AUDIO_NACK_ON_GAP) && stream_dtx_allows_nack(stream)) {
-        const uint32_t last = pjmedia_rtp_timestamp(packet.rtp.header) / stream->rtp_per_frame();
+        const uint32_t last = pjmedia_rtp_timestamp(packet.rtp.header) / stream->rtp_per_received_frame();
         stream_schedule_nack(stream,
                              {.seq = packet.seq(),
                               .gap = packet.order.diff,
@@ -371,7 +392,7 @@ void count(pjmedia_stream* stream, pjmedia_rtcp_session* session, const received
                                            .discard = packet.is_answer,
                                            .update_lost = stream->info.is_sfu};
     pjmedia_rtcp_update_rx_rtp(session, &record);
-    session->received_frames_per_packet = stream->receiver->frames_per_packet;
+    session->received_packet_length = stream->receiver->frames_per_packet * stream->rtp_per_received_frame();
 }
 
 void note_arrival(const pjmedia_stream* stream, const received_packet& packet)

@@ -1,5 +1,7 @@
 /// The half of an audio stream that receives: its making.
 
+#include <algorithm>
+
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
@@ -20,14 +22,18 @@ constexpr ko_ts_event TS_EVENTS[] = {KO_TS_AUDIO_FRAME_LOSS, KO_TS_JBUF_DTX_STAT
 pj_status_t create_jitter_buffer(pjmedia_stream* stream)
 {
     const pjmedia_jbuf_param& param = stream->info.jbuf;
-    const int32_t capacity = pjmedia_jbuf_capacity(param, stream->frame_ms);
+    // The peer may choose the shortest frames at any time.
+    const int32_t capacity = pjmedia_jbuf_capacity(param, AUDIO_SHORTEST_FRAME);
     PJ_LOG(3, AUDIO_STREAM_SENDER, "Creating PJMedia JB with size: %d", capacity);
-    pjmedia_jbuf*& jbuf = stream->receiver->jbuf;
-    if (const pj_status_t status = pjmedia_jbuf_create(stream->pool, stream->name, AUDIO_MAX_PACKET, stream->frame_ms,
-                                                       stream->clock_khz * 1000, capacity, &jbuf))
+    audio_receiver* receiver = stream->receiver;
+    if (const pj_status_t status =
+            pjmedia_jbuf_create(stream->pool, stream->name, AUDIO_MAX_PACKET, AUDIO_SHORTEST_FRAME,
+                                stream->clock_khz * 1000, capacity, &receiver->jbuf))
         return status;
-    pjmedia_jbuf_set_codec(jbuf, stream->codec);
-    return pjmedia_jbuf_set_prefetch(jbuf, param);
+    pjmedia_jbuf_set_codec(receiver->jbuf, stream->codec);
+    if (const pj_status_t status = pjmedia_jbuf_set_prefetch(receiver->jbuf, param))
+        return status;
+    return pjmedia_jbuf_set_frame_time(receiver->jbuf, receiver->frame_ms);
 }
 
 pj_status_t create_error_correction(pjmedia_stream* stream)
@@ -75,7 +81,7 @@ void create_speaker_detector(pjmedia_stream* stream)
     if (!tuning.speaker_status_rx)
         return;
     const pj_status_t status =
-        speaker_detector_create(stream->pool, static_cast<uint16_t>(stream->frame_ms),
+        speaker_detector_create(stream->pool, static_cast<uint16_t>(stream->receiver->frame_ms),
                                 tuning.transition_to_speech_thres_ms, &stream->receiver->speaker);
     if (status != PJ_SUCCESS)
         PJ_LOG(1, AUDIO_STREAM_SENDER, "For dir rx, Failed to create speaker status detector %d", status);
@@ -92,6 +98,11 @@ pj_status_t audio_receiver_create(pjmedia_stream* stream)
     if (const pj_status_t status = pj_mutex_create_simple(stream->pool, "aud_jb_mutex", &receiver->mutex))
         return status;
     stream->receiver = receiver;
+    receiver->frame_ms = std::clamp(stream->frame_ms, AUDIO_SHORTEST_FRAME, AUDIO_LONGEST_FRAME);
+    receiver->sound = static_cast<int16_t*>(pj_pool_calloc(
+        stream->pool, size_t{stream->clock_khz} * AUDIO_LONGEST_FRAME * info.fmt.channel_cnt, sizeof(int16_t)));
+    if (!receiver->sound)
+        return PJ_ENOMEM;
     pjmedia_rtp_session_setup(&receiver->rtp, info.rx_pt.media, info.rx_ssrc.media, 0, &info.pt_remap);
     receiver->rtp.default_pt = pjmedia_rtp_map_pt(&receiver->rtp, info.rx_pt.media);
     pjmedia_rtp_session_setup(&receiver->fec_rtp, info.rx_pt.fec, info.rx_ssrc.fec, 0, &info.pt_remap);

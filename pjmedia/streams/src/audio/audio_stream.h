@@ -42,6 +42,11 @@ constexpr uint32_t AUDIO_BELOW_RTP = 28;        ///< bytes of IP and UDP headers
 constexpr uint8_t AUDIO_PT_WITH_FEC_EXT = 125;  ///< earlier frames travel in front of the packet's own
 constexpr size_t AUDIO_MAX_RTCP_SESSIONS = 63;
 
+// Milliseconds of a received frame.
+
+constexpr uint32_t AUDIO_SHORTEST_FRAME = 10;
+constexpr uint32_t AUDIO_LONGEST_FRAME = 60;
+
 /// An event of the statistics by the peer's bandwidth.
 constexpr int32_t AUDIO_AFB_PEER_BANDWIDTH = 0;
 
@@ -122,6 +127,7 @@ struct audio_receiver {
     audio_attachment fec_ext_attached;
     audio_attachment nack_attached;
 
+    uint32_t frame_ms = 0;  ///< of the peer's frames, as his packets tell; until then the own length
     pjmedia_jbuf* jbuf = nullptr;
     packet_reorder_buffer* reordering = nullptr;
     nack_req_history* nacks = nullptr;
@@ -144,6 +150,8 @@ struct audio_receiver {
     // ---- playout ----
 
     uint8_t packet[AUDIO_MAX_PACKET] = {};
+    int16_t* sound = nullptr;            ///< of the last frame
+    std::span<const int16_t> remainder;  ///< of that, what the device didn't take yet
     pjmedia_jb_frame_type last_type = PJMEDIA_JB_EMPTY;
     pjmedia_jb_frame_type last_wait = PJMEDIA_JB_EMPTY;  ///< the last type that was not a missing frame
     bool has_played = false;
@@ -178,9 +186,9 @@ struct pjmedia_stream {
     pjmedia_transport* transport = nullptr;
 
     pjmedia_codec* codec = nullptr;
-    uint32_t frame_ms = 0;
+    uint32_t frame_ms = 0;           ///< of the own frames
     uint32_t clock_khz = 0;          ///< the codec's
-    uint32_t samples_per_frame = 0;  ///< of all channels
+    uint32_t samples_per_frame = 0;  ///< of the port's frames, for all channels
 
     audio_sender* sender = nullptr;
     audio_receiver* receiver = nullptr;
@@ -204,6 +212,9 @@ struct pjmedia_stream {
     std::atomic<ko_trov_mcs*> media_control{nullptr};
 
     uint32_t rtp_per_frame() const { return info.rtp_clock_khz * frame_ms; }
+    uint32_t rtp_per_received_frame() const { return info.rtp_clock_khz * receiver->frame_ms; }
+    /// In a received frame, for all channels.
+    uint32_t received_samples() const { return clock_khz * receiver->frame_ms * info.fmt.channel_cnt; }
 };
 
 /// The streams of a call share their RTCP sessions, and there is one call at a time.

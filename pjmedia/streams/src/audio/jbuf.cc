@@ -29,7 +29,16 @@ bool make_frames(pjmedia_jbuf* jbuf, pj_pool_t* pool, size_t count, size_t frame
     jbuf->list.frame_size = frame_size;
     jbuf->put_hist.buckets = {static_cast<uint32_t*>(put_buckets), count};
     jbuf->disorder.histogram.buckets = {static_cast<uint32_t*>(disorder_buckets), count};
+    jbuf->most_frames = static_cast<int32_t>(count);
     return true;
+}
+
+/// Only the first ones of those that there is memory for.
+void use_frames(pjmedia_jbuf* jbuf, size_t count)
+{
+    jbuf->list.slots = {jbuf->list.slots.data(), count};
+    for (jb_histogram* histogram : {&jbuf->put_hist, &jbuf->disorder.histogram})
+        histogram->buckets = {histogram->buckets.data(), count};
 }
 
 /// What the settings leave to the buffer.
@@ -354,6 +363,27 @@ pj_status_t pjmedia_jbuf_set_prefetch(pjmedia_jbuf* jbuf, const pjmedia_jbuf_par
     if (param.target_dtx_algo == JBUF_TARGET_NONE)
         jbuf->param.target_dtx_algo = param.dtx_discard_min_delay ? JBUF_TARGET_MIN_DELAY : JBUF_TARGET_AVERAGE;
     return PJ_SUCCESS;
+}
+
+pj_status_t pjmedia_jbuf_set_frame_time(pjmedia_jbuf* jbuf, uint32_t ptime)
+{
+    const int32_t capacity = ptime ? pjmedia_jbuf_capacity(jbuf->param, ptime) : 0;
+    if (capacity <= 0 || capacity > jbuf->most_frames)
+        return pj_invalid_arg(PJ_ETOOMANY);
+    const uint32_t min_delay_ms = static_cast<uint32_t>(jbuf->min_delay) * jbuf->ptime;
+    jbuf->ptime = ptime;
+    use_frames(jbuf, static_cast<size_t>(capacity));
+    set_own_sizes(jbuf);
+    jbuf->min_delay = jb_ms_to_frames(jbuf, min_delay_ms);
+    jbuf->eff_level = jbuf->put_hist_target = 0;
+    // What counts frames can't go on.
+    for (const jb_stat stat :
+         {JB_STAT_ESTIMATED_TARGET, JB_STAT_DISORDER_TARGET, JB_STAT_BURST, JB_STAT_TARGET_FROM_PUT_HIST,
+          JB_STAT_PUT_HIST_TARGET, JB_STAT_TARGET_FROM_DISORDER, JB_STAT_DISORDER_ADDED})
+        jbuf->stat[stat] = {};
+    const pj_status_t status = pjmedia_jbuf_set_prefetch(jbuf, jbuf->param);
+    pjmedia_jbuf_reset(jbuf);
+    return status;
 }
 
 void pjmedia_jbuf_reset(pjmedia_jbuf* jbuf)

@@ -127,6 +127,7 @@ struct pjmedia_jbuf {
     uint32_t clock_khz = 0;
     pjmedia_codec* codec = nullptr;
     pjmedia_jbuf_param param;
+    int32_t most_frames = 0;  ///< that there is memory for
     int32_t init_prefetch = 0;
     int32_t min_prefetch = 0;
     int32_t max_prefetch = 0;
@@ -185,6 +186,9 @@ inline void pjmedia_jbuf_set_codec(pjmedia_jbuf* jbuf, pjmedia_codec* codec)
 }
 /// Also while the buffer is used. PJ_EBUG when it would have another capacity.
 pj_status_t pjmedia_jbuf_set_prefetch(pjmedia_jbuf* jbuf, const pjmedia_jbuf_param& param);
+/// Frames of another length come from now on. Forgets all. PJ_ETOOMANY when that takes more frames than it was made
+/// for.
+pj_status_t pjmedia_jbuf_set_frame_time(pjmedia_jbuf* jbuf, uint32_t ptime);
 /// Forgets all.
 void pjmedia_jbuf_reset(pjmedia_jbuf* jbuf);
 /// Keeps the frames, and gets to know the stream anew.

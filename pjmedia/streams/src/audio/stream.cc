@@ -19,6 +19,7 @@
 namespace {
 
 constexpr uint32_t LONGEST_PACKET_MS = 120;
+constexpr uint32_t PLAYED_MS = 20;  ///< at once, whatever length the peer's frames have
 
 // ---- the codec ----
 
@@ -217,15 +218,15 @@ void update_speaker(pjmedia_stream* stream, const pjmedia_stream_info& info)
     tuning.speaker_status_events = info.tuning.speaker_status_events;
     tuning.speaker_status_rx = info.tuning.speaker_status_rx;
     tuning.compute_rx_audio_level = info.tuning.compute_rx_audio_level;
-    const auto create = [&](bool is_wanted, speaker_detector** detector) {
+    const auto create = [&](bool is_wanted, uint32_t frame_ms, speaker_detector** detector) {
         if (is_wanted && !*detector)
-            speaker_detector_create(stream->pool, static_cast<uint16_t>(stream->frame_ms),
-                                    tuning.transition_to_speech_thres_ms, detector);
+            speaker_detector_create(stream->pool, static_cast<uint16_t>(frame_ms), tuning.transition_to_speech_thres_ms,
+                                    detector);
     };
-    if (stream->sender)
-        create(tuning.speaker_status_events, &stream->sender->speaker);
-    if (stream->receiver)
-        create(tuning.speaker_status_rx, &stream->receiver->speaker);
+    if (audio_sender* sender = stream->sender)
+        create(tuning.speaker_status_events, stream->frame_ms, &sender->speaker);
+    if (audio_receiver* receiver = stream->receiver)
+        create(tuning.speaker_status_rx, receiver->frame_ms, &receiver->speaker);
 }
 
 void set_ts_logger(pjmedia_stream* stream, ko_ts_logger* logger, int32_t participant_id)
@@ -329,7 +330,8 @@ pj_status_t pjmedia_stream_create(pjmedia_endpt* endpoint, pj_pool_t* pool, cons
     make_cname(stream->cname);
     stream->frame_ms = info.param.info.frm_ptime;
     stream->clock_khz = info.fmt.clock_rate / 1000;
-    stream->samples_per_frame = stream->clock_khz * stream->frame_ms * info.fmt.channel_cnt;
+    const uint32_t port_ms = info.dir & PJMEDIA_DIR_ENCODING ? stream->frame_ms : PLAYED_MS;
+    stream->samples_per_frame = stream->clock_khz * port_ms * info.fmt.channel_cnt;
 
     if (const pj_status_t status = create_parts(stream)) {
         pjmedia_stream_destroy(stream);
@@ -442,7 +444,7 @@ pj_status_t pjmedia_stream_modify_codec(pjmedia_stream* stream, const pjmedia_co
         sender->frames_per_packet = std::clamp<uint32_t>(param.setting.frm_per_pkt, 1, std::max(most, 1U));
         const std::lock_guard rtcp(audio_rtcp_mutex());
         if (stream->peer_count > 0)
-            stream->peers[0].session->sent_frames_per_packet = sender->frames_per_packet;
+            stream->peers[0].session->sent_packet_length = sender->frames_per_packet * stream->rtp_per_frame();
         else
             PJ_LOG(3, AUDIO_STREAM_SENDER, "pjmedia_stream_modify_codec: no RTCP session associated with this stream");
     }
