@@ -11,8 +11,7 @@
 #include <pj/string.h>
 #include <pj/time.h>
 #include <pjmedia/circ_buf.h>
-
-#include "wsola.h"
+#include <pjmedia/wsola.h>
 
 namespace {
 

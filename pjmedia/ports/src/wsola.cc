@@ -1,6 +1,6 @@
 /// Makes sound longer or shorter without a change of pitch.
 
-#include "wsola.h"
+#include <pjmedia/wsola.h>
 
 #include <algorithm>
 #include <cmath>
@@ -65,19 +65,6 @@ void fade_over(const pjmedia_wsola* wsola, const int16_t* from, const int16_t* t
 {
     for (uint32_t i = 0; i < wsola->overlap; i++)
         out[i] = static_cast<int16_t>(from[i] * wsola->window[wsola->overlap - 1 - i] + to[i] * wsola->window[i]);
-}
-
-/// Takes at least `count` samples out of the run. Returns how many, 0 when the run is too short.
-uint32_t compress(const pjmedia_wsola* wsola, int16_t* run, uint32_t size, uint32_t count)
-{
-    if (size <= wsola->overlap + count)
-        return 0;
-    int16_t* const begin = run + count;
-    int16_t* const end = run + std::min(count + wsola->samples_per_frame, size - wsola->overlap);
-    int16_t* const match = find_pitch(wsola, run, begin, end, among_equals::last);
-    fade_over(wsola, run, match, run);
-    std::copy(match + wsola->overlap, run + size, run + wsola->overlap);
-    return static_cast<uint32_t>(match - run);
 }
 
 /// Lengthens the sound in the buffer by at least `count` samples.
@@ -160,11 +147,23 @@ pj_status_t pjmedia_wsola_generate(pjmedia_wsola* wsola, int16_t* frame)
     return hand_out_frame(wsola, frame);
 }
 
+uint32_t pjmedia_wsola_shorten(const pjmedia_wsola* wsola, int16_t* sound, uint32_t size, uint32_t count)
+{
+    if (size <= wsola->overlap + count)
+        return 0;
+    int16_t* const begin = sound + count;
+    int16_t* const end = sound + std::min(count + wsola->samples_per_frame, size - wsola->overlap);
+    int16_t* const match = find_pitch(wsola, sound, begin, end, among_equals::last);
+    fade_over(wsola, sound, match, sound);
+    std::copy(match + wsola->overlap, sound + size, sound + wsola->overlap);
+    return static_cast<uint32_t>(match - sound);
+}
+
 pj_status_t pjmedia_wsola_discard(pjmedia_wsola* wsola, pjmedia_circ_buf* buf, uint32_t count)
 {
     const uint32_t size = std::min(buf->len, DISCARD_FRAMES * wsola->samples_per_frame);
     pjmedia_circ_buf_copy(buf, 0, wsola->scratch, size);
-    const uint32_t deleted = compress(wsola, wsola->scratch, size, count);
+    const uint32_t deleted = pjmedia_wsola_shorten(wsola, wsola->scratch, size, count);
     if (deleted == 0)
         return PJ_ETOOSMALL;
 

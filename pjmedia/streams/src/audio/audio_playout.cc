@@ -8,6 +8,7 @@
 #include <pj/time.h>
 #include <pjmedia/codec.h>
 #include <pjmedia/utils/audio_level.h>
+#include <pjmedia/wsola.h>
 
 #include "audio_stream.h"
 
@@ -210,6 +211,19 @@ void stream_update_speaker(pjmedia_stream* stream, const pjmedia_frame& frame)
         audio_stream_publish(stream, PJMEDIA_EVENT_SPEAKING_STATE_CHANGED, status);
 }
 
+/// After the network was slow, the buffer may be full of words without a pause. They go a little faster then, in the
+/// same voice. Returns how many samples are left.
+uint32_t catch_up(pjmedia_stream* stream, uint32_t size)
+{
+    constexpr uint32_t INTERVAL_MS = 60, LEAST_MS = 5;
+    audio_receiver* receiver = stream->receiver;
+    receiver->since_shortened_ms += receiver->frame_ms;
+    if (!pjmedia_jbuf_is_late(receiver->jbuf) || receiver->since_shortened_ms < INTERVAL_MS)
+        return size;
+    receiver->since_shortened_ms = 0;
+    return size - pjmedia_wsola_shorten(receiver->shortener, receiver->sound, size, stream->clock_khz * LEAST_MS);
+}
+
 /// The next frame of the peer's, whatever takes its place.
 void stream_decode_frame(pjmedia_stream* stream, playout_news* news)
 {
@@ -225,9 +239,10 @@ void stream_decode_frame(pjmedia_stream* stream, playout_news* news)
         play_frame(stream, coded, &sound, news);
     else
         play_gap(stream, type, &sound, news);
-    receiver->remainder = {receiver->sound, stream->received_samples()};
-    sound.size = receiver->remainder.size_bytes();
+    const uint32_t samples = stream->received_samples();
+    sound.size = samples * sizeof(int16_t);
     stream_update_speaker(stream, sound);
+    receiver->remainder = {receiver->sound, catch_up(stream, samples)};
     judge_losses(stream, news);
     stream_nack_on_playout(stream, &news->nacks);
 }

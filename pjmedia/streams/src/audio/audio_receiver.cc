@@ -9,6 +9,7 @@
 #include <pjmedia/afb_module.h>
 #include <pjmedia/bwe.h>
 #include <pjmedia/ts_logger.h>
+#include <pjmedia/wsola.h>
 
 #include "audio_stream.h"
 #include "nack_req_history.h"
@@ -103,6 +104,10 @@ pj_status_t audio_receiver_create(pjmedia_stream* stream)
         stream->pool, size_t{stream->clock_khz} * AUDIO_LONGEST_FRAME * info.fmt.channel_cnt, sizeof(int16_t)));
     if (!receiver->sound)
         return PJ_ENOMEM;
+    constexpr uint32_t LONGEST_PERIOD_MS = 15;
+    if (const pj_status_t status = pjmedia_wsola_create(stream->pool, stream->clock_khz * 1000,
+                                                        stream->clock_khz * LONGEST_PERIOD_MS, &receiver->shortener))
+        return status;
     pjmedia_rtp_session_setup(&receiver->rtp, info.rx_pt.media, info.rx_ssrc.media, 0, &info.pt_remap);
     receiver->rtp.default_pt = pjmedia_rtp_map_pt(&receiver->rtp, info.rx_pt.media);
     pjmedia_rtp_session_setup(&receiver->fec_rtp, info.rx_pt.fec, info.rx_ssrc.fec, 0, &info.pt_remap);

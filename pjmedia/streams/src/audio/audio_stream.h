@@ -32,6 +32,7 @@
 struct ko_audio_level_history;
 struct nack_req_history;
 struct packet_reorder_buffer;
+struct pjmedia_wsola;
 struct rbwe_stream;
 
 constexpr char AUDIO_STREAM_SENDER[] = "audio_stream.c";
@@ -152,6 +153,8 @@ struct audio_receiver {
     uint8_t packet[AUDIO_MAX_PACKET] = {};
     int16_t* sound = nullptr;            ///< of the last frame
     std::span<const int16_t> remainder;  ///< of that, what the device didn't take yet
+    pjmedia_wsola* shortener = nullptr;
+    uint32_t since_shortened_ms = 0;  ///< of sound
     pjmedia_jb_frame_type last_type = PJMEDIA_JB_EMPTY;
     pjmedia_jb_frame_type last_wait = PJMEDIA_JB_EMPTY;  ///< the last type that was not a missing frame
     bool has_played = false;

@@ -125,11 +125,15 @@ bool end_run_of_puts(pjmedia_jbuf* jbuf)
 
 // ---- holding no more than needed ----
 
+int32_t goal_of(const pjmedia_jbuf* jbuf)
+{
+    return std::max(jb_target_of(jbuf, jbuf->param.target_disorder_algo), jbuf->target);
+}
+
 void shrink(pjmedia_jbuf* jbuf)
 {
     constexpr uint32_t LEAST_INTERVAL_MS = 200;
-    const int32_t goal = std::max(jb_target_of(jbuf, jbuf->param.target_disorder_algo), jbuf->target);
-    const int32_t excess = jbuf->list.eff_size() - goal;
+    const int32_t excess = jbuf->list.eff_size() - goal_of(jbuf);
     const pj_timestamp time = pj_now();
     if (!jbuf->is_processing || excess <= 0 ||
         (jbuf->last_discard_time.u64 && pj_elapsed_msec(&jbuf->last_discard_time, &time) < LEAST_INTERVAL_MS))
@@ -496,6 +500,23 @@ void pjmedia_jbuf_set_nack_deadline(pjmedia_jbuf* jbuf, int32_t frame_seq, const
 }
 
 // ---- delay ----
+
+bool pjmedia_jbuf_is_late(pjmedia_jbuf* jbuf)
+{
+    constexpr uint32_t MUCH_MS = 500, LONG_MS = 2000;
+    const int32_t size = jbuf->list.eff_size();
+    const int32_t goal = goal_of(jbuf);
+    if (size <= (jbuf->is_late ? goal : std::max(2 * goal, jb_ms_to_frames(jbuf, MUCH_MS)))) {
+        jbuf->is_late = false;
+        jbuf->late_since = {};
+        return false;
+    }
+    const pj_timestamp now = pj_now();
+    if (!jbuf->late_since.u64)
+        jbuf->late_since = now;
+    jbuf->is_late |= pj_elapsed_msec(&jbuf->late_since, &now) > LONG_MS;
+    return jbuf->is_late;
+}
 
 void pjmedia_jbuf_set_min_delay(pjmedia_jbuf* jbuf, uint32_t msec)
 {

@@ -163,6 +163,8 @@ struct pjmedia_jbuf {
     pj_timestamp last_put_time;
     pj_timestamp last_get_time;
     pj_timestamp last_discard_time;
+    pj_timestamp late_since;  ///< holds far more than it should
+    bool is_late = false;     ///< has done so for long, and isn't over it yet
     pj_timestamp last_cutoff_log;
 
     bool has_played = false;
@@ -216,6 +218,9 @@ void pjmedia_jbuf_set_nack_deadline(pjmedia_jbuf* jbuf, int32_t frame_seq, const
 
 // ---- delay ----
 
+/// After every get. Whether it has held far more than it should for so long that there was no silence to leave out:
+/// sound has to be played faster.
+bool pjmedia_jbuf_is_late(pjmedia_jbuf* jbuf);
 void pjmedia_jbuf_set_min_delay(pjmedia_jbuf* jbuf, uint32_t msec);
 inline void pjmedia_jbuf_set_discard_pct(pjmedia_jbuf* jbuf, int32_t percent)
 {

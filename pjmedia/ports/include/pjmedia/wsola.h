@@ -19,6 +19,7 @@ void pjmedia_wsola_reset(pjmedia_wsola* wsola);
 pj_status_t pjmedia_wsola_save(pjmedia_wsola* wsola, int16_t* frame);
 /// Makes a frame that goes on like the sound so far.
 pj_status_t pjmedia_wsola_generate(pjmedia_wsola* wsola, int16_t* frame);
-/// Takes at least `count` samples out of the eldest sound in the buffer, at most a frame more. PJ_ETOOSMALL, and
-/// nothing changes, when it holds too little.
+/// Takes at least `count` samples out of the sound, at most a frame more. Returns how many; 0 when it is too short.
+uint32_t pjmedia_wsola_shorten(const pjmedia_wsola* wsola, int16_t* sound, uint32_t size, uint32_t count);
+/// The same with the eldest sound in the buffer. PJ_ETOOSMALL, and nothing changes, when it holds too little.
 pj_status_t pjmedia_wsola_discard(pjmedia_wsola* wsola, pjmedia_circ_buf* buf, uint32_t count);
