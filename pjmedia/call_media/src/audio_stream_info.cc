@@ -147,7 +147,6 @@ void set_opus_settings(pj_pool_t* pool, const call_facts& facts, pjmedia_codec_p
     param->info.max_frames_per_packet = encode.max_frames_per_packet;
     param->application = facts.rc.app_mode;
     param->max_bandwidth = static_cast<int32_t>(facts.rc.opus_max_bandwidth);
-    param->calculate_audio_level = 1;  // a call of two may become a group, where everybody sees who speaks
 }
 
 pj_status_t set_codec_param(pj_pool_t* pool, const call_facts& facts, pjmedia_stream_info* info)

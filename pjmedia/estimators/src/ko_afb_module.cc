@@ -28,9 +28,11 @@ uint32_t bucket_of(const afb_event_desc& desc, double key)
     return static_cast<uint32_t>(std::upper_bound(desc.bounds, desc.bounds + last, key) - desc.bounds);
 }
 
-bool is_valid(const afb_event_desc& desc)
+bool are_valid(std::span<const afb_event_desc> descs)
 {
-    return desc.counter_count <= AFB_MAX_COUNTERS && desc.bucket_count >= 1 && desc.bucket_count <= AFB_MAX_BUCKETS;
+    return std::all_of(descs.begin(), descs.end(), [](const afb_event_desc& desc) {
+        return desc.counter_count <= AFB_MAX_COUNTERS && desc.bucket_count >= 1 && desc.bucket_count <= AFB_MAX_BUCKETS;
+    });
 }
 
 }  // namespace
@@ -38,25 +40,36 @@ bool is_valid(const afb_event_desc& desc)
 struct ko_afb_module {
     std::mutex mutex;
     uint32_t scale_ms = 0;
-    std::span<const afb_event_desc> descs;
+    std::span<afb_event_desc> descs;
     std::span<afb_event> events;  ///< one for each
 };
 
 pj_status_t ko_afb_module_create(pj_pool_t* pool, uint32_t scale_ms, std::span<const afb_event_desc> descs,
                                  ko_afb_module** out)
 {
-    if (!pool || !out || !std::all_of(descs.begin(), descs.end(), is_valid))
+    if (!pool || !out || !are_valid(descs))
         return pj_invalid_arg();
     auto* module = pj_pool_new<ko_afb_module>(pool);
     auto* events = static_cast<afb_event*>(pj_pool_calloc(pool, descs.size(), sizeof(afb_event)));
-    if (!module || !events) {
+    auto* kept = static_cast<afb_event_desc*>(pj_pool_calloc(pool, descs.size(), sizeof(afb_event_desc)));
+    if (!module || !events || !kept) {
         PJ_LOG(1, SENDER, "No memory available: ko_afb_module_create failed");
         return PJ_ENOMEM;
     }
-    module->scale_ms = scale_ms;
-    module->descs = descs;
+    module->descs = {kept, descs.size()};
     module->events = {events, descs.size()};
     *out = module;
+    return ko_afb_module_begin(module, scale_ms, descs);
+}
+
+pj_status_t ko_afb_module_begin(ko_afb_module* module, uint32_t scale_ms, std::span<const afb_event_desc> descs)
+{
+    if (!module || descs.size() != module->descs.size() || !are_valid(descs))
+        return pj_invalid_arg();
+    ko_afb_module_reset(module);
+    const std::lock_guard lock(module->mutex);
+    module->scale_ms = scale_ms;
+    std::copy(descs.begin(), descs.end(), module->descs.begin());
     return PJ_SUCCESS;
 }
 
@@ -93,10 +106,10 @@ bool afb_snapshot_counters(ko_afb_module* module, size_t index, afb_event_snapsh
         return false;
     const std::lock_guard lock(module->mutex);
     const afb_event& event = module->events[index];
-    *out = {.desc = &module->descs[index]};
+    *out = {.desc = module->descs[index]};
     std::copy(std::begin(event.times_ms), std::end(event.times_ms), out->times_ms);
-    for (uint32_t i = 0; i < out->desc->counter_count; ++i) {
-        for (uint32_t bucket = 0; bucket < out->desc->bucket_count; ++bucket) {
+    for (uint32_t i = 0; i < out->desc.counter_count; ++i) {
+        for (uint32_t bucket = 0; bucket < out->desc.bucket_count; ++bucket) {
             if (event.times_ms[bucket] > 0)
                 out->averages[i][bucket] = event.rates[i][bucket] / event.times_ms[bucket];
         }

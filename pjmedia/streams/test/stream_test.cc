@@ -282,6 +282,11 @@ TEST(AudioStream, TravelsBehindPictures)
     EXPECT_LT(talk.alice.transport.network.packets - before, 10) << "only RTCP";
     EXPECT_GE(talk.compare(talk.alice.voice, talk.bob.heard).percent, 90);
     talk.on_step = nullptr;
+
+    // When none comes, the sound goes alone.
+    pjmedia_stream_piggyback_set_params(talk.alice.own, true, 200);
+    talk.run(5'000);
+    EXPECT_GE(talk.compare(talk.alice.voice, talk.bob.heard, 16000 * 6).percent, 90);
 }
 
 TEST(AudioStream, ReportsToItsPeer)
@@ -346,7 +351,6 @@ TEST(AudioStream, KnowsWhoSpeaksAndHowItIsHeard)
     tuning.speaker_status_events = tuning.speaker_status_rx = tuning.compute_rx_audio_level = true;
     tuning.aqs_config.aqs_bitmap = AQS_BY_GAPS | AQS_BY_PRESENT_GAPS;
     tuning.aqs_config.aqs_trigger_gap_in_ms = 1000;
-    talk.info.param.calculate_audio_level = 1;
     talk.alice.voice = spoken_words(16000);
     talk.begin();
     talk.run(900);

@@ -203,7 +203,7 @@ enum : size_t { LOW, BETWEEN, HIGH, LEVELS };
 
 void fill_event(const call_report& report, const afb_event_snapshot& event)
 {
-    const afb_event_desc& desc = *event.desc;
+    const afb_event_desc& desc = event.desc;
     const double(&times)[AFB_MAX_BUCKETS] = event.times_ms;
     if (desc.event_id != 0) {
         PJ_LOG(3, SENDER, "Event not defined %d", desc.event_id);

@@ -57,7 +57,6 @@ struct pjmedia_codec_param {
     } setting;
     int32_t max_cpu_pct = 0;
     int32_t application = 0;  ///< 0 voice, 1 general audio, 2 restricted low delay
-    int32_t calculate_audio_level = 0;
     int32_t fec_loss_threshold = 0;
     int32_t max_bandwidth = 0;  ///< index
 };

@@ -173,7 +173,6 @@ pj_status_t open_encoder(opus_codec_data* data, const pjmedia_codec_param& param
     const bool is_vbr = !find_setting(settings, "cbr", 0, 1).value_or(0);
     data->is_bitrate_auto = find_setting(settings, "auto_bitrate", 0, 1).value_or(1);
     data->complexity.begin(complexity, param.max_cpu_pct);
-    data->calculate_audio_level = param.calculate_audio_level != 0;
 
     opus_encoder_ctl(encoder, OPUS_SET_SIGNAL(OPUS_SIGNAL_VOICE));
     opus_encoder_ctl(encoder, OPUS_SET_INBAND_FEC(param.setting.enc_fec));
@@ -200,11 +199,10 @@ pj_status_t open_encoder(opus_codec_data* data, const pjmedia_codec_param& param
     PJ_LOG(4, SENDER,
            "opus settings: encoder complexity: %d (was %d), bitrate: %s, frame length: %ums, sample_rate: %u, VBR: %d, "
            "DTX: %d, FEC: %d, channels: %u, decoder gain: %d, FEC: %d, PLC: %d, vad_threshold: %d, "
-           "non_speech_bitrate: %d, max_cpu_pct: %d, calculate_audio_level: %d",
+           "non_speech_bitrate: %d, max_cpu_pct: %d",
            complexity, old_complexity, rate_text, data->frame_ms, data->clock_rate, is_vbr, param.setting.dtx,
            param.setting.enc_fec, data->channel_cnt, decoder_gain_of(param), param.setting.dec_fec, param.setting.plc,
-           param.setting.vad_threshold, param.setting.non_speech_bitrate, param.max_cpu_pct,
-           data->calculate_audio_level);
+           param.setting.vad_threshold, param.setting.non_speech_bitrate, param.max_cpu_pct);
     return PJ_SUCCESS;
 }
 
@@ -363,8 +361,7 @@ void fill_sound(opus_codec_data* data, const pjmedia_frame& input, size_t size, 
     if (opus_packet_has_voice(packet, &output->has_voice) != PJ_SUCCESS)
         output->has_voice = false;
     output->inband_fec = opus_packet_has_fec(packet);
-    if (data->calculate_audio_level)
-        output->audio_level = static_cast<uint8_t>(pjmedia_frame_audio_level(&input));
+    output->audio_level = static_cast<uint8_t>(pjmedia_frame_audio_level(&input));
     (output->has_voice ? data->encoded.voice_frames : data->encoded.non_voice_frames)++;
     data->encoded.fec_packets += output->inband_fec;
 }

@@ -44,7 +44,6 @@ struct opus_codec_data {
     uint32_t frame_ms = 0;
     OpusEncoder* encoder = nullptr;  ///< none while closed
     bool is_bitrate_auto = false;
-    bool calculate_audio_level = false;
     opus_complexity complexity;
     sliding_window_meter output_rate;
     pj_timestamp last_rate_log;

@@ -25,17 +25,19 @@ struct afb_event_desc {
 };
 
 struct afb_event_snapshot {
-    const afb_event_desc* desc = nullptr;
+    afb_event_desc desc;
     double times_ms[AFB_MAX_BUCKETS] = {};                    ///< spent in each bucket
     double averages[AFB_MAX_COUNTERS][AFB_MAX_BUCKETS] = {};  ///< growth per ms
 };
 
 struct ko_afb_module;
 
-/// One update of an event stands for `scale_ms`. The descriptions stay the owner's. PJ_EINVAL when one has too many
-/// counters or buckets, or no bucket.
+/// One update of an event stands for `scale_ms`. PJ_EINVAL when a description has too many counters or buckets, or no
+/// bucket.
 pj_status_t ko_afb_module_create(pj_pool_t* pool, uint32_t scale_ms, std::span<const afb_event_desc> descs,
                                  ko_afb_module** out);
+/// Forgets what it gathered, and goes on with other settings for as many kinds of events.
+pj_status_t ko_afb_module_begin(ko_afb_module* module, uint32_t scale_ms, std::span<const afb_event_desc> descs);
 /// `key` chooses the bucket; `counters` are all that the event has. PJ_EIGNORED within a millisecond of the last one.
 pj_status_t ko_afb_module_update_counter(ko_afb_module* module, uint32_t event_id, double key,
                                          std::span<const double> counters, const pj_timestamp& now);

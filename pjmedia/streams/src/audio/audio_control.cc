@@ -12,7 +12,6 @@
 #include <pjmedia/rtp_extenders.h>
 #include <pjmedia/transport_feedback_util.h>
 
-#include "audio_level_history.h"
 #include "audio_stream.h"
 #include "rtcp_datagrams.h"
 
@@ -216,7 +215,7 @@ void pjmedia_stream_get_rtcp_setting(const pjmedia_stream* stream, pjmedia_rtcp_
     out->samples_per_frame = stream->rtp_per_frame();
     out->ssrc = info.tx_ssrc.media;
     out->fec_ssrc = info.tx_ssrc.fec;
-    out->interval_a = {.enabled = info.tuning.enable_loss_info_ext, .length_ms = info.tuning.loss_info_ext_int_msec};
+    out->interval_a = loss_interval_of(info.tuning);
     out->params = info.rtcp;
 }
 
@@ -423,11 +422,9 @@ void pjmedia_stream_set_dtx_params(pjmedia_stream* stream, bool fast_remb, bool 
     tuning.video_has_remb = video_has_remb;
     tuning.send_audio_level = send_levels;
     tuning.disable_rtcp_remb = disable_remb;
-    if (!stream->sender)
-        return;
-    if (send_levels && !stream->sender->levels)
-        ko_audio_level_history_create(stream->pool, tuning.audio_level_history_param, &stream->sender->levels);
-    audio_stream_update_fast_remb(stream);
+    audio_stream_create_voice_tools(stream);
+    if (stream->sender)
+        audio_stream_update_fast_remb(stream);
 }
 
 void pjmedia_stream_set_max_bwe_kbps(pjmedia_stream* stream, uint32_t kbps)

@@ -76,18 +76,6 @@ void attach_to_estimator(pjmedia_stream* stream)
     }
 }
 
-void create_speaker_detector(pjmedia_stream* stream)
-{
-    const pjmedia_stream_tuning& tuning = stream->info.tuning;
-    if (!tuning.speaker_status_rx)
-        return;
-    const pj_status_t status =
-        speaker_detector_create(stream->pool, static_cast<uint16_t>(stream->receiver->frame_ms),
-                                tuning.transition_to_speech_thres_ms, &stream->receiver->speaker);
-    if (status != PJ_SUCCESS)
-        PJ_LOG(1, AUDIO_STREAM_SENDER, "For dir rx, Failed to create speaker status detector %d", status);
-}
-
 }  // namespace
 
 pj_status_t audio_receiver_create(pjmedia_stream* stream)
@@ -127,15 +115,19 @@ pj_status_t audio_receiver_create(pjmedia_stream* stream)
         return status;
     if (const pj_status_t status = create_error_correction(stream))
         return status;
-    if (info.tuning.enable_fr_basic)
-        rtp_ext_register_fast_ramp();
-    if (info.tuning.enable_fast_remb)
-        rtp_ext_register_fast_remb();
+    audio_stream_register_parsers(info.tuning);
     attach_to_estimator(stream);
-    create_speaker_detector(stream);
     audio_stream_update_afb_module(stream);
     audio_stream_register_ts_events(stream);
     return PJ_SUCCESS;
+}
+
+void audio_stream_register_parsers(const pjmedia_stream_tuning& tuning)
+{
+    if (tuning.enable_fr_basic)
+        rtp_ext_register_fast_ramp();
+    if (tuning.enable_fast_remb)
+        rtp_ext_register_fast_remb();
 }
 
 void audio_receiver_destroy(pjmedia_stream* stream)
@@ -157,24 +149,20 @@ void audio_stream_update_afb_module(pjmedia_stream* stream)
     audio_receiver* receiver = stream->receiver;
     if (tuning.afb_interval <= 0)
         return;
+    const afb_event_desc desc = {
+        .event_id = AUDIO_AFB_PEER_BANDWIDTH,
+        .bucket_count = 3,
+        .bounds = {static_cast<double>(tuning.peer_low_bwe), static_cast<double>(tuning.peer_high_bwe)},
+        .counter_count = 1,
+        .kinds = {AFB_LOST_AND_EMPTY_FRAMES}};
+    const auto interval = static_cast<uint32_t>(tuning.afb_interval);
     if (receiver->afb) {
         PJ_LOG(3, AUDIO_STREAM_SENDER, "resetting afb stats");
-        ko_afb_module_reset(receiver->afb);
+        ko_afb_module_begin(receiver->afb, interval, {&desc, 1});
         return;
     }
-    PJ_LOG(3, AUDIO_STREAM_SENDER, "Initializing afb module");
-    PJ_LOG(3, AUDIO_STREAM_SENDER, "afb_interval %d", tuning.afb_interval);
-    // The module refers to the description for as long as it lives.
-    auto* desc = pj_pool_new<afb_event_desc>(stream->pool);
-    if (!desc)
-        return;
-    *desc = {.event_id = AUDIO_AFB_PEER_BANDWIDTH,
-             .bucket_count = 3,
-             .bounds = {static_cast<double>(tuning.peer_low_bwe), static_cast<double>(tuning.peer_high_bwe)},
-             .counter_count = 1,
-             .kinds = {AFB_LOST_AND_EMPTY_FRAMES}};
-    if (ko_afb_module_create(stream->pool, static_cast<uint32_t>(tuning.afb_interval), {desc, 1}, &receiver->afb) !=
-        PJ_SUCCESS)
+    PJ_LOG(3, AUDIO_STREAM_SENDER, "Initializing afb module, afb_interval %d", tuning.afb_interval);
+    if (ko_afb_module_create(stream->pool, interval, {&desc, 1}, &receiver->afb) != PJ_SUCCESS)
         PJ_LOG(3, AUDIO_STREAM_SENDER, "Failed to initialize afb module");
 }
 

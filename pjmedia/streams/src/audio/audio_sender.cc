@@ -10,7 +10,6 @@
 #include <pjmedia/codec.h>
 #include <pjmedia/rtp_extenders.h>
 
-#include "audio_level_history.h"
 #include "audio_stream.h"
 
 namespace {
@@ -45,21 +44,6 @@ pjmedia_rtp_fec_setting fec_setting(const pjmedia_stream_info& info)
             .fec_mode = tuning.enable_audio_oob_fec_feature ? PJMEDIA_RTP_FEC_RANDOM : PJMEDIA_RTP_FEC_OFF,
             .fec_ssrc = info.tx_ssrc.fec,
             .media_ssrc = info.tx_ssrc.media};
-}
-
-pj_status_t create_voice_tools(pjmedia_stream* stream)
-{
-    const pjmedia_stream_tuning& tuning = stream->info.tuning;
-    audio_sender* sender = stream->sender;
-    if (tuning.speaker_status_events) {
-        const pj_status_t status = speaker_detector_create(stream->pool, static_cast<uint16_t>(stream->frame_ms),
-                                                           tuning.transition_to_speech_thres_ms, &sender->speaker);
-        if (status != PJ_SUCCESS)
-            PJ_LOG(1, AUDIO_STREAM_SENDER, "For dir tx, Failed to create speaker status detector %d", status);
-    }
-    return tuning.send_audio_level
-               ? ko_audio_level_history_create(stream->pool, tuning.audio_level_history_param, &sender->levels)
-               : PJ_SUCCESS;
 }
 
 // ---- header extensions ----
@@ -147,8 +131,6 @@ pj_status_t audio_sender_create(pjmedia_stream* stream)
     sender->start = pj_now();
     audio_stream_change_encode_mtu(stream);
     update_rtp_session_ts(stream, {}, true);
-    if (const pj_status_t status = create_voice_tools(stream))
-        return status;
     return pjmedia_rtp_fec_sender_create(stream->pool, fec_setting(info), &sender->fec);
 }
 
@@ -174,6 +156,18 @@ void create_rtp_extenders(pjmedia_stream* stream)
     if (stream->info.tuning.oob_nack & 1)
         create_rtp_extenders_of_types(stream, &sender->nack_rtp, 0);
     audio_stream_update_fast_remb(stream);
+}
+
+void audio_stream_add_extenders(pjmedia_stream* stream, uint32_t wanted_mask)
+{
+    constexpr uint32_t MASK = 1U << (PJMEDIA_RTP_EXT_LOSS_INFO - 1) | 1U << (PJMEDIA_RTP_EXT_FAST_REMB - 1);
+    audio_sender* sender = stream->sender;
+    stream->info.rtp_ext_mask |= wanted_mask & MASK;
+    if (!sender->has_extenders)
+        return;  // they come with the first peer
+    create_rtp_extenders_of_types(stream, &sender->rtp, wanted_mask & MASK & ~sender->rtp.ext_flags);
+    if (sender->fec)
+        create_rtp_extenders_of_types(stream, &sender->fec_rtp, wanted_mask & MASK & ~sender->fec_rtp.ext_flags);
 }
 
 void audio_stream_update_fast_remb(pjmedia_stream* stream)

@@ -290,7 +290,7 @@ pj_status_t pjmedia_stream_afb_add_event(pjmedia_stream* stream, int32_t event_i
     if (!stream || !stream->receiver)
         return PJ_EIGNORED;
     const pj_mutex_guard lock(stream->receiver->mutex);
-    if (!stream->receiver->afb || event_id != AUDIO_AFB_PEER_BANDWIDTH)
+    if (!stream->receiver->afb || stream->info.tuning.afb_interval <= 0 || event_id != AUDIO_AFB_PEER_BANDWIDTH)
         return PJ_EIGNORED;
     pjmedia_jbuf_state state;
     pjmedia_jbuf_query_state(stream->receiver->jbuf, &state);

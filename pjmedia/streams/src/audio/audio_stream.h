@@ -220,6 +220,12 @@ struct pjmedia_stream {
     uint32_t received_samples() const { return clock_khz * receiver->frame_ms * info.fmt.channel_cnt; }
 };
 
+/// The window of the losses that packet headers tell.
+inline pjmedia_rtcp_interval_setting loss_interval_of(const pjmedia_stream_tuning& tuning)
+{
+    return {.enabled = tuning.enable_loss_info_ext, .length_ms = tuning.loss_info_ext_int_msec};
+}
+
 /// The streams of a call share their RTCP sessions, and there is one call at a time.
 std::recursive_mutex& audio_rtcp_mutex();
 
@@ -264,10 +270,16 @@ pj_status_t audio_sender_create(pjmedia_stream* stream);
 pj_status_t audio_receiver_create(pjmedia_stream* stream);
 void audio_sender_destroy(pjmedia_stream* stream);
 void audio_receiver_destroy(pjmedia_stream* stream);
+/// Of the header extensions that only some settings need.
+void audio_stream_register_parsers(const pjmedia_stream_tuning& tuning);
 /// The kinds that `info` names; once.
 void create_rtp_extenders(pjmedia_stream* stream);
+/// Those that can be switched on later: once for each.
+void audio_stream_add_extenders(pjmedia_stream* stream, uint32_t wanted_mask);
 void audio_stream_change_encode_mtu(pjmedia_stream* stream);
 void audio_stream_register_ts_events(pjmedia_stream* stream);
+/// What the settings want and the stream doesn't have yet: it finds out who speaks, and keeps the own levels.
+void audio_stream_create_voice_tools(pjmedia_stream* stream);
 /// Makes the statistics by the peer's bandwidth when they are wanted, or begins them anew.
 void audio_stream_update_afb_module(pjmedia_stream* stream);
 

@@ -143,6 +143,7 @@ pj_status_t create_parts(pjmedia_stream* stream)
         status = audio_sender_create(stream);
     if (status != PJ_SUCCESS)
         return status;
+    audio_stream_create_voice_tools(stream);
     init_port(stream);
     if (!stream->transport)
         return PJ_EINVALIDOP;
@@ -218,15 +219,7 @@ void update_speaker(pjmedia_stream* stream, const pjmedia_stream_info& info)
     tuning.speaker_status_events = info.tuning.speaker_status_events;
     tuning.speaker_status_rx = info.tuning.speaker_status_rx;
     tuning.compute_rx_audio_level = info.tuning.compute_rx_audio_level;
-    const auto create = [&](bool is_wanted, uint32_t frame_ms, speaker_detector** detector) {
-        if (is_wanted && !*detector)
-            speaker_detector_create(stream->pool, static_cast<uint16_t>(frame_ms), tuning.transition_to_speech_thres_ms,
-                                    detector);
-    };
-    if (audio_sender* sender = stream->sender)
-        create(tuning.speaker_status_events, stream->frame_ms, &sender->speaker);
-    if (audio_receiver* receiver = stream->receiver)
-        create(tuning.speaker_status_rx, receiver->frame_ms, &receiver->speaker);
+    audio_stream_create_voice_tools(stream);
 }
 
 void set_ts_logger(pjmedia_stream* stream, ko_ts_logger* logger, int32_t participant_id)
@@ -252,12 +245,19 @@ void update_levels(pjmedia_stream* stream, const pjmedia_stream_info& info)
     tuning.enable_loss_info_ext = now.enable_loss_info_ext;
     tuning.loss_info_ext_int_msec = now.loss_info_ext_int_msec;
     tuning.rtp_hdr_loss_info_if_consume = now.rtp_hdr_loss_info_if_consume;
+    tuning.fast_remb_params = now.fast_remb_params;
     tuning.enable_fr_basic = now.enable_fr_basic;
-    audio_sender* sender = stream->sender;
-    if (sender && tuning.send_audio_level && !sender->levels)
-        ko_audio_level_history_create(stream->pool, tuning.audio_level_history_param, &sender->levels);
-    if (sender)
+    tuning.send_rtp_hdr_ext_stream_subscription_timeout_ms = now.send_rtp_hdr_ext_stream_subscription_timeout_ms;
+    audio_stream_create_voice_tools(stream);
+    if (stream->receiver) {
+        audio_stream_register_parsers(tuning);
+        if (stream->peer_count > 0)
+            stream->peers[0].session->interval_a = loss_interval_of(tuning);
+    }
+    if (stream->sender) {
+        audio_stream_add_extenders(stream, info.rtp_ext_mask);
         audio_stream_update_fast_remb(stream);
+    }
 }
 
 /// Everything, but what only the making of a stream takes.
@@ -306,6 +306,25 @@ constexpr struct {
 };
 
 }  // namespace
+
+void audio_stream_create_voice_tools(pjmedia_stream* stream)
+{
+    const pjmedia_stream_tuning& tuning = stream->info.tuning;
+    const auto create_detector = [&](bool is_wanted, uint32_t frame_ms, speaker_detector** detector) {
+        if (is_wanted && !*detector &&
+            speaker_detector_create(stream->pool, static_cast<uint16_t>(frame_ms), tuning.transition_to_speech_thres_ms,
+                                    detector) != PJ_SUCCESS)
+            PJ_LOG(1, AUDIO_STREAM_SENDER, "%s: failed to create speaker status detector", stream->name);
+    };
+    if (audio_receiver* receiver = stream->receiver)
+        create_detector(tuning.speaker_status_rx, receiver->frame_ms, &receiver->speaker);
+    audio_sender* sender = stream->sender;
+    if (!sender)
+        return;
+    create_detector(tuning.speaker_status_events, stream->frame_ms, &sender->speaker);
+    if (tuning.send_audio_level && !sender->levels)
+        ko_audio_level_history_create(stream->pool, tuning.audio_level_history_param, &sender->levels);
+}
 
 pj_status_t pjmedia_stream_create(pjmedia_endpt* endpoint, pj_pool_t* pool, const pjmedia_stream_info& info,
                                   pjmedia_transport* transport, pjmedia_stream** out)

@@ -102,20 +102,18 @@ void video_update_afb_module(pjmedia_vid_stream* stream)
     const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
     if (tuning.afb_interval <= 0)
         return;
-    if (receiver->afb) {
-        PJ_LOG(3, SENDER, "resetting afb stats");
-        ko_afb_module_reset(receiver->afb);
-        return;
-    }
     const afb_event_desc desc = {.event_id = VIDEO_AFB_FREEZE,
                                  .bucket_count = 3,
                                  .bounds = {double(tuning.peer_low_bwe), double(tuning.peer_high_bwe)},
                                  .counter_count = 1,
                                  .kinds = {AFB_FREEZE_TIME}};
-    auto* kept = pj_pool_new<afb_event_desc>(stream->pool, desc);
-    if (!kept || ko_afb_module_create(stream->pool, static_cast<uint32_t>(tuning.afb_interval), {kept, 1},
-                                      &receiver->afb) != PJ_SUCCESS)
+    const auto interval = static_cast<uint32_t>(tuning.afb_interval);
+    if (receiver->afb) {
+        PJ_LOG(3, SENDER, "resetting afb stats");
+        ko_afb_module_begin(receiver->afb, interval, {&desc, 1});
+    } else if (ko_afb_module_create(stream->pool, interval, {&desc, 1}, &receiver->afb) != PJ_SUCCESS) {
         PJ_LOG(3, SENDER, "Failed to initialize video afb module");
+    }
 }
 
 ko_afb_module* pjmedia_vid_stream_get_afb_module(const pjmedia_vid_stream* stream)
@@ -128,7 +126,7 @@ pj_status_t pjmedia_vid_stream_afb_add_event(pjmedia_vid_stream* stream, int32_t
     constexpr uint32_t ALL_FREEZES = 1;
     if (!stream || !stream->receiver)
         return pj_invalid_arg();
-    if (!stream->receiver->afb)
+    if (!stream->receiver->afb || stream->info.tuning.afb_interval <= 0)
         return PJ_ENOTSUP;
     if (event_id != VIDEO_AFB_FREEZE) {
         PJ_LOG(3, SENDER, "event_id %d not defined", event_id);

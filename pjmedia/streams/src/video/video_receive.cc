@@ -414,17 +414,19 @@ void take_fec_packet(pjmedia_vid_stream* stream, received_video_packet* packet, 
     if (!session || packet->size < PJMEDIA_RTP_HEADER_SIZE)
         return;
     const int32_t layer = video_find_layer(stream, packet->ssrc);
-    if (layer != receiver->active_layer)
+    if (layer < 0)
         return;
     pjmedia_rtp_session& rtp = receiver->layers[layer].fec;
     if (const pj_status_t status = decode(stream, &rtp, packet)) {
         PJ_LOG(1, SENDER, "on_rx_fec pjmedia_rtp_decode_rtp error %d", status);
         return;
     }
+    news->sound = packet->rtp.piggyback;
+    if (layer != receiver->active_layer)
+        return;
     pjmedia_rtcp_update_rx_bytes(session, static_cast<uint32_t>(packet->rtp.payload.length), nullptr);
     count_bytes(receiver, packet->rtp.payload.length);
     take_signature(stream, packet->ext);
-    news->sound = packet->rtp.piggyback;
     pjmedia_rtp_session_update2(&rtp, packet->rtp.header, &packet->order, false);
     if (packet->order.flags & PJMEDIA_RTP_SEQ_BAD || packet->rtp.payload.length == 0)
         return;
