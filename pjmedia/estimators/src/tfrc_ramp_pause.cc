@@ -1,5 +1,7 @@
 /// Stops the rise of the estimate near what the peer receives, until the link looks free again.
 
+#include <algorithm>
+
 #include <pj/log.h>
 #include <pjmedia/congestion_check.h>
 
@@ -21,11 +23,13 @@ ramp_up_ceiling compare(float ceiling, float adjusted, float rate)
     return result;
 }
 
-/// The peer never receives more than is sent. Where it gets (nearly) all, the link has shown no limit.
+/// Nobody receives more than is sent. Where (nearly) all of it arrives, the link has shown no limit.
 bool arrives(const rc_rtcp_report& report, float share)
 {
-    return !report.sfu.is_sfu &&
-           static_cast<float>(report.peer_video_rx_rate) >= share * static_cast<float>(report.video_tx_rate);
+    share = std::min(share, 1.0f);
+    if (report.sfu.is_downlink)  // what the others send isn't known here
+        return 1 - report.loss >= share;
+    return static_cast<float>(report.peer_video_rx_rate) >= share * static_cast<float>(report.video_tx_rate);
 }
 
 }  // namespace

@@ -359,8 +359,10 @@ void fill_defaults(vrc_step* step)
     pjmedia_video_format_detail& video = step->format.vid;
     // Somebody may have come who lacks the present codec.
     if (!is_known_to_all(*step, vid_codec_fourcc_to_bit(step->format.id)) &&
-        (step->state->has_h264 || step->state->has_vp8))
+        (step->state->has_h264 || step->state->has_vp8)) {
         step->format.id = step->state->has_h264 ? PJMEDIA_FORMAT_H264 : PJMEDIA_FORMAT_VP8;
+        video.codec_impl = 0;
+    }
     if (!video.width || !video.height) {
         video.width = 320;
         video.height = 240;
