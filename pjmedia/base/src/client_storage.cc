@@ -13,6 +13,7 @@
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/string.h>
+#include <pj/thread.h>
 #include <pj/time.h>
 #include <pjlib-util/crc32.h>
 #include <pjlib-util/json.h>
@@ -230,13 +231,13 @@ pj_status_t ko_storage_create(pj_pool_t* pool, const char* path, ko_storage** ou
     auto* const store = pj_pool_new<ko_storage>(pool);
     pj_str_t own_path, new_path;
     pj_strdup2_with_null(pool, &own_path, path);
-    const size_t size = std::strlen(path) + sizeof ".new";
+    const size_t size = std::strlen(path) + sizeof ".4294967295.new";
     auto* const buffer = static_cast<char*>(pj_pool_alloc(pool, size));
     if (!store || !own_path.ptr || !buffer) {
         PJ_LOG(1, SENDER, "ko_storage_create : Memory allocation for client storage failed, status:%d", PJ_ENOMEM);
         return PJ_ENOMEM;
     }
-    std::snprintf(buffer, size, "%s.new", path);
+    std::snprintf(buffer, size, "%s.%u.new", path, pj_getpid());  // other processes may save at the same time
     store->pool = pool;
     store->path = own_path.ptr;
     store->new_path = buffer;

@@ -120,7 +120,7 @@ TEST_F(call_history, damaged_files_do_no_harm)
 
     // A save that can't be finished leaves the old file.
     EXPECT_EQ(count_with(good), 2);
-    std::filesystem::create_directory(path() + ".new");
+    std::filesystem::create_directory(path() + "." + std::to_string(getpid()) + ".new");
     EXPECT_NE(ko_voip_history_save(open()), PJ_SUCCESS);
     EXPECT_EQ(read(), good);
 }

@@ -144,6 +144,8 @@ void destroy_stream(ko_system_context* context, const ko_participant_snapshot& p
             PJ_LOG(1, SENDER, "Error dissociating RTCP session for self participant, status: %d", status);
     }
     pjmedia_event_unsubscribe(nullptr, audio_stream_event_cb, context->call_ctx, stream);
+    if (media_of(context).logged_stream == stream)
+        media_of(context).logged_stream = nullptr;
     pjmedia_stream_destroy(stream);
     if (!participant.is_self)
         pjmedia_rtcp_registrar_unregister(true, participant.jid_text, 0);
@@ -218,16 +220,21 @@ pj_status_t create_stream(ko_system_context* context, const ko_participant_snaps
     return status;
 }
 
-/// The first peer's stream of a call writes its samples.
+/// One peer's stream writes its samples. The next one goes on with its files.
 void log_samples(ko_system_context* context, const ko_participant_snapshot& participant)
 {
     call_media_state& media = media_of(context);
-    if (!params_of(context).ko_log_time_series || media.is_audio_logged || participant.is_self)
+    if (!params_of(context).ko_log_time_series || media.logged_stream || participant.is_self)
         return;
     ko_call_info_view call;
     ko_system_context_get_call_info(context, &call);
-    media.is_audio_logged = log_time_series(participant.media->audio_stream, ko_system_context_get_call_pool(context),
-                                            call.log_directory) == PJ_SUCCESS;
+    const pj_timestamp now = pj_now();
+    if (log_time_series(participant.media->audio_stream, ko_system_context_get_call_pool(context), call.log_directory,
+                        media.samples_begun))
+        return;
+    media.logged_stream = participant.media->audio_stream;
+    if (media.samples_begun.u64 == 0)
+        media.samples_begun = now;
 }
 
 pj_status_t equip_stream(ko_system_context* context, const ko_participant_snapshot& participant)

@@ -38,10 +38,10 @@ pj_status_t set_addresses(transport_p2p* transport, ko_detailed_transport_record
 }
 
 /// Bits per second while the stream ran.
-uint32_t bitrate_of(uint32_t bytes, pjmedia_vid_stream* stream)
+uint32_t bitrate_of(uint64_t bytes, pjmedia_vid_stream* stream)
 {
     const uint32_t active_ms = pjmedia_vid_stream_get_total_active_time(stream);
-    return active_ms == 0 ? 0 : static_cast<uint32_t>(uint64_t{bytes} * 8000 / active_ms);
+    return active_ms == 0 ? 0 : static_cast<uint32_t>(bytes * 8000 / active_ms);
 }
 
 pj_status_t set_video(const participant_media& self, const participant_media& peer, ko_detailed_transport_record* out)

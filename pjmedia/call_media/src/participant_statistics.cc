@@ -17,19 +17,15 @@ namespace {
 /// What is counted goes on; everything else is that of the newest stream.
 void add_counts(const pjmedia_rtcp_stat& earlier, pjmedia_rtcp_stat* stat)
 {
-    for (const auto count : {&pjmedia_rtcp_sent::packets, &pjmedia_rtcp_sent::errors, &pjmedia_rtcp_sent::octets})
+    for (const auto count : {&pjmedia_rtcp_sent::packets, &pjmedia_rtcp_sent::errors})
         stat->sent.*count += earlier.sent.*count;
+    stat->sent.octets += earlier.sent.octets;
     for (const auto count :
-         {&pjmedia_rtcp_rx_stat::packets, &pjmedia_rtcp_rx_stat::bad_packets, &pjmedia_rtcp_rx_stat::bytes,
-          &pjmedia_rtcp_rx_stat::payload_bytes, &pjmedia_rtcp_rx_stat::discarded, &pjmedia_rtcp_rx_stat::lost,
-          &pjmedia_rtcp_rx_stat::reordered, &pjmedia_rtcp_rx_stat::duplicates})
+         {&pjmedia_rtcp_rx_stat::packets, &pjmedia_rtcp_rx_stat::bad_packets, &pjmedia_rtcp_rx_stat::discarded,
+          &pjmedia_rtcp_rx_stat::lost, &pjmedia_rtcp_rx_stat::reordered, &pjmedia_rtcp_rx_stat::duplicates})
         stat->rx.*count += earlier.rx.*count;
-}
-
-void add_traffic(const pjmedia_rtcp_stat& stat, participant_media_summary* summary)
-{
-    summary->bytes_sent += stat.sent.octets;
-    summary->bytes_received += stat.rx.bytes;
+    for (const auto count : {&pjmedia_rtcp_rx_stat::bytes, &pjmedia_rtcp_rx_stat::payload_bytes})
+        stat->rx.*count += earlier.rx.*count;
 }
 
 }  // namespace
@@ -58,21 +54,10 @@ participant_media_summary summarise_participant_media(const participant_media& m
 {
     participant_media_summary summary;
     pjmedia_rtcp_stat stat;
-    if (media.carried_audio_stat) {
-        add_traffic(media.carried_audio_stat->rtcp, &summary);
+    if (media.carried_audio_stat)
         summary.rx_audio_packet_count = media.carried_audio_stat->rtcp.rx.packets;
-    }
-    if (media.audio_stream && pjmedia_stream_get_rtcp_stat(media.audio_stream, &stat) == PJ_SUCCESS) {
-        add_traffic(stat, &summary);
+    if (media.audio_stream && pjmedia_stream_get_rtcp_stat(media.audio_stream, &stat) == PJ_SUCCESS)
         summary.rx_audio_packet_count += stat.rx.packets;
-    }
-    for (const participant_vid_stream_slot& slot : media.vid_stream_slot) {
-        // A stream goes on from what the one before it counted.
-        if (slot.vid_stream && pjmedia_vid_stream_get_rtcp_stat(slot.vid_stream, &stat) == PJ_SUCCESS)
-            add_traffic(stat, &summary);
-        else if (slot.carried_stat)
-            add_traffic(slot.carried_stat->rtcp, &summary);
-    }
     if (media.render_port && media.render_param) {
         summary.video_width = media.render_param->fmt.vid.width;
         summary.video_height = media.render_param->fmt.vid.height;

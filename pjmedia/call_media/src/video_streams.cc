@@ -18,6 +18,7 @@
 #include <pjmedia/media_pauses.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/rtcp_registrar.h>
+#include <pjmedia/sender_estimators.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/traffic_shaper.h>
 #include <pjmedia/vid_port.h>
@@ -537,4 +538,6 @@ void set_ts_logger_of_media(ko_system_context* context, ko_ts_logger* logger)
                 pjmedia_vid_stream_set_ts_logger(slot.vid_stream, logger);
         }
     }
+    if (!ko_system_context_get_voip_params(context)->media.sfu.enable_trov_sfu)
+        tfrc_sender_bwe_set_ts_logger(ko_system_context_get_transport_ctx(context)->sender_bwe[0], logger, 0);
 }

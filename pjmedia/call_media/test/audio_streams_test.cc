@@ -77,14 +77,12 @@ TEST_F(SoundOfACall, GoesOnWhereItWasWhenAllStreamsAreMadeAnew)
     ASSERT_EQ(start(), PJ_SUCCESS);
     test_peer& peer = join(1);
     talk(20);
-    const uint32_t before = summarise_participant_media(call_.group.participants[0].media).bytes_sent;
     ASSERT_EQ(disconnect_and_destroy_audio_stream(&call_.context), PJ_SUCCESS);
     EXPECT_EQ(call_get_streams_state(&call_.group, false), kStreamsStateNone);
     ASSERT_EQ(start(), PJ_SUCCESS);
     peer.heard.clear();
     talk(40);
     EXPECT_GT(amplitude(peer.heard, 440), LOUD) << "packets with numbers that were used before are refused";
-    EXPECT_GT(summarise_participant_media(call_.group.participants[0].media).bytes_sent, before);
 }
 
 TEST_F(SoundOfACall, WhoIsMutedSendsSilence)

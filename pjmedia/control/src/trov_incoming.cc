@@ -75,15 +75,20 @@ void take_peer_bandwidth(const char* way, uint16_t kbps, running_stat* stat)
 
 void update_highest_rtt(ko_trov_mcs* session)
 {
-    int32_t highest = 0;
+    int32_t highest = -1;
     for (const trov_peer& peer : session->all_peers())
-        highest = std::max(highest, peer.stat.rtt.all.last);
-    running_stat_add(&session->stats.highest_peer_rtt, highest);
+        if (peer.stat.rtt.all.count > 0)
+            highest = std::max(highest, peer.stat.rtt.all.last);
+    if (highest >= 0)
+        running_stat_add(&session->stats.highest_peer_rtt, highest);
 }
 
+/// Once both parts of the way are known.
 void combine_rtts(ko_trov_mcs* session)
 {
     ko_trov_mcs_stats& stats = session->stats;
+    if (stats.rtt.all.count == 0 || stats.highest_peer_rtt.count == 0)
+        return;
     running_stat_add(&stats.combined_rtt, stats.rtt.all.last + stats.highest_peer_rtt.last);
 }
 

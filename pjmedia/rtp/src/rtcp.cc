@@ -114,13 +114,17 @@ void pjmedia_rtcp_session_reset_stats(pjmedia_rtcp_session* session)
 void pjmedia_rtcp_reset_interval_stats(pjmedia_rtcp_session* session)
 {
     pjmedia_rtcp_stat* stat = &session->stat;
-    for (pjmedia_interval_stat* each : {&stat->rtt.normalised, &stat->tx.loss_period, &stat->tx.jitter, &stat->tx.remb,
-                                        &stat->rx.loss_period, &stat->rx.jitter, &stat->rtcp.remb_sent_value})
+    for (pjmedia_interval_stat* each :
+         {&stat->rtt.normalised, &stat->rtt.raw, &stat->tx.loss_period, &stat->tx.jitter, &stat->tx.remb,
+          &stat->rx.loss_period, &stat->rx.jitter, &stat->rtcp.remb_sent_value})
         each->interval = {};
     stat->rx.lost_in_initial_window_valid = false;
     session->initial_window_over = false;
     stat->rx.lost_at_interval_start = session->loss_ring.expected - session->loss_ring.received;
     stat->rx.packets_at_interval_start = stat->rx.packets;
+    stat->rx.peak_rate = 0;
+    if (session->sender)
+        session->sender->sent.peak_rate = 0;
     begin_interval(session);
 }
 

@@ -49,7 +49,7 @@ void pjmedia_rtcp_build_sender_info(pjmedia_rtcp_sender* sender, uint8_t* out)
     write_be32(out + 4, static_cast<uint32_t>(now));
     write_be32(out + 8, static_cast<uint32_t>(rtp_ts));
     write_be32(out + 12, sender->sent.packets);
-    write_be32(out + 16, sender->sent.octets);
+    write_be32(out + 16, static_cast<uint32_t>(sender->sent.octets));
     sender->packets_at_last_sr = sender->sent.packets;
 }
 

@@ -291,10 +291,12 @@ TEST(Rtcp, RoundTripTimesOutOfRangeAreCutOrDropped)
     EXPECT_NEAR(rtt.normalised.total.last, 6'000'000, 3 * TOLERANCE_USEC);
     EXPECT_NEAR(rtt.average, 4'000'000, 2 * TOLERANCE_USEC);
     EXPECT_NEAR(rtt.min_average, 2'000'000, 2 * TOLERANCE_USEC);
+    add_round_trip(&peer, 10'000);
+    EXPECT_NEAR(rtt.normalised.total.last, 10'000'000, TOLERANCE_USEC) << "it wasn't by chance";
 
     add_round_trip(&peer, 31'000);
     add_round_trip(&peer, -1000);
-    EXPECT_EQ(rtt.raw.total.count, 2);
+    EXPECT_EQ(rtt.raw.total.count, 3);
 }
 
 /// Packets carry times of the wall clock, which may be set during the call.

@@ -16,7 +16,8 @@ constexpr char SENDER[] = "math.h";
 
 }  // namespace
 
-pj_status_t sample_file_open(running_stat* stat, pj_pool_t* pool, const char* directory, const char* name)
+pj_status_t sample_file_open(running_stat* stat, pj_pool_t* pool, const char* directory, const char* name,
+                             pj_timestamp begun)
 {
     if (!directory || !*directory) {
         PJ_LOG(4, SENDER, "Logging to file failed because no directory given.");
@@ -25,11 +26,10 @@ pj_status_t sample_file_open(running_stat* stat, pj_pool_t* pool, const char* di
     const char* path = pj_str_util_path_join(pool, directory, name);
     if (!path)
         return PJ_ENOMEM;
-    if (const pj_status_t status = pj_get_timestamp(&stat->start_time)) {
-        PJ_LOG(4, SENDER, "Logging to file failed because could not get current time.");
-        return status;
-    }
-    const pj_status_t status = pj_file_open(pool, path, PJ_O_WRONLY, &stat->sample_file);
+    const bool goes_on = begun.u64 != 0;
+    stat->start_time = goes_on ? begun : pj_now();
+    const pj_status_t status =
+        pj_file_open(pool, path, goes_on ? PJ_O_WRONLY | PJ_O_APPEND : PJ_O_WRONLY, &stat->sample_file);
     if (status != PJ_SUCCESS)
         PJ_LOG(4, SENDER, "Logging to file failed because could not open %s.", path);
     return status;

@@ -124,8 +124,8 @@ struct ko_call_info {
     int32_t call_ended_by_me = 0;     ///< the value that ended the call
     ko_call_result call_result = {};  ///< this and the next: 0 without a call
     ko_call_setup_error_type call_setup_error_type = {};
-    uint32_t bytes_sent = 0;
-    uint32_t bytes_received = 0;
+    uint64_t bytes_sent = 0;
+    uint64_t bytes_received = 0;
     bool video_enabled_at_call_start = false;
     bool video_enabled = false;
     bool video_capture_started = false;

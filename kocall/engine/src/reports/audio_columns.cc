@@ -14,6 +14,7 @@
 
 #include "reports/call_report.h"
 #include "state/engine_state.h"
+#include "state/group_call.h"
 
 using enum fs_column;
 
@@ -87,7 +88,6 @@ void fill_rx_counters(const call_report& report, const pjmedia_stream_rx_counter
     if (rx.packets != 0)
         report.add(audio_rx_avg_fpp, 1000.0 * rx.frames / rx.packets);
     report.add(audio_num_piggyback_rx_pkt, rx.piggybacked_packets);
-    report.add(total_aqs_msg_sent, rx.aqs_sent);
 }
 
 void fill_capping(const call_report& report, const pjmedia_stream_rx_counters& rx)
@@ -109,7 +109,6 @@ void fill_tx_counters(const call_report& report, const pjmedia_stream_tx_counter
     report.add(dtx_tx_total_frame_count, tx.dtx.frames);
     report.add(audio_nack_rtp_retransmit_sent_count, tx.retransmits_sent);
     report.add(audio_nack_rtp_retransmit_fail_count, tx.retransmits_failed);
-    report.add(audio_nack_req_pkts_recvd, tx.nacks_received);
     report.add(audio_nack_req_pkts_processed, tx.nacks_received);
     report.add(audio_rtx_pkt_sent, tx.rtx_sent);
     report.add(audio_inband_fec_encoded, tx.inband_fec_frames);
@@ -123,6 +122,16 @@ void fill_tx_counters(const call_report& report, const pjmedia_stream_tx_counter
     for (size_t i = 0; i < std::size(BITRATE_COLUMNS); i++)
         report.add(BITRATE_COLUMNS[i], tx.bitrates.ms[i]);
     report.add(audio_target_bitrate_drops, tx.bitrates.drops);
+}
+
+/// Each peer's stream tells its peer how good it sounds.
+uint32_t count_quality_messages(const ko_call_ctx* ctx)
+{
+    uint32_t count = 0;
+    for (const ko_call_participant* participant : ko_participants(ctx->group_call))
+        if (const pjmedia_stream* stream = participant->media->audio_stream; stream && !participant->info.is_self)
+            count += pjmedia_stream_get_counters(stream).rx.aqs_sent;
+    return count;
 }
 
 void fill_encoder(const call_report& report, pjmedia_stream* stream)
@@ -322,7 +331,7 @@ void fill_audio_jb_field_stats(const call_report& report)
     report.add(jb_max_put_hist_target_size, jb.max_put_hist_target);
 }
 
-void fill_audio_rx_field_stats(const call_report& report)
+void fill_audio_rx_field_stats(const call_report& report, const pjmedia_rtcp_stat& audio)
 {
     pjmedia_stream* const stream = report.peer->media->audio_stream;
     if (!stream)
@@ -332,6 +341,7 @@ void fill_audio_rx_field_stats(const call_report& report)
     const pjmedia_stream_counters counters = pjmedia_stream_get_counters(stream);
     report.add(audio_nack_hbh_enabled, info.hbh_nack);
     fill_rx_counters(report, counters.rx);
+    report.add(audio_nack_req_pkts_recvd, audio.rtcp.nack.received);
 
     pjmedia_codec_stat codec;
     if (pjmedia_stream_get_codec_stat(stream, PJMEDIA_DIR_DECODING, &codec) == PJ_SUCCESS) {
@@ -358,6 +368,7 @@ void fill_audio_tx_field_stats(const call_report& report)
     if (!stream)
         return;
     fill_tx_counters(report, pjmedia_stream_get_counters(stream).tx);
+    report.add(total_aqs_msg_sent, count_quality_messages(report.ctx));
     fill_encoder(report, stream);
     fill_device_rates(report);
     fill_bridge(report);

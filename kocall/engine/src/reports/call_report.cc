@@ -245,7 +245,7 @@ void fill_peer(const call_report& report)
     transport_fill_peer_field_stats(report, audio);
     fill_audio_jb_field_stats(report);
     fill_afb_peer_bwe_field_stats(report, video);
-    fill_audio_rx_field_stats(report);
+    fill_audio_rx_field_stats(report, audio);
     get_peer_field_stats(report, audio, video);
 }
 

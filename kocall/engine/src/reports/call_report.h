@@ -85,7 +85,7 @@ void fill_audio_device_field_stats(const call_report& report);
 void fill_audio_tx_field_stats(const call_report& report);
 void fill_audio_echo_field_stats(const call_report& report);
 void fill_audio_jb_field_stats(const call_report& report);
-void fill_audio_rx_field_stats(const call_report& report);
+void fill_audio_rx_field_stats(const call_report& report, const pjmedia_rtcp_stat& audio);
 
 // media_columns.cc
 

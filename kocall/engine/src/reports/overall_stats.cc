@@ -159,7 +159,7 @@ pj_status_t describe_peer(const ko_call_ctx* ctx, const ko_call_participant* pee
         return PJ_SUCCESS;
     pjmedia_rtcp_stat audio;
     video_figures video;
-    if (pjmedia_stream_get_rtcp_stat(media.audio_stream, &audio) != PJ_SUCCESS || !read_video(stream, &video))
+    if (ko_media_control_get_combined_aud_stat(media.audio_stream, &audio) != PJ_SUCCESS || !read_video(stream, &video))
         return PJ_EUNKNOWN;
 
     char id[5];

@@ -85,7 +85,7 @@ void fill_traffic(const call_report& report, const peer_video& video)
     const ko_vid_rc_params& params = report.ctx->voip_params.media.vid_rc;
     const pjmedia_rtcp_stat& rtcp = video.rtcp;
     report.add(video_tx_rtcp_nack, rtcp.rtcp.nack.sent);
-    report.add(video_rx_total_bytes, rtcp.rx.bytes);
+    report.add(video_rx_total_bytes, static_cast<double>(rtcp.rx.payload_bytes));
     report.add(video_rx_packets, rtcp.rx.packets);
     report.add(video_rx_rtcp_pli, rtcp.rtcp.pli.received);
     report.add(video_rx_rtcp_fir, rtcp.rtcp.fir.received);
@@ -170,7 +170,7 @@ void fill_rates(const call_report& report, const peer_video& video)
     const pjmedia_vid_dec_stat& stat = video.stat.dec;
     if (stat.active_ms == 0)
         return;
-    report.add(video_rx_bitrate, bitrate(stat.bytes, stat.active_ms));
+    report.add(video_rx_bitrate, bitrate(static_cast<double>(stat.bytes - stat.fec_bytes), stat.active_ms));
     report.add(video_rx_fec_bitrate, bitrate(stat.fec_bytes, stat.active_ms));
     report.add(video_dec_avg_fps, 1000.0 * stat.decoded.count / stat.active_ms);
     report.add(video_render_avg_fps, 1000.0 * video.port.rendered / stat.active_ms);

@@ -140,7 +140,7 @@ void fill_sent(const call_report& report, const own_video& video, const stream_c
     if (!video.has_rtcp)
         return;
     const pjmedia_rtcp_sent& sent = video.rtcp.sent;
-    report.add(columns.total_bytes, sent.octets);
+    report.add(columns.total_bytes, static_cast<double>(sent.octets));
     report.add(columns.packets, sent.packets);
     report.add_percent(columns.error_pct, sent.errors, double{1} * sent.packets + sent.errors);
     report.add(columns.pli, video.rtcp.rtcp.pli.received);

@@ -83,8 +83,8 @@ void fill_way(const pjmedia_rtcp_stat& stat, bool is_sending, bool is_video, way
     const pj_time_val& last = is_sending ? stat.rtcp.last_report_received_time : stat.rtcp.last_report_sent_time;
     if (const char* age = print_age(last, out->age); age != out->age)
         strcpy(out->age, age);
-    const uint32_t bytes = is_sending ? stat.sent.octets : stat.rx.bytes;
-    format_bitrate_text(out->bytes, sizeof out->bytes, static_cast<int32_t>(std::min<uint32_t>(bytes, INT32_MAX)));
+    const uint64_t bytes = is_sending ? stat.sent.octets : stat.rx.bytes;
+    format_bitrate_text(out->bytes, sizeof out->bytes, static_cast<int32_t>(std::min<uint64_t>(bytes, INT32_MAX)));
     const uint32_t msec = ko_stopwatch_elapsed_ms(stat.start);
     out->kbps = msec == 0 ? 0 : 8.0f * static_cast<float>(bytes) / static_cast<float>(msec);
     print_times((is_sending ? stat.tx.loss_period : stat.rx.loss_period).total, out->loss_period);

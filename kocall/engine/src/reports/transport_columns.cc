@@ -288,11 +288,9 @@ void fill_srtp_rx(const call_report& report)
     transport_srtp_stats stats;
     pjmedia_transport_srtp_get_stats(srtp, &stats);
     const uint32_t rejected = stats.rx_packets - stats.rx_accepted_packets;
-    if (report.segment_ms != 0) {
-        // What was accepted is counted without its digests: alone they are no rejected packets.
-        const double bytes = rejected == 0 ? 0 : double{1} * stats.rx_bytes - stats.rx_accepted_bytes;
-        report.add(transport_srtp_rx_rejected_bitrate, bitrate(bytes, report.segment_ms));
-    }
+    if (report.segment_ms != 0)
+        report.add(transport_srtp_rx_rejected_bitrate,
+                   bitrate(stats.rx_bytes - stats.rx_accepted_bytes, report.segment_ms));
     report.add(transport_srtp_rx_rejected_pkt_cnt, rejected);
     report.add(transport_srtp_rx_rejected_dup_pkt_cnt, stats.rx_duplicates);
     report.add(transport_srtp_rx_max_pkt_size, stats.rx_max_packet);
@@ -334,12 +332,35 @@ void fill_peer_link(const call_report& report, ko_trov_mcs* session)
     report.add(sfu_first_rx_participant_report_time, peer.first_report_ms);
 }
 
-/// Microseconds become milliseconds.
-void add_times(const call_report& report, const running_stat& usec, fs_column min, fs_column avg, fs_column max)
+/// Microseconds become milliseconds, which some services want without a fraction.
+void add_times(const call_report& report, const running_stat& usec, fs_column min, fs_column avg, fs_column max,
+               bool is_whole = false)
 {
-    report.add(min, usec.min / 1000.0);
-    report.add(avg, usec.mean / 1000.0);
-    report.add(max, usec.max / 1000.0);
+    const auto add = [&](fs_column column, int32_t value) {
+        report.add(column, is_whole ? value / 1000 : value / 1000.0);
+    };
+    add(min, usec.min);
+    add(avg, usec.mean);
+    add(max, usec.max);
+}
+
+void fill_rtt(const call_report& report, const pjmedia_rtcp_stat& audio)
+{
+    const bool is_whole = report.ctx->voip_params.media.media_control_stat.enable_rtt_stat_for_field_stat;
+    const running_stat& rtt = is_whole ? audio.rtt.raw.interval : audio.rtt.normalised.interval;
+    if (rtt.max == 0)
+        return;
+    add_times(report, rtt, call_min_rtt, call_avg_rtt, call_max_rtt, is_whole);
+    report.add(call_last_rtt, is_whole ? rtt.last / 1000 : rtt.last / 1000.0);
+}
+
+void fill_jitter(const call_report& report, const pjmedia_rtcp_stat& audio)
+{
+    const bool is_whole = report.ctx->voip_params.media.media_control_stat.enable_jitter_stat_for_field_stat;
+    add_times(report, audio.tx.jitter.interval, call_tx_min_jitter, call_tx_avg_jitter, call_tx_max_jitter, is_whole);
+    if (audio.rx.jitter.interval.max > 0)
+        add_times(report, audio.rx.jitter.interval, call_rx_min_jitter, call_rx_avg_jitter, call_rx_max_jitter,
+                  is_whole);
 }
 
 }  // namespace
@@ -396,7 +417,7 @@ void transport_fill_self_field_stats(const call_report& report, const pjmedia_rt
         report.add(call_transport, combine_transport_types(&sending, &receiving));
     report.add_percent(call_tx_pkt_error_pct, audio.sent.errors, double{1} * audio.sent.packets + audio.sent.errors);
     if (report.audio_active_ms != 0)
-        report.add(call_tx_avg_bitrate, bitrate(audio.sent.octets, report.audio_active_ms));
+        report.add(call_tx_avg_bitrate, bitrate(static_cast<double>(audio.sent.octets), report.audio_active_ms));
     report.add(hbh_key_inconsistency_cnt, ctx.relays.hbh_key_mismatches);
     fill_srtp_tx(report);
     if (!ctx.media.transport)
@@ -418,7 +439,7 @@ void transport_fill_peer_field_stats(const call_report& report, const pjmedia_rt
     fill_srtp_rx(report);
     const pjmedia_rtcp_interval_start& start = audio.interval_start;
     if (const uint32_t msec = pj_elapsed_msec(&start.time, &report.now); msec != 0)
-        report.add(call_rx_avg_bitrate, bitrate(audio.rx.bytes - start.bytes, msec));
+        report.add(call_rx_avg_bitrate, bitrate(static_cast<double>(audio.rx.bytes - start.bytes), msec));
     add_times(report, audio.rx.loss_period.interval, call_rx_min_loss_period, call_rx_avg_loss_period,
               call_rx_max_loss_period);
     add_times(report, audio.tx.loss_period.interval, call_tx_min_loss_period, call_tx_avg_loss_period,
@@ -427,15 +448,11 @@ void transport_fill_peer_field_stats(const call_report& report, const pjmedia_rt
     report.add_percent(call_rx_pkt_loss_pct, losses.received, losses.expected);
     report.add_percent(call_tx_pkt_loss_pct, losses.told, losses.sent);
 
-    if (ko_trov_mcs* const session = session_of(report)) {
+    if (ko_trov_mcs* const session = session_of(report))
         fill_peer_link(report, session);
-    } else if (const running_stat& rtt = audio.rtt.normalised.interval; rtt.max > 0) {
-        add_times(report, rtt, call_min_rtt, call_avg_rtt, call_max_rtt);
-        report.add(call_last_rtt, rtt.last / 1000.0);
-    }
-    add_times(report, audio.tx.jitter.interval, call_tx_min_jitter, call_tx_avg_jitter, call_tx_max_jitter);
-    if (audio.rx.jitter.interval.max > 0)
-        add_times(report, audio.rx.jitter.interval, call_rx_min_jitter, call_rx_avg_jitter, call_rx_max_jitter);
+    else
+        fill_rtt(report, audio);
+    fill_jitter(report, audio);
 
     transport_p2p* const transport = report.ctx->media.transport;
     if (!transport)

@@ -6,6 +6,7 @@
 #include <pj/status.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/rate_control.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/transport_srtp.h>
 #include <pjmedia/ts_logger.h>
@@ -25,6 +26,8 @@ void hand_out_logger(ko_call_ctx* ctx)
     ko_ts_logger* logger = ctx->media.ts_logger;
     ko_system_context context{ctx};
     set_ts_logger_of_media(&context, logger);
+    if (ctx->media.audio_rate_control)
+        aud_bitrate_controller_set_ts_logger(&context, logger);
     if (const participant_media* self = group_call_self_media(ctx->group_call)) {
         for (int32_t i = 0; i < KO_VIDEO_STREAMS; i++)
             ko_vid_rate_control_set_ts_logger(self->vid_stream_slot[i].rate_control, logger, i);

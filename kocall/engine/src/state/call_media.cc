@@ -2,6 +2,8 @@
 
 #include "state/call_media.h"
 
+#include <algorithm>
+
 #include <ko/call_events.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -47,6 +49,7 @@ void mark_both_sides_connected(ko_call_ctx* ctx)
         participant->info.state = kParticipantStateConnected;
         participant->connected_time = now;
     }
+    ctx->group.max_connected = std::max(ctx->group.max_connected, call_count_connected_participants(ctx));
 }
 
 /// Streams come and go by themselves: there is nothing to do only when all that the call should have are there.

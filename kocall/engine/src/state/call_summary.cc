@@ -104,8 +104,8 @@ uint32_t aec_mode_of(int32_t enable)
 void fill_media(const ko_call_ctx* ctx, ko_call_info* info)
 {
     if (transport_p2p* const transport = ctx->media.transport) {
-        info->bytes_sent = static_cast<uint32_t>(ko_transport_get_tx_total_bytes(transport));
-        info->bytes_received = static_cast<uint32_t>(ko_transport_get_rx_total_bytes(transport));
+        info->bytes_sent = ko_transport_get_tx_total_bytes(transport);
+        info->bytes_received = ko_transport_get_rx_total_bytes(transport);
     }
 
     info->video_enabled_at_call_start = ctx->video.was_enabled_at_start;

@@ -27,6 +27,7 @@ struct ko_ts_logger;
 struct ko_vid_quality_manager;
 struct pjmedia_conf;
 struct pjmedia_snd_port;
+struct pjmedia_stream;
 struct pjmedia_transport;
 struct pjmedia_vid_codec_param;
 struct pjmedia_vid_stream;
@@ -119,7 +120,8 @@ struct call_media_state {
     uint32_t audio_setup_ms = 0;
     uint32_t silence_check_samples = 0;  ///< recorded frames of at most so many may count as silent; 0: none does
     ko_audio_callback_counters callback_counters;
-    bool is_audio_logged = false;  ///< a stream writes files with its samples
+    const pjmedia_stream* logged_stream = nullptr;  ///< writes files with its samples
+    pj_timestamp samples_begun;                     ///< when the first stream of the call did; 0: none yet
 
     // ---- pictures ----
 

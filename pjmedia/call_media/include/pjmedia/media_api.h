@@ -74,8 +74,6 @@ pj_status_t disconnect_video_streams_for_participant(ko_system_context* context,
 
 /// What a participant's streams did so far, those of earlier periods included.
 struct participant_media_summary {
-    uint32_t bytes_sent = 0;
-    uint32_t bytes_received = 0;
     uint32_t rx_audio_packet_count = 0;
     uint32_t video_width = 0;  ///< of the pictures that come in now
     uint32_t video_height = 0;

@@ -94,7 +94,7 @@ constexpr size_t PJMEDIA_RTCP_REPORT_SIZE =
 struct pjmedia_rtcp_sent {
     uint32_t packets = 0;
     uint32_t errors = 0;     ///< packets that the transport refused
-    uint32_t octets = 0;     ///< payload
+    uint64_t octets = 0;     ///< payload
     uint16_t first_seq = 0;  ///< of the media, not of its error correction; the stream writes both
     uint16_t last_seq = 0;
     sliding_window_meter meter;
@@ -222,8 +222,8 @@ struct pjmedia_rtcp_rx_stat {
     pj_timestamp last_packet;  ///< the stream stamps it
     uint32_t packets_at_interval_start = 0;
     uint32_t packets_in_initial_window = 0;
-    uint32_t bytes = 0;
-    uint32_t payload_bytes = 0;
+    uint64_t bytes = 0;
+    uint64_t payload_bytes = 0;  ///< of them, without error correction
     uint32_t average_packet_size = 0;
     sliding_window_meter meter;
     uint32_t peak_rate = 0;
@@ -280,7 +280,7 @@ struct pjmedia_rtcp_interval_start {
     uint32_t told_lost = 0;
     uint32_t packets = 0;  ///< received, like the rest
     uint32_t lost = 0;
-    uint32_t bytes = 0;
+    uint64_t bytes = 0;
 };
 
 struct pjmedia_rtcp_stat {
@@ -425,9 +425,9 @@ struct pjmedia_rtcp_session {
     pjmedia_loss_ring loss_ring;
     bool initial_window_over = false;
     pj_timestamp rate_interval_start;  ///< of the receive rate
-    uint32_t rate_interval_bytes = 0;
+    uint64_t rate_interval_bytes = 0;
     pj_timestamp previous_rate_interval_start;
-    uint32_t previous_rate_interval_bytes = 0;
+    uint64_t previous_rate_interval_bytes = 0;
 
     // The peer's sender reports.
 

@@ -132,9 +132,10 @@ void log_detached(transport_srtp* srtp, uint32_t ssrc)
 srtp_err_status_t receive_rtp(transport_srtp* srtp, incoming_packet* packet)
 {
     transport_srtp_stats& stats = srtp->stats;
+    const auto size = static_cast<uint32_t>(packet->size);  // with its digest
     ++stats.rx_packets;
-    stats.rx_bytes += static_cast<uint32_t>(packet->size);
-    stats.rx_max_packet = std::max(stats.rx_max_packet, static_cast<uint32_t>(packet->size));
+    stats.rx_bytes += size;
+    stats.rx_max_packet = std::max(stats.rx_max_packet, size);
     if (!srtp->user.rtp_cb) {
         log_detached(srtp, packet->ssrc);
         return srtp_err_status_no_ctx;
@@ -145,7 +146,7 @@ srtp_err_status_t receive_rtp(transport_srtp* srtp, incoming_packet* packet)
     const srtp_err_status_t status = unprotect(srtp, packet, unprotect_rtp_with);
     if (status == srtp_err_status_ok) {
         ++stats.rx_accepted_packets;
-        stats.rx_accepted_bytes += static_cast<uint32_t>(packet->size);
+        stats.rx_accepted_bytes += size;
         stats.rx_last_accepted = pj_now();
     } else if (srtp_err_is_replay(status)) {
         ++stats.rx_duplicates;

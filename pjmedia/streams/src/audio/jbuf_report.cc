@@ -289,9 +289,9 @@ void jb_close_empty_run(pjmedia_jbuf* jbuf)
     periods++;
 }
 
-pj_status_t pjmedia_jbuf_open_delay_log(pjmedia_jbuf* jbuf, pj_pool_t* pool, const char* directory)
+pj_status_t pjmedia_jbuf_open_delay_log(pjmedia_jbuf* jbuf, pj_pool_t* pool, const char* directory, pj_timestamp begun)
 {
-    return sample_file_open(&jbuf->stat[JB_STAT_DELAY].total, pool, directory, "ko_log_stream_jb_delay.tmp");
+    return sample_file_open(&jbuf->stat[JB_STAT_DELAY].total, pool, directory, "ko_log_stream_jb_delay.tmp", begun);
 }
 
 pj_status_t pjmedia_jbuf_close_delay_log(pjmedia_jbuf* jbuf)

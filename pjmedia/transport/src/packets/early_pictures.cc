@@ -6,6 +6,7 @@
 #include <new>
 #include <utility>
 
+#include <ko/os.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
@@ -66,6 +67,7 @@ bool keep_early_picture(transport_p2p* transport, const uint8_t* packet, size_t 
     }
     if (!early.first.is_within_ms(wait_ms) || early.size + room_for(size) > LONGEST) {
         PJ_LOG(3, SENDER, "media pipeline setup timeout");
+        ko_os_set_first_error(KO_FIRST_ERROR_MEDIA_PIPELINE);
         early.state = ko_early_pictures::OVER;
         early.size = 0;
         return false;
