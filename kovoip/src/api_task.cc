@@ -38,19 +38,24 @@ public:
     /// Opens the way back to script; an open one stays as it is.
     void open(uv_loop_t* loop);
     void post(std::unique_ptr<queued_task> task);
-    void wait_until_empty(std::chrono::milliseconds longest);
+    /// `all_of_it`: also what the last task does after its part for script.
+    void wait_until_empty(std::chrono::milliseconds longest, bool all_of_it);
     /// Closes the way as soon as all results are delivered: until then the host's event loop goes on.
     void close();
     void deliver();
 
+    /// Any thread.
+    void finish_for_script();
+
 private:
     void run();
 
-    std::mutex mutex_;  ///< guards the next five
+    std::mutex mutex_;  ///< guards the next six
     std::condition_variable changed_;
     std::deque<std::unique_ptr<queued_task>> waiting_;
     std::deque<std::unique_ptr<queued_task>> done_;
     bool is_busy_ = false;
+    bool needs_script_ = false;      ///< the task that runs may still have something to tell
     uv_async_t* results_ = nullptr;  ///< a new one each time; its close operation frees it
 
     // The JavaScript thread's
@@ -87,10 +92,18 @@ void task_thread::post(std::unique_ptr<queued_task> task)
     changed_.notify_all();
 }
 
-void task_thread::wait_until_empty(std::chrono::milliseconds longest)
+void task_thread::wait_until_empty(std::chrono::milliseconds longest, bool all_of_it)
 {
     std::unique_lock lock(mutex_);
-    pj_wait(changed_, lock, pj_time_limit(longest), [this] { return waiting_.empty() && !is_busy_; });
+    pj_wait(changed_, lock, pj_time_limit(longest),
+            [&] { return waiting_.empty() && !(all_of_it ? is_busy_ : needs_script_); });
+}
+
+void task_thread::finish_for_script()
+{
+    const std::lock_guard lock(mutex_);
+    needs_script_ = false;
+    changed_.notify_all();
 }
 
 void task_thread::close()
@@ -133,14 +146,14 @@ void task_thread::run()
         changed_.wait(lock, [this] { return !waiting_.empty(); });
         std::unique_ptr<queued_task> task = std::move(waiting_.front());
         waiting_.pop_front();
-        is_busy_ = true;
+        is_busy_ = needs_script_ = true;
         lock.unlock();
         task->result = task->task();
         task->task = nullptr;
         ko_call_get_call_info(info.get());  // so that script finds what the task did, however busy the engine is
         lock.lock();
         done_.push_back(std::move(task));
-        is_busy_ = false;
+        is_busy_ = needs_script_ = false;
         if (results_)
             uv_async_send(results_);
         changed_.notify_all();
@@ -174,12 +187,22 @@ void accept_api_tasks()
     tasks().open(Nan::GetCurrentEventLoop());
 }
 
+void on_call_ending()
+{
+    tasks().finish_for_script();
+}
+
+void wait_for_api_tasks()
+{
+    tasks().wait_until_empty(LONGEST_CLEANUP, true);
+}
+
 void cleanup_context(bool can_tell)
 {
     const function_trace_scope trace("cleanup_context");
     if (!std::exchange(accepts_tasks, false))
         return;
-    tasks().wait_until_empty(LONGEST_CLEANUP);
+    tasks().wait_until_empty(LONGEST_CLEANUP, false);
     if (can_tell)
         flush_signaling_event_xmpp(nullptr);  // the other side hears of the call's end
     tasks().close();

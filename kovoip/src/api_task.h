@@ -25,6 +25,10 @@ void run_api_query(const js_call_info& info, int callback_index, std::function<t
 
 /// From now on tasks are queued.
 void accept_api_tasks();
-/// Lets the tasks that were queued finish (at most 5 seconds), refuses others, and closes the ways to script.
-/// `can_tell`: script still gets the stanzas that wait.
+/// Lets the tasks that were queued finish (at most 5 seconds), refuses others, and closes the ways to script. The end
+/// of a call goes on afterwards: devices may take their time. `can_tell`: script still gets the stanzas that wait.
 void cleanup_context(bool can_tell = false);
+/// At most 5 seconds.
+void wait_for_api_tasks();
+/// Any thread: the other side was told of the call's end, and what is left to do concerns nobody else.
+void on_call_ending();

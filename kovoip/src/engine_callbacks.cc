@@ -8,6 +8,7 @@
 #include <pj/status.h>
 #include <pj/string.h>
 
+#include "api_task.h"
 #include "binding_state.h"
 #include "device_manager.h"
 #include "shared_buffers.h"
@@ -92,6 +93,8 @@ int ko_callevent_cb(ko_call_event_id event, void*, const void* data)
     if (state.events.has_callback())
         state.events.post({event, copy_event_payload(event, data)});
     prepare_windows(event, data);
+    if (event == KO_EVENT_CALL_IS_ENDING)
+        on_call_ending();
     if (event == KO_EVENT_CALL_STATE_CHANGED && static_cast<const ko_call_info*>(data)->call_state == kCallStateNone)
         release_device_stats();
     return 0;
