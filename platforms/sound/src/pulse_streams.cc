@@ -95,16 +95,27 @@ private:
     bool is_settled_ = false;  ///< open, or refused
 };
 
+/// A server that was slow to open the stream would keep it, and the device with it, for as long as the process runs:
+/// only an open one can be closed.
+void close_when_settled(pa_stream* stream, void*)
+{
+    const pa_stream_state_t state = pa_stream_get_state(stream);
+    if (state == PA_STREAM_CREATING)
+        return;
+    pa_stream_set_state_callback(stream, nullptr, nullptr);
+    pa_stream_disconnect(stream);
+    pa_stream_unref(stream);
+}
+
 pulse_stream::~pulse_stream()
 {
     if (!stream_)
         return;
     const pulse_connection::guard library(*connection_);
-    pa_stream_set_state_callback(stream_, nullptr, nullptr);
     pa_stream_set_write_callback(stream_, nullptr, nullptr);
     pa_stream_set_read_callback(stream_, nullptr, nullptr);
-    pa_stream_disconnect(stream_);
-    pa_stream_unref(stream_);
+    pa_stream_set_state_callback(stream_, close_when_settled, nullptr);
+    close_when_settled(stream_, nullptr);
 }
 
 bool pulse_stream::create()
