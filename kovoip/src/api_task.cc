@@ -13,6 +13,7 @@
 
 #include <ko/call_info.h>
 #include <ko/thread.h>
+#include <pj/log.h>
 #include <pj/time_limit.h>
 
 #include "binding_state.h"
@@ -126,6 +127,9 @@ void task_thread::deliver()
         lock.unlock();
         unanswered_--;
         if (!task->callback.IsEmpty() && task->result) {
+            // What the task led to comes first: with the result script may clean up.
+            flush_signaling_event_xmpp(nullptr);
+            flush_call_event(nullptr);
             const Nan::HandleScope scope;
             v8::Local<v8::Value> result = task->result();
             call_script(Nan::New(task->callback), 1, &result);
@@ -179,6 +183,15 @@ void run_api_query(const js_call_info& info, int callback_index, std::function<t
     if (callback_index >= 0 && info[callback_index]->IsFunction())
         queued->callback.Reset(info[callback_index].As<v8::Function>());
     tasks().post(std::move(queued));
+}
+
+void refuse_api_task(const js_call_info& info, const char* name, int32_t result)
+{
+    PJ_LOG(1, "kovoip", "%s was called with arguments that it can't use", name);
+    int last = info.Length() - 1;
+    while (last >= 0 && !info[last]->IsFunction())
+        last--;
+    run_api_task(info, last, [result] { return result; });
 }
 
 void accept_api_tasks()

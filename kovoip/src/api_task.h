@@ -5,6 +5,8 @@
 
 #include <functional>
 
+#include <pj/status.h>
+
 #include "js_api.h"
 #include "stanza_pool.h"
 
@@ -22,6 +24,9 @@ void run_api_task(const js_call_info& info, int callback_index, api_task task);
 using task_result = std::function<v8::Local<v8::Value>()>;
 /// The same for a task whose result is no integer.
 void run_api_query(const js_call_info& info, int callback_index, std::function<task_result()> query);
+
+/// For a call of script that is no use: its last function gets `result`, as from a task, and the log a line.
+void refuse_api_task(const js_call_info& info, const char* name, int32_t result = PJ_EINVAL);
 
 /// From now on tasks are queued.
 void accept_api_tasks();

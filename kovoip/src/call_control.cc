@@ -1,6 +1,7 @@
 /// What the user does with a call.
 
 #include <ko/call_api.h>
+#include <pj/log.h>
 
 #include "api_task.h"
 #include "binding_state.h"
@@ -29,8 +30,7 @@ void start_call_with_privacy_tokens(const js_call_info& info)
         return;
     const std::string call_id = convert_to_std_string(info[2]);
     if (call_id.size() >= KO_CALL_ID_SIZE || call_id.find('\0') != call_id.npos) {
-        trace_output() << "start_call(): the call id is not usable\n";  // cut short, it would name another call
-        return;
+        return refuse_api_task(info, "startCall");  // cut short, it would name another call
     }
 
     ko_call_start_request& request = start->request;
@@ -42,7 +42,12 @@ void start_call_with_privacy_tokens(const js_call_info& info)
     for (uint32_t i = 0; i < request.participant_count; i++)
         start->participants[i] =
             participant_jid_from_js(pool->get(), read_entry(info[0], i), read_entry(info[1], i), token);
-    run_api_task(info, NO_TASK_CALLBACK, [pool, start] { return ko_call_start(&start->request); });
+    run_api_task(info, 5, [pool, start] {
+        const pj_status_t status = ko_call_start(&start->request);
+        if (status != PJ_SUCCESS)
+            PJ_LOG(1, "kovoip", "startCall: no call begins, status %d", status);
+        return status;
+    });
 }
 
 /// Ends the call of that id, or the one that there is. Another one's end changes nothing.
@@ -60,17 +65,17 @@ pj_status_t end_call(const std::string& call_id, bool by_user)
 
 void js_api::start_call(const js_call_info& info)
 {
-    if (info.Length() == 5)
-        start_call_with_privacy_tokens(info);
-    else
-        trace_output() << "start_call(): Invalid numver of args: " << info.Length() << ". Not processing\n";
+    if (info.Length() == 5 || (info.Length() == 6 && info[5]->IsFunction()))
+        return start_call_with_privacy_tokens(info);
+    trace_output() << "start_call(): Invalid numver of args: " << info.Length() << ". Not processing\n";
+    refuse_api_task(info, "startCall");
 }
 
 void js_api::accept_call(const js_call_info& info)
 {
     const function_trace_scope trace("acceptCall");
     if (info.Length() < 2)
-        return;
+        return refuse_api_task(info, "acceptCall");
     const bool camera_on = to_flag(info[1]);
     run_api_task(info, 2, [=] { return ko_call_accept_asymmetric_2(camera_on, !camera_on); });
 }
@@ -85,7 +90,7 @@ void js_api::reject_call_without_call_ctx(const js_call_info& info)
 {
     const function_trace_scope trace("reject_call_without_call_ctx");
     if (info.Length() < 7)
-        return;
+        return refuse_api_task(info, "rejectCallWithoutCallCtx");
     const std::string call_id = convert_to_std_string(info[0]);
     const bool is_group = to_flag(info[1]);
     const std::string peer_device = convert_to_std_string(info[2]);
@@ -102,7 +107,7 @@ void js_api::end(const js_call_info& info)
 {
     const function_trace_scope trace("end");
     if (info.Length() < 1)
-        return;
+        return refuse_api_task(info, "end");
     const bool by_user = to_flag(info[0]);
     const bool has_callback_only = info[1]->IsFunction();
     const bool names_call = !has_callback_only && !info[1]->IsNullOrUndefined();
@@ -120,26 +125,27 @@ void js_api::invite_to_group_call_md(const js_call_info& info)
 {
     const function_trace_scope trace("invite_to_group_call_md");
     if (info.Length() < 2)
-        return;
+        return refuse_api_task(info, "inviteToGroupCallMD");
     const auto pool = stanza_pool::create("signaling_xmpp_web_init");
     if (!pool)
         return;
     const ko_call_participant_jid* participant = participant_jid_from_js(pool->get(), info[0], info[1], {});
-    if (participant)
-        run_api_task(info, 2, [pool, participant] { return ko_call_invite_to_group_call(participant); });
+    if (!participant)
+        return refuse_api_task(info, "inviteToGroupCallMD");
+    run_api_task(info, 2, [pool, participant] { return ko_call_invite_to_group_call(participant); });
 }
 
 void js_api::resend_offer_on_decryption_failure_md(const js_call_info& info)
 {
     const function_trace_scope trace("resend_offer_on_decryption_failure_md");
     if (info.Length() < 2)
-        return;
+        return refuse_api_task(info, "resendOfferOnDecryptionFailureMD");
     const auto pool = stanza_pool::create("signaling_xmpp_web_init");
     if (!pool)
         return;
     const ko_jid* device = ko_jid_as_device(convert_kyp_jid_toc_with_pool(info[0], pool->get()));
     if (!device)
-        return;
+        return refuse_api_task(info, "resendOfferOnDecryptionFailureMD");
     const std::string call_id = convert_to_std_string(info[1]);
     run_api_task(info, 2, [pool, device, call_id] {
         return ko_call_resend_offer_on_decryption_failure(device, call_id.c_str());
@@ -150,7 +156,7 @@ void js_api::resend_enc_rekey_retry(const js_call_info& info)
 {
     const function_trace_scope trace("resend_enc_rekey_retry");
     if (!info[0]->IsObject())
-        return;
+        return refuse_api_task(info, "resendEncRekeyRetry");
     const std::string device = convert_to_std_string(read_property(info[0], "peerDeviceRawJid"));
     const uint32_t retry_count = uint32_from_number(read_property(info[0], "retryCount")) & 0xFF;
     run_api_task(info, 1, [=] { return ko_call_send_rekey_request_from_raw_jid(device.c_str(), retry_count); });
@@ -162,7 +168,7 @@ void js_api::mute(const js_call_info& info)
 {
     const function_trace_scope trace("mute");
     if (info.Length() < 1)
-        return;
+        return refuse_api_task(info, "mute");
     const bool is_muted = to_flag(info[0]);
     run_api_task(info, 1, [=] { return ko_call_mute(is_muted); });
 }
@@ -171,7 +177,7 @@ void js_api::update_network_medium(const js_call_info& info)
 {
     const function_trace_scope trace("update_network_medium");
     if (info.Length() < 2)
-        return;
+        return refuse_api_task(info, "updateNetworkMedium");
     const auto medium = static_cast<ko_network_medium>(to_int32(info[0]));
     const int32_t mtu = to_int32(info[1]);
     run_api_task(info, 2, [=] { return ko_call_update_network_medium_2(medium, mtu, false); });
@@ -181,7 +187,7 @@ void js_api::set_screen_size(const js_call_info& info)
 {
     const function_trace_scope trace("set_screen_size");
     if (info.Length() < 2)
-        return;
+        return refuse_api_task(info, "setScreenSize");
     const uint32_t width = to_uint32(info[0]);
     const uint32_t height = to_uint32(info[1]);
     run_api_task(info, 2, [=] { return ko_call_set_screen_size(width, height); });
@@ -223,7 +229,7 @@ void js_api::video_accept_upgrade(const js_call_info& info)
 {
     const function_trace_scope trace("video_accept_upgrade");
     if (info.Length() < 2)
-        return;
+        return refuse_api_task(info, "videoAcceptUpgrade");
     const bool camera_on = to_flag(info[1]);
     run_api_task(info, 2, [=] { return ko_call_video_upgrade_asymmetric(camera_on); });
 }
@@ -232,7 +238,7 @@ void js_api::video_reject_upgrade(const js_call_info& info)
 {
     const function_trace_scope trace("video_reject_upgrade");
     if (info.Length() < 1)
-        return;
+        return refuse_api_task(info, "videoRejectUpgrade");
     const int32_t reason = to_int32(info[0]);
     run_api_task(info, 1, [=] { return ko_call_video_reject_upgrade(reason); });
 }
@@ -241,7 +247,7 @@ void js_api::video_cancel_upgrade(const js_call_info& info)
 {
     const function_trace_scope trace("video_cancel_upgrade");
     if (info.Length() < 1)
-        return;
+        return refuse_api_task(info, "videoCancelUpgrade");
     const int32_t reason = to_int32(info[0]);
     run_api_task(info, 1, [=] { return ko_call_video_cancel_upgrade(reason); });
 }

@@ -85,7 +85,7 @@ void js_api::select_audio(const js_call_info& info)
 {
     const function_trace_scope trace("binding_select_audio_callback");
     if (!check_argument_count(info, 3))
-        return;
+        return refuse_api_task(info, "selectAudio", 0);
     run_selection(info, 2,
                   [microphone = convert_to_std_string(info[0]),
                    speaker = convert_to_std_string(info[1])](device_manager_base& manager) {
@@ -99,7 +99,7 @@ void js_api::select_camera(const js_call_info& info)
 {
     const function_trace_scope trace("binding_select_camera_callback");
     if (!check_argument_count(info, 2))
-        return;
+        return refuse_api_task(info, "selectCamera", 0);
     run_selection(info, 1, [camera = convert_to_std_string(info[0])](device_manager_base& manager) {
         return is_there(manager, DEVICE_VIDEO_CAPTURE, camera) ? manager.set_selected_video_device(camera)
                                                                : PJ_ENOTFOUND;

@@ -72,7 +72,7 @@ void js_api::get_num_participants_from_call_offer(const js_call_info& info)
 {
     const function_trace_scope trace("get_num_participants_from_call_offer");
     if (info.Length() < 1)
-        return;
+        return refuse_api_task(info, "getNumParticipantsFromCallOffer", -1);
     const auto pool = stanza_pool::create(POOL_NAME);
     if (!pool)
         return;
@@ -88,12 +88,13 @@ void js_api::notify_device_identity_changed_or_deleted_md(const js_call_info& in
 {
     const function_trace_scope trace("notify_device_identity_changed_or_deleted_md");
     if (info.Length() < 2)
-        return;
+        return refuse_api_task(info, "notifyDeviceIdentityChangedOrDeletedMD");
     const auto pool = stanza_pool::create(POOL_NAME);
     if (!pool)
         return;
     // The engine does the same for a new identity and for a device that is gone, which the second argument tells apart.
     const ko_jid* device = ko_jid_as_device(convert_kyp_jid_toc_with_pool(info[0], pool->get()));
-    if (device)
-        run_api_task(info, 2, [pool, device] { return ko_call_notify_device_identity_changed(device); });
+    if (!device)
+        return refuse_api_task(info, "notifyDeviceIdentityChangedOrDeletedMD");
+    run_api_task(info, 2, [pool, device] { return ko_call_notify_device_identity_changed(device); });
 }

@@ -47,6 +47,21 @@ test('a call is offered, and ends before an answer', async () => {
   assert.deepStrictEqual(seen.stanzas[1][2], ['terminate', reason, undefined]);
 });
 
+test('who calls a function in a wrong way is told', async () => {
+  const users = [`2002@${USERS}`];
+  const cases = [
+    ['startCall', users[0], [[PEER]], 'C9', false, new Uint8Array(0)],
+    ['startCall', users, [[PEER]], 'C9'],
+    ['startCall', users, [[PEER]], 'C'.repeat(64), false, new Uint8Array(0)],
+    ['acceptCall'],
+    ['inviteToGroupCallMD', 'nobody', []],
+    ['resendOfferOnDecryptionFailureMD', PEER, 'C9'],
+  ];
+  for (const [name, ...args] of cases)
+    assert.strictEqual(await call(name, ...args), 70004, `${name} ${args}`);
+  assert.strictEqual(kovoip.getCallInfo().call_state, 0);
+});
+
 test('only the call that is named ends', async () => {
   await ring('C2');
   assert.strictEqual(await call('end', true, 'C1'), 0);
