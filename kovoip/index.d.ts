@@ -16,10 +16,8 @@ type StatusCallback = (status: Status | number) => void;
 
 // ---- numbers by name ----
 
-// They only exist for the compiler. One that takes each file by itself ("isolatedModules") wants the numbers.
-
 /** States of a call. */
-export const enum CallState {
+export enum CallState {
   None = 0,
   Calling = 1,
   PreacceptReceived = 2,
@@ -36,7 +34,7 @@ export const enum CallState {
 }
 
 /** States of a participant. */
-export const enum ParticipantState {
+export enum ParticipantState {
   Invalid = 0,
   Connected = 1,
   Outgoing = 2,
@@ -52,7 +50,7 @@ export const enum ParticipantState {
 }
 
 /** States of somebody's video. */
-export const enum VideoState {
+export enum VideoState {
   Disabled = 0,
   Enabled = 1,
   Paused = 2,
@@ -67,7 +65,7 @@ export const enum VideoState {
 }
 
 /** What the list of calls shows. */
-export const enum CallLogResult {
+export enum CallLogResult {
   Invalid = 0,
   Canceled = 1,
   Missed = 2,
@@ -77,14 +75,14 @@ export const enum CallLogResult {
   AcceptedElsewhere = 6,
 }
 
-export const enum DeviceType {
+export enum DeviceType {
   Microphone = 0,
   Speaker = 1,
   Camera = 2,
 }
 
 /** What functions call back with; there are others. */
-export const enum Status {
+export enum Status {
   Success = 0,
   InvalidArgument = 70004,
   NotFound = 70006,
@@ -137,7 +135,7 @@ export const enum Status {
 }
 
 /** Events; eventToStr() has a text for each. */
-export const enum EventId {
+export enum EventId {
   Undefined = 0,
   CallOfferSent = 1,
   CallOfferReceived = 2,
@@ -466,6 +464,7 @@ export function startCall(
   callId: string,
   withVideo: boolean,
   privacyToken: Uint8Array,
+  callback?: StatusCallback,
 ): void;
 export function acceptCall(unused: undefined | null | boolean, cameraOn: boolean, callback?: StatusCallback): void;
 export function rejectCall(callback?: StatusCallback): void;

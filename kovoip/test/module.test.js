@@ -6,12 +6,14 @@ const { existsSync, readFileSync } = require('node:fs');
 const { test } = require('node:test');
 const { runInHost } = require('./host');
 
-test('the package exports its fifty functions and nothing else', async () => {
+test('the package exports its fifty functions, and the numbers by name', async () => {
   const kovoip = require(process.env.KOVOIP);
   assert.strictEqual(Object.keys(kovoip).length, 50);
   assert.ok(Object.values(kovoip).every((value) => typeof value === 'function'));
   const { default: whole, ...named } = await import(`${process.env.KOVOIP}/index.js`);
-  assert.deepStrictEqual({ ...named }, { ...whole });
+  const numbers = Object.fromEntries(Object.entries(named).filter(([name]) => /^[A-Z]/.test(name)));
+  assert.deepStrictEqual({ ...named }, { ...whole, ...numbers });
+  assert.deepStrictEqual([kovoip.CallState.CallActive, numbers.EventId.CallStateChanged, numbers.Status.NotActive], [6, 16, 670007]);
 });
 
 test('the declarations name what there is', () => {

@@ -258,8 +258,9 @@ pj_status_t create_and_connect_stream(ko_system_context* context, const ko_parti
         return report_media_event(context, KO_MEDIA_STREAM_ERROR, nullptr, status);
     }
     pj_status_t status = create_stream_or_fall_back(context, participant, stream_id);
-    if (media.initial_codec_scheme == kVideoCodecSchemeNone)
-        media.initial_codec_scheme = media.codec_scheme;
+    if (participant.is_self && media.initial_codec_scheme == kVideoCodecSchemeNone)
+        media.initial_codec_scheme =
+            pjmedia_vid_stream_get_encoded_scheme(participant.media->vid_stream_slot[stream_id].vid_stream);
     if (status == PJ_SUCCESS)
         status = equip_stream(context, participant, stream_id);
     if (status == PJ_SUCCESS) {

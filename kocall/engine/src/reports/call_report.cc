@@ -12,6 +12,7 @@
 #include <pjmedia/stream.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/ts_logger.h>
+#include <pjmedia/vid_stream.h>
 
 #include "state/call_outcome.h"
 #include "state/call_terms.h"
@@ -86,7 +87,7 @@ void fill_video_codec(const call_report& report)
     if (!ctx.media.transport || !ctx.video.is_enabled || !call_get_self_video_stream(&ctx))
         return;
     fill_initial_bwe_field_stats(report);
-    report.add(video_codec_type, ctx.media.codec_scheme);
+    report.add(video_codec_type, pjmedia_vid_stream_get_encoded_scheme(call_get_self_video_stream(&ctx)));
     report.add(video_initial_codec_type, ctx.media.initial_codec_scheme);
 }
 

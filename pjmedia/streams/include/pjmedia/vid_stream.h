@@ -159,6 +159,8 @@ pj_status_t pjmedia_vid_stream_handle_simulcast_downgrade(pjmedia_vid_stream* st
 pjmedia_dir pjmedia_vid_stream_get_dir(const pjmedia_vid_stream* stream);
 /// As they are now.
 void pjmedia_vid_stream_get_codec_param(const pjmedia_vid_stream* stream, pjmedia_vid_codec_param* out);
+/// What an own stream encodes now; none without a stream.
+ko_video_codec_scheme pjmedia_vid_stream_get_encoded_scheme(const pjmedia_vid_stream* stream);
 /// Format id of what was decoded last; 0: nothing yet.
 uint32_t pjmedia_vid_stream_get_codec_pt(const pjmedia_vid_stream* stream);
 /// The bandwidth for which the encoder's format was chosen last. Peers are told.

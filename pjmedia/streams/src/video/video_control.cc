@@ -442,6 +442,23 @@ void pjmedia_vid_stream_get_codec_param(const pjmedia_vid_stream* stream, pjmedi
     *out = stream->info.codec_param;
 }
 
+ko_video_codec_scheme pjmedia_vid_stream_get_encoded_scheme(const pjmedia_vid_stream* stream)
+{
+    if (!stream)
+        return kVideoCodecSchemeNone;
+    pjmedia_vid_codec_param param;
+    pjmedia_vid_stream_get_codec_param(stream, &param);
+    switch (param.enc_fmt.id) {
+        case PJMEDIA_FORMAT_H264:
+        case PJMEDIA_FORMAT_H265:
+            return kVideoCodecSchemeH26X;
+        case PJMEDIA_FORMAT_VP8:
+            return kVideoCodecSchemeVPX;
+        default:
+            return kVideoCodecSchemeNone;
+    }
+}
+
 uint32_t pjmedia_vid_stream_get_codec_pt(const pjmedia_vid_stream* stream)
 {
     return stream && stream->receiver ? stream->receiver->dec_fmt_id.load() : 0;
