@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include <pj/log.h>
 #include <pj/status.h>
@@ -107,13 +108,14 @@ public:
                entry->latency_ms > static_cast<float>(config_.enc_p_adj_max_enc_latency);
     }
 
-    /// Of those that the test takes, the one with the least effort.
+    /// Of those that the test takes, the one with the least effort, and of several the widest.
     template <class PREDICATE>
     const rc_encoder_preset* find(PREDICATE test) const
     {
         const rc_encoder_preset* found = nullptr;
         for (const rc_encoder_preset& each : entries_) {
-            if (each.codec == codec_ && each.impl == impl_ && test(each) && (!found || each.cpu < found->cpu))
+            if (each.codec == codec_ && each.impl == impl_ && test(each) &&
+                (!found || std::pair(each.cpu, -each.width) < std::pair(found->cpu, -found->width)))
                 found = &each;
         }
         return found;
@@ -173,10 +175,11 @@ preset_choice ease_once(const vrc_step& step, const vrc_encoder_settings& settin
         const rc_encoder_preset* narrower = table.find([&](const rc_encoder_preset& each) {
             return is_no_harder(each) && each.width < static_cast<int32_t>(now.width);
         });
-        entry = narrower ? narrower : entry;
+        if (narrower && (entry || table.is_slow(narrower)))
+            entry = narrower;
     }
     if (!entry)
-        return now;
+        return now;                                           // it hasn't been tried yet
     now = {static_cast<uint32_t>(entry->width), entry->cpu};  // the table remembers how far it went
     if (!table.is_slow(entry))
         return now;

@@ -133,25 +133,29 @@ TEST(VidEncoderSettings, EncoderThatIsSlowGetsLessToDo)
     EXPECT_EQ(test.run(300'000).width, 480U);
     EXPECT_EQ(test.encoder_param.vpx_cpu, -10);
 
-    // The same by the table of settings that were in use, read in either way. Only 320 isn't too wide.
+    // The same by the table of settings that were in use, read in either way.
     for (const bool with_fix : {false, true}) {
-        SCOPED_TRACE(with_fix);
-        test_vid_step other;
-        other.params.vid_rc.max_encode_width = 640;
-        other.params.vid_rc.enc_p_adj_max_enc_latency = 20;
-        other.params.vid_rc.enable_preset_algo_fix = with_fix;
-        other.params.vid_rc.codec_type = KO_VIDEO_CODEC_VP8;
-        other.format.id = PJMEDIA_FORMAT_VP8;
-        rc_encoder_report& encoder = other.report.encoder;
-        for (int step = 0; step < 12; step++) {
-            const auto width = static_cast<int16_t>(other.run(300'000).width);
-            encoder.presets[encoder.preset_count++] = {.codec = KO_VIDEO_CODEC_VP8,
-                                                       .width = width,
-                                                       .cpu = static_cast<int16_t>(other.encoder_param.vpx_cpu),
-                                                       .latency_ms = width > 320 ? 21.0f : 19.0f,
-                                                       .frames = 10};
+        for (const uint32_t manageable : {320U, 640U}) {
+            SCOPED_TRACE(manageable);
+            const standing_clock clock;
+            test_vid_step other;
+            other.params.vid_rc.enc_p_adj_max_enc_latency = 20;
+            other.params.vid_rc.enable_preset_algo_fix = with_fix;
+            other.params.vid_rc.codec_type = KO_VIDEO_CODEC_VP8;
+            other.format.id = PJMEDIA_FORMAT_VP8;
+            rc_encoder_report& encoder = other.report.encoder;
+            for (int step = 0; step < 12; step++) {
+                let_time_pass(milliseconds(5000));
+                other.params.vid_rc.max_encode_width = step < 3 ? 320 : 640;
+                const uint32_t width = other.run(300'000).width;
+                encoder.presets[encoder.preset_count++] = {.codec = KO_VIDEO_CODEC_VP8,
+                                                           .width = static_cast<int16_t>(width),
+                                                           .cpu = static_cast<int16_t>(other.encoder_param.vpx_cpu),
+                                                           .latency_ms = width > manageable ? 21.0f : 19.0f,
+                                                           .frames = 10};
+            }
+            EXPECT_EQ(other.format.vid.width, manageable) << "with the fix: " << with_fix;
         }
-        EXPECT_EQ(other.format.vid.width, 320U);
     }
 }
 
