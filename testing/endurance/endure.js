@@ -7,10 +7,11 @@ const { Service } = require('../service/service.js');
 const { groupCall } = require('./group_call.js');
 const { hardStops } = require('./hard_stops.js');
 const { Ledger } = require('./ledger.js');
+const { randomLives } = require('./lives.js');
 const { longCall } = require('./long_call.js');
 const { manyCalls } = require('./many_calls.js');
 
-const USAGE = `./dev endure [SCENARIO...] [--minutes N] [--calls N] [--people N]
+const USAGE = `./dev endure [SCENARIO...] [--minutes N] [--calls N] [--people N] [--seed N]
 
   call      a video call of an hour on a network that is another one each minute
   calls     1,000 calls between eight engines that end at any stage, on good and
@@ -19,6 +20,9 @@ const USAGE = `./dev endure [SCENARIO...] [--minutes N] [--calls N] [--people N]
             network
   pictures  the same with 8 people who see each other
   stops     an application is stopped hard in mid-call, 20 times, and starts again
+  lives     five people with eight phones do all that can be done, at random, while
+            stanzas are late and doubled, networks fail and applications are killed:
+            at quiet moments all phones agree. With --people 2, only calls between two
 
 All of them without a name. The options make them shorter. Each look at the
 engines leaves a line here, and one for each engine in build/endurance/.`;
@@ -31,6 +35,7 @@ const SCENARIOS = {
   voices: { run: groupCall, minutes: 10, people: 32 },
   pictures: { run: groupCall, minutes: 10, people: 8, withVideo: true },
   stops: { run: hardStops, calls: 20 },
+  lives: { run: randomLives, minutes: 30, people: 5, seed: Date.now() % 100000 },
 };
 
 async function endure(name, options) {
@@ -45,7 +50,7 @@ async function endure(name, options) {
 }
 
 async function main() {
-  const numbers = ['minutes', 'calls', 'people'];
+  const numbers = ['minutes', 'calls', 'people', 'seed'];
   const { values: { help, ...values }, positionals: names } = parseArgs({
     allowPositionals: true,
     options: { help: { type: 'boolean' }, ...Object.fromEntries(numbers.map((name) => [name, { type: 'string' }])) },

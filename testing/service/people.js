@@ -23,15 +23,24 @@ const LONGEST_SETTLING = 30;
 class Person {
   /** So many of them. */
   static gather(service, count) {
-    const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'people-'));
-    process.on('exit', () => fs.rmSync(folder, { recursive: true }));
+    const folder = Person.makeFolder();
     return Array.from({ length: count }, (_, number) => new Person(service, number, folder));
   }
 
-  constructor(service, number, folder) {
-    this.user = FIRST_USER + number;
-    this.heardFile = path.join(folder, `${this.user}`);
-    this.start = () => { this.host = service.join(this.user, 0, { VOICE: number, HEARD: this.heardFile }); };
+  /** It is gone at the end. */
+  static makeFolder() {
+    const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'people-'));
+    process.on('exit', () => fs.rmSync(folder, { recursive: true }));
+    return folder;
+  }
+
+  /** `voice` is a number. Those who have several devices have one for each. */
+  constructor(service, voice, folder, device = `${FIRST_USER + voice}:0`, environment = {}) {
+    const [user, number] = device.split(':').map(Number);
+    this.user = user;
+    this.voice = FIRST_USER + voice;
+    this.heardFile = path.join(folder, `${this.voice}`);
+    this.start = () => { this.host = service.join(user, number, { VOICE: voice, HEARD: this.heardFile, ...environment }); };
     this.start();
   }
 
@@ -43,7 +52,7 @@ class Person {
     await once(host.process, 'exit');
   }
 
-  /** The users who were heard in at least half of the last seconds. */
+  /** The voices that were heard in at least half of the last seconds: users, where each has one device. */
   heard(seconds = SECONDS) {
     if (Date.now() - fs.statSync(this.heardFile).mtimeMs > LONGEST_SILENCE)
       return [];  // the speaker plays nothing any more

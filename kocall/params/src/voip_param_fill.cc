@@ -105,6 +105,26 @@ void bound_smoothing_factor(float* alpha)
         *alpha = std::fmax(*alpha, 0.01f);  // also when it is not a number
 }
 
+/// What the service sends never hangs a call, silences it or takes the memory of its application. The limits lie where
+/// no sensible setting comes.
+void bound_numbers(ko_voip_params* params)
+{
+    constexpr uint32_t MOST_BINDS = 10;
+    constexpr uint32_t MOST_CACHED_PACKETS = 2000;
+    constexpr uint16_t LEAST_STREAMS = 2;  // the own microphone, and somebody
+    constexpr int32_t LEAST_BITRATE = 6000;
+
+    ko_media_params& media = params->media;
+    for (ko_relay_bind_params& binds : params->re.relay_bind_params)
+        binds.num_binds_in_a_burst = std::min(binds.num_binds_in_a_burst, MOST_BINDS);
+    media.tp.tx_cache_size_pkts = std::min(media.tp.tx_cache_size_pkts, MOST_CACHED_PACKETS);
+    media.max_streams_to_mix_grp_call = std::max(media.max_streams_to_mix_grp_call, LEAST_STREAMS);
+    for (int32_t* bitrate : {&media.encode.bitrate, &media.encode.min_bitrate})
+        if (*bitrate > 0)  // else it isn't set
+            *bitrate = std::max(*bitrate, LEAST_BITRATE);
+    bound_vid_rc_params(&media.vid_rc);
+}
+
 /// Brings the fields of "sfu" in line with each other.
 void reconcile_sfu_params(const voip_param_node& object, ko_sfu_params* sfu)
 {
@@ -259,6 +279,16 @@ uint8_t fill_rules(const voip_param_deserializer& set, const char* key, param_fi
 
 }  // namespace
 
+void bound_vid_rc_params(ko_vid_rc_params* params)
+{
+    constexpr uint32_t MOST_PACKETS = 2000;
+    constexpr uint32_t MOST_PACKETS_WANTED = 16;
+    uint32_t& capacity = params->strm_param.vid_strm_max_packet_count;
+    capacity = std::min(capacity, MOST_PACKETS);
+    uint32_t& least = params->encoder_param.min_packets_per_frame;
+    least = std::min(least, MOST_PACKETS_WANTED);
+}
+
 void fill_voip_params(pj_pool_t* pool, const voip_param_deserializer& set, ko_voip_params* params)
 {
     const voip_param_registry& registry = *get_voip_param_registry();
@@ -282,6 +312,7 @@ void fill_voip_params(pj_pool_t* pool, const voip_param_deserializer& set, ko_vo
     fill_fields(registry.vid_rc, vid_rc, &media.vid_rc);
     copy_text(pool, vid_rc.member("openh264_param_configs"),
               &media.vid_rc.encoder_param.openh264.openh264_param_configs);
+    bound_numbers(params);
 
     media.rc_dyn_count = fill_rules(set, "rc_dyn", registry.rc_conditions, registry.rc, media.rc_dyn);
     media.vid_rc_dyn_count =

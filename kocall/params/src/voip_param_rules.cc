@@ -7,6 +7,7 @@
 #include <ko/ids.h>
 #include <pj/status.h>
 
+#include "voip_param_fill.h"
 #include "voip_param_writer.h"
 
 namespace {
@@ -77,6 +78,7 @@ void vid_rc_dyn_apply_rule_values(std::span<const vid_rc_dyn_rule> rules, size_t
                                   voip_param_evaluation* evaluation)
 {
     apply_values(get_voip_param_registry()->vid_rc, rules, rule, params, evaluation);
+    bound_vid_rc_params(params);
 }
 
 bool rc_dyn_log_param_changes(const ko_rc_params& before, const ko_rc_params& after)

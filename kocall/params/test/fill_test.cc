@@ -105,6 +105,13 @@ TEST_F(VoipParamFill, TakesOverTheFieldsOfEveryObject)
         {R"({"aec": {"algorithm": "aecm"}})", FIELD(media.aec.ec_type), 0},
         {R"({"aec": {"ec_threshold": "10", "ec_off_threshold": "15"}})", FIELD(media.aec.echo_off_threshold), 0},
         {R"({"aec": {"ec_threshold": "10", "ec_off_threshold": "8"}})", FIELD(media.aec.echo_off_threshold), 8},
+        // Numbers that would hang a call, silence it or take all memory.
+        {R"({"re": {"num_tcp_binds_in_a_burst": "4294967295"}})", FIELD(re.relay_bind_params[1].num_binds_in_a_burst),
+         10},
+        {R"({"options": {"tx_cache_size_pkts": "200000"}})", FIELD(media.tp.tx_cache_size_pkts), 2000},
+        {R"({"options": {"max_streams_to_mix_grp_call": "0"}})", FIELD(media.max_streams_to_mix_grp_call), 2},
+        {R"({"encode": {"bitrate": "1"}})", FIELD(media.encode.bitrate), 6000},
+        {R"({"vid_rc": {"min_packets_per_frame": "-1"}})", FIELD(media.vid_rc.encoder_param.min_packets_per_frame), 16},
         {R"({"agc": {"agc_use_webrtc_m89": "1"}})", FIELD(media.agc.use_webrtc_m89), 0},
         {R"({"ns": {"ns_use_webrtc_m89": "2"}})", FIELD(media.ns.use_webrtc_m89), 2},
     };

@@ -146,8 +146,7 @@ pj_status_t transport_bind_relay(transport_p2p* transport, int32_t index, int32_
 {
     transport_relay& relay = transport->relays[index];
     relay_bind_state& bind = relay.binds[protocol];
-    constexpr uint32_t MOST_IN_A_BURST = 10;
-    const uint32_t burst = std::min(bind_params(transport, protocol).num_binds_in_a_burst, MOST_IN_A_BURST);
+    const uint32_t burst = bind_params(transport, protocol).num_binds_in_a_burst;
     if ((!options.force && !is_bind_due(transport, bind, protocol)) || burst == 0 ||
         relay.addresses[protocol].primary.family == PJ_AF_UNSPEC)
         return PJ_EIGNORED;
