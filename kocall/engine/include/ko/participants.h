@@ -68,7 +68,8 @@ struct ko_call_participant {
     participant_media* media = nullptr;  ///< its own for good, in the call's pool
     ko_subscription_stat subscription;
 
-    offer_message* sent_offer = nullptr;  ///< goes out again at the time below, unless that is 0
+    offer_message* offer_place = nullptr;  ///< its own for good, like the media; none until it is called
+    offer_message* sent_offer = nullptr;   ///< there; goes out again at the time below, unless that is 0
     pj_timestamp offer_resend_time;
 
     bool has_hung_up = false;  ///< he told this device; the service hasn't yet

@@ -168,11 +168,14 @@ pj_status_t make_and_send_offer(ko_call_ctx* ctx, const ko_call_participant_jid*
     if (!self || !invitee || !(ctx->is_caller || call_is_group(ctx)))
         return pj_invalid_arg(PJ_EBUG);
 
-    auto* offer = pj_pool_new<offer_message>(ctx->pool);
-    if (!offer) {
+    // Some 200 KB: whoever is called next gets the same place.
+    if (!invitee->offer_place)
+        invitee->offer_place = static_cast<offer_message*>(pj_pool_alloc(ctx->pool, sizeof(offer_message)));
+    if (!invitee->offer_place) {
         PJ_LOG(1, SENDER, "make_and_send_offer: allocation error");
         return PJ_ENOMEM;
     }
+    auto* offer = new (invitee->offer_place) offer_message;
     pj_status_t status = fill_offer(ctx, self, invitee_text->ptr, invitees, count, silence_reason, offer);
     if (status != PJ_SUCCESS) {
         pj_wipe(offer, sizeof *offer);

@@ -52,9 +52,11 @@ void clear_slot(ko_call_participant* participant)
 {
     participant_media* media = participant->media;
     participant_field_stats* field_stats = participant->field_stats;
+    offer_message* offer_place = participant->offer_place;
     *media = {};
     *participant = {};
     participant->media = media;
+    participant->offer_place = offer_place;
     if (field_stats)
         *field_stats = {};
     participant->field_stats = field_stats;
