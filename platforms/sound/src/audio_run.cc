@@ -95,7 +95,7 @@ device_error audio_run::call(void* frame, int32_t* result)
 
 void audio_run::run()
 {
-    ko_thread_register_if_needed();
+    ko_thread_register_if_needed("sound_driver");
     pj_thread_set_prio(pj_thread_this(), pj_thread_get_prio_max());
 
     const device_error error = runloop();

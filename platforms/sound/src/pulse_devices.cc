@@ -162,7 +162,7 @@ void pulse_devices::publish(device_lists lists)
 
 void pulse_devices::run()
 {
-    ko_thread_register_if_needed();
+    ko_thread_register_if_needed("sound_devices");
     std::unique_lock lock(mutex_);
     while (!is_over_) {
         pj_wait(changed_, lock, pj_time_limit(CONNECT_PERIOD), [this] { return is_over_ || has_news_; });
