@@ -110,7 +110,7 @@ pj_status_t call_setup_video_preview(ko_call_ctx* ctx, void* window, const char*
     if (const pj_status_t status = check_call_for_media_op(ctx))
         return status;
     if (!ctx->video.is_enabled && !pending_call_is_video()) {
-        PJ_LOG(1, SENDER, "call_setup_video_preview: we are not in a video call");
+        PJ_LOG(4, SENDER, "call_setup_video_preview: we are not in a video call");
         return KO_ECALL_VIDEO_NOT_ENABLED;
     }
     if (const pj_status_t status = init_video_codecs_and_devices()) {
