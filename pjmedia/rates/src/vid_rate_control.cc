@@ -62,6 +62,18 @@ uint32_t fps_limit(const vrc_step& step)
     return margin > 0 && fps > 0 ? margin + static_cast<uint32_t>(std::ceil(fps)) : 0;
 }
 
+/// What the voice really sends, with its headers; 0: not known.
+int32_t measure_voice(const vrc_step& step, const pj_timestamp& now)
+{
+    vrc_audio_reserve& audio = step.rate_control->audio;
+    if (step.audio_stream &&
+        !was_lately(audio.measured_at, now, step.rate_control->config.min_time_ms_bw_audio_br_calls)) {
+        audio.measured = pjmedia_stream_get_min_send_bitrate(step.audio_stream);
+        audio.measured_at = now;
+    }
+    return static_cast<int32_t>(audio.measured);
+}
+
 int32_t vrc_get_audio_reserve(const vrc_step& step)
 {
     constexpr int32_t LEAST = 5000;
@@ -73,15 +85,14 @@ int32_t vrc_get_audio_reserve(const vrc_step& step)
 
     int32_t reserve = config.audio_reserve_bps;
     if (config.use_audio_module_br_est) {
-        if (step.audio_stream && !was_lately(audio.measured_at, now, config.min_time_ms_bw_audio_br_calls)) {
-            audio.measured = pjmedia_stream_get_min_send_bitrate(step.audio_stream);
-            audio.measured_at = now;
-        }
-        if (audio.measured > 0)
-            reserve = static_cast<int32_t>(audio.measured);
+        if (const int32_t measured = measure_voice(step, now); measured > 0)
+            reserve = measured;
         const int32_t unit = config.real_audio_bps_quant;
         if (unit > 0)
             reserve = std::max(LEAST, static_cast<int32_t>(std::lround(static_cast<double>(reserve) / unit)) * unit);
+    } else if (!step.params->enforce_audio_reserve_bitrate) {
+        // A voice that isn't told to keep within its reserve takes more, and a queue would grow.
+        reserve = std::max(reserve, measure_voice(step, now));
     }
     if (step.audio_stream && pjmedia_stream_has_reserve_bitrate(step.audio_stream))
         reserve += config.aqs_adjustment_bps;
