@@ -67,7 +67,8 @@ tfrc_sender_bwe::tfrc_sender_bwe(const sender_bwe_op* table, const ko_vid_rc_par
 
 bool tfrc_sender_bwe::is_remote_valid() const
 {
-    if (params_->consider_remote_bwe_min_valid)
+    // At its floor it tells nothing, unless it fell there.
+    if (params_->consider_remote_bwe_min_valid || has_remote_dropped_ || is_inflection_reached_)
         return is_remote_above_min();
     return remote_ > min_remote_ + 1000;
 }

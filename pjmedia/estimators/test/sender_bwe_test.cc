@@ -222,6 +222,8 @@ TEST(SenderBwe, TheTargetCombinesBothSides)
                             {4, {300'000}, 300'000},
                             {5, {100'000}, OWN},  // the peer's estimate is still rising
                             {5, {100'000, 200'000, 100'000}, 100'000},
+                            {5, {150'000, 120'000}, 120'000},  // it found the limit without catching up
+                            {5, {150'000, 1000}, 1000},
                             {6, {100'000}, OWN},
                             {6, {300'000}, 250'000},
                             {0, {1000}, OWN}});  // too little to be true
