@@ -31,8 +31,6 @@ public:
 
     bool is_time_to_reduce_further(int64_t now_ms, uint32_t incoming_bitrate) const;
     int64_t feedback_interval_ms() const;
-    /// Whether the estimate is about what the path ever gave.
-    bool is_near_max() const { return is_near_max_; }
 
 private:
     enum class step { HOLD, INCREASE, DECREASE };
@@ -50,7 +48,7 @@ private:
     double average_max_kbps_ = -1;  ///< of what came when it was too much; -1: not known
     double max_variance_ = 0.4;
     step step_ = step::HOLD;
-    bool is_near_max_ = false;
+    bool is_near_max_ = false;  ///< the estimate is about what the path ever gave
     int64_t last_change_ms_ = -1;
     aimd_input input_;
     bool is_updated_ = false;

@@ -11,6 +11,8 @@ constexpr uint32_t MAX_COUNT = 1000;
 constexpr double PICTURE_PERIOD_MS = 1000.0 / 30;
 constexpr double PROCESS_NOISE[2] = {1e-13, 1e-3};
 constexpr double OVERUSING_MS = 100;
+/// The same for all who share a link: whoever noticed a queue later than the others would take what they give up.
+constexpr double TREND_THRESHOLD = 12.5;
 
 }  // namespace
 
@@ -104,10 +106,10 @@ bwe_usage overuse_detector::detect(double offset, double sent_ms, uint32_t count
     const double trend = std::min(count, 60u) * offset;
     const double previous = previous_offset_;
     previous_offset_ = offset;
-    if (trend <= threshold_) {
+    if (trend <= TREND_THRESHOLD) {
         overusing_ms_ = -1;
         overusing_count_ = 0;
-        return state_ = trend < -threshold_ ? kBweUnderusing : kBweNormal;
+        return state_ = trend < -TREND_THRESHOLD ? kBweUnderusing : kBweNormal;
     }
     overusing_ms_ = overusing_ms_ < 0 ? sent_ms / 2 : overusing_ms_ + sent_ms;
     ++overusing_count_;

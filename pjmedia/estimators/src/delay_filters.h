@@ -70,18 +70,12 @@ private:
 
 class overuse_detector {
 public:
-    explicit overuse_detector(double threshold = 25) : threshold_(threshold), initial_threshold_(threshold) {}
-
     /// `limit_ms` above 0 shortens the time for which the trend must last.
     bwe_usage detect(double offset, double sent_ms, uint32_t count, double limit_ms);
     bwe_usage state() const { return state_; }
-    /// Near the most that the path ever gave, less is enough.
-    void set_sensitive(bool is_sensitive) { threshold_ = is_sensitive ? initial_threshold_ / 2 : initial_threshold_; }
     void forget_offset() { previous_offset_ = 0; }
 
 private:
-    double threshold_;
-    double initial_threshold_;
     double previous_offset_ = 0;
     bwe_usage state_ = kBweNormal;
     double overusing_ms_ = -1;

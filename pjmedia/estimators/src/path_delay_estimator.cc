@@ -137,7 +137,6 @@ bool delay_based_bwe::update_estimate(int64_t now_ms, std::optional<uint32_t> in
 {
     rate_control_.update({detector_.state(), incoming, 0}, now_ms);
     rate_control_.update_estimate(now_ms);
-    detector_.set_sensitive(rate_control_.is_near_max());
     return rate_control_.is_valid();
 }
 

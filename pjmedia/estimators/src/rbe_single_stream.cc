@@ -106,9 +106,6 @@ void rbe_single_stream::update_estimate(int64_t now_ms)
     rate_control_.update_estimate(now_ms);
     if (rate_control_.is_valid())
         process_interval_ms_ = rate_control_.feedback_interval_ms();
-    for (auto& [ssrc, each] : streams_)
-        each.detector.set_sensitive(rate_control_.is_near_max());
-    combined_detector_.set_sensitive(rate_control_.is_near_max());
 }
 
 int64_t rbe_single_stream::time_until_next_process(int64_t now_ms) const
