@@ -328,7 +328,8 @@ void aud_rc_update_fec(ko_system_context* context, ko_rate_control* control)
             control->fec_hold_end = msec_from_now(rc.fec_timeout);
         control->fec_bitrate = 0;
         const auto frames = static_cast<int32_t>(control->frames_per_packet);
-        if (rc.fec_mode == BY_FRAMES && frames > 0) {
+        // Without a cache the own stream has none to send.
+        if (rc.fec_mode == BY_FRAMES && frames > 0 && params_of(context).opus_fec_cache_size > 0) {
             const int32_t by_packets = frames * rc.fec_pkts;
             const int32_t repeated = rc.fec_frames > 0 && by_packets > 0 ? std::min<int32_t>(rc.fec_frames, by_packets)
                                                                          : std::max<int32_t>(rc.fec_frames, by_packets);

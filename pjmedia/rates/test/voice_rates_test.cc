@@ -176,10 +176,14 @@ TEST_F(VoiceRates, LeaveRoomForFramesThatGoOutTwice)
     pjmedia_codec_param settings = codec();
     target_bitrate_for_aud_stream(context, stats.remote_estimate, 0, {}, &settings);
     aud_bitrate_allocate(context, stats, &settings);  // 3 frames in a packet
-    aud_rc_update(context, 0, stats);
-    settings = codec();
-    aud_bitrate_allocate(context, stats, &settings);
-    EXPECT_EQ(settings.info.avg_bps, 17'000);  // of 20,000, without 2 of 3 frames at 4,500
+    for (const uint32_t cache_size : {0, 16}) {
+        params.opus_fec_cache_size = cache_size;
+        aud_rc_update(context, 0, stats);
+        settings = codec();
+        aud_bitrate_allocate(context, stats, &settings);
+        // Of 20,000, without 2 of 3 frames at 4,500. Where none can be kept, none goes out twice.
+        EXPECT_EQ(settings.info.avg_bps, cache_size ? 17'000 : codec().info.avg_bps);
+    }
 }
 
 TEST_F(VoiceRates, GoByThePeerWithThePoorestNetwork)

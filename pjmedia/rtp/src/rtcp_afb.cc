@@ -125,8 +125,8 @@ pj_status_t pjmedia_rtcp_build_rtcp_fb_remb(pjmedia_rtcp_session* const* session
 
     uint8_t* out = buffer;
     for (const pjmedia_rtcp_session* session : std::span(sessions, count)) {
-        if (session->stat.rx.packets == 0)
-            continue;
+        if (session->stat.rx.packets == 0 || session->local_estimate == 0)
+            continue;  // nothing is known yet of what this peer may send
         size_t length = PJMEDIA_RTCP_REMB_SIZE;
         begin_afb(sessions[0], out, &length, length, "REMB");
         out[AFB_HEADER_SIZE] = 1;

@@ -166,14 +166,16 @@ TEST_F(RtcpFeedback, EstimatesInBothLayouts)
     for (const bool standard_mode : {false, true}) {
         rtcp_peer here(setting(0x0A, standard_mode), 0x0B);
         rtcp_peer silent(setting(0x0A, standard_mode), 0x0C);
+        rtcp_peer unknown(setting(0x0A, standard_mode), 0x0D);  // came, but there is no estimate yet
+        unknown.session.stat.rx.packets = 1;
         rtcp_peer there(setting(0x0B, standard_mode), 0x0A);
         here.session.local_estimate = 1000000;
         here.session.stat.rx.packets = 1;
-        pjmedia_rtcp_session* sessions[] = {&here.session, &silent.session, &here.session};
+        pjmedia_rtcp_session* sessions[] = {&here.session, &silent.session, &unknown.session, &here.session};
 
-        bytes packet(72);
+        bytes packet(96);
         size_t size = packet.size();
-        ASSERT_EQ(pjmedia_rtcp_build_rtcp_fb_remb(sessions, 3, packet.data(), &size), PJ_SUCCESS);
+        ASSERT_EQ(pjmedia_rtcp_build_rtcp_fb_remb(sessions, 4, packet.data(), &size), PJ_SUCCESS);
         ASSERT_EQ(size, 48u);
         packet.resize(24);
         EXPECT_THAT(bytes(&packet[16], &packet[20]), ElementsAre(1, standard_mode ? 0x0B : 0xC2, 0xD0, 0x90));

@@ -171,6 +171,14 @@ TEST(AudioStream, GoesOnAfterAnOutage)
     const auto after = talk.compare(talk.alice.voice, talk.bob.heard, 16000 * 11 / 2);
     EXPECT_GE(after.percent, 95) << "from half a second after it";
     EXPECT_LE(after.delay_ms, 200);
+
+    // The next one lasts until somebody hangs up because of it.
+    const auto missing_ms = [&] { return pjmedia_stream_get_counters(talk.bob.other).rx.gaps[AUDIO_GAP_ALL].total_ms; };
+    const uint32_t before = missing_ms();
+    EXPECT_NEAR(before, 4'000, 300);
+    talk.alice.transport.is_refusing = true;
+    talk.run(3'000);
+    EXPECT_NEAR(missing_ms() - before, 3'000, 300);
 }
 
 /// No silence can be left out, so all is played a little faster until the voice is in time again.

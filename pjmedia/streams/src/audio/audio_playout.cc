@@ -78,6 +78,15 @@ bool counts_gaps(const audio_receiver& receiver)
            pjmedia_jbuf_get_dtx_status(receiver.jbuf) == PJMEDIA_JBUF_SOUND;
 }
 
+void count_gap(const pjmedia_stream* stream, uint32_t msec, bool is_within_speech, pjmedia_audio_gaps* gaps)
+{
+    add_gap(&gaps[AUDIO_GAP_ALL], msec);
+    if (is_within_speech)
+        add_gap(&gaps[AUDIO_GAP_VOICE_TO_VOICE], msec);
+    if (is_within_speech || !stream->info.tuning.get_detailed_v2v_afl_stats)
+        add_gap(&gaps[category_of(*stream->receiver)], msec);
+}
+
 // ---- the quality score, as the peer is told ----
 
 void set_own_aqs(pjmedia_stream* stream, int32_t score, const char* rule, playout_news* news)
@@ -139,13 +148,7 @@ void stream_playout_gap_end(pjmedia_stream* stream, bool has_voice, pj_timestamp
     if (!counts_gaps(*receiver))
         return;
     const uint32_t gap_ms = pj_elapsed_msec(&receiver->playout_end, &now);
-    pjmedia_audio_gaps* gaps = receiver->counters.gaps;
-    const bool is_within_speech = has_voice && receiver->last_had_voice;
-    add_gap(&gaps[AUDIO_GAP_ALL], gap_ms);
-    if (is_within_speech)
-        add_gap(&gaps[AUDIO_GAP_VOICE_TO_VOICE], gap_ms);
-    if (is_within_speech || !stream->info.tuning.get_detailed_v2v_afl_stats)
-        add_gap(&gaps[category_of(*receiver)], gap_ms);
+    count_gap(stream, gap_ms, has_voice && receiver->last_had_voice, receiver->counters.gaps);
     if (receiver->aqs.params.aqs_bitmap & AQS_BY_GAPS)
         set_own_aqs(stream, gap_level(gap_ms), "V2", news);
     audio_stream_log_dec_event(stream, AUDIO_DEC_GAP, 0, receiver->last_played, false);
@@ -285,6 +288,19 @@ pj_status_t stream_port_get_frame(pjmedia_port* port, pjmedia_frame* frame)
     if (news.has_new_aqs)
         audio_stream_send_rtcp(stream, {.flags = PJMEDIA_RTCP_PEER_QUALITY, .aqs = news.aqs});
     return PJ_SUCCESS;
+}
+
+void audio_stream_count_present_gap(const pjmedia_stream* stream, pjmedia_audio_gaps* gaps)
+{
+    // A shorter one may only mean that the peer hangs up.
+    constexpr uint32_t OUTAGE_MS = 1000;
+    const audio_receiver& receiver = *stream->receiver;
+    if (receiver.is_paused || receiver.last_type == PJMEDIA_JB_NORMAL_FRAME || !counts_gaps(receiver))
+        return;
+    const pj_timestamp now = pj_now();
+    const uint32_t gap_ms = pj_elapsed_msec(&receiver.playout_end, &now);
+    if (gap_ms >= OUTAGE_MS)
+        count_gap(stream, gap_ms, receiver.last_had_voice, gaps);
 }
 
 uint32_t pjmedia_stream_get_playout_position_ms(const pjmedia_stream* stream)

@@ -240,6 +240,7 @@ pjmedia_stream_counters pjmedia_stream_get_counters(const pjmedia_stream* stream
     if (stream->receiver) {
         const pj_mutex_guard lock(stream->receiver->mutex);
         counters.rx = stream->receiver->counters;
+        audio_stream_count_present_gap(stream, counters.rx.gaps);
     }
     const std::lock_guard lock(audio_rtcp_mutex());
     (stream->sender ? counters.tx.rtcp_bytes : counters.rx.rtcp_bytes) = stream->rtcp_bytes;
@@ -270,6 +271,8 @@ pj_status_t stream_reset_stat(pjmedia_stream* stream)
         if (receiver->capping.is_on)
             receiver->capping.start = pj_now();
         receiver->counters = {};
+        const pj_timestamp now = pj_now();
+        receiver->playout_end.u64 = std::max(receiver->playout_end.u64, now.u64);  // what was missing so far is told
     }
     if (audio_sender* sender = stream->sender) {
         sender->counters = {};

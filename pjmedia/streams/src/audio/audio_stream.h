@@ -350,6 +350,9 @@ void stream_send_nack(pjmedia_stream* stream, const audio_nack_list& list);
 
 pj_status_t stream_port_get_frame(pjmedia_port* port, pjmedia_frame* frame);
 
+/// Adds the outage that lasts until now: people hang up because of it. With the receiver's lock held.
+void audio_stream_count_present_gap(const pjmedia_stream* stream, pjmedia_audio_gaps* gaps);
+
 /// What the time-series logger keeps of a stream.
 enum audio_dec_event : int32_t {
     AUDIO_DEC_GAP = 0,  ///< 0 when one begins, 1 when it is over
