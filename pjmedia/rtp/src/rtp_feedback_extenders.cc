@@ -91,7 +91,6 @@ pj_status_t parse_fast_ramp(byte_cursor* data, pjmedia_rtp_ext_info* info)
 // ---- fast REMB ----
 
 struct fast_remb_extender : pjmedia_rtp_extender {
-    uint32_t send_interval_ms = 0;
     bool is_video = false;
     uint32_t bitrate = 0;
     bool pending = false;  ///< sent without waiting for the interval
@@ -107,8 +106,7 @@ pj_status_t fast_remb_get_len(pjmedia_rtp_extender* ext, size_t* length)
     *length = 4;
     if (!remb->enabled || remb->bitrate == RTP_EXT_NO_BITRATE)
         return PJ_EIGNORED;
-    const bool due =
-        remb->pending || !has_happened(remb->sent_at) || pj_msec_since(remb->sent_at) > remb->send_interval_ms;
+    const bool due = remb->pending || !has_happened(remb->sent_at) || pj_msec_since(remb->sent_at) > remb->interval_ms;
     return due ? PJ_SUCCESS : PJ_EIGNORED;
 }
 
@@ -147,7 +145,6 @@ enum fast_rr_part : uint8_t {
 };
 
 struct fast_rr_extender : pjmedia_rtp_extender {
-    uint32_t send_interval_ms = 0;
     uint32_t forced_min_interval_ms = 0;
     bool forced = false;
     uint8_t parts = 0;  ///< fast_rr_part
@@ -174,7 +171,7 @@ pj_status_t fast_rr_get_len(pjmedia_rtp_extender* ext, size_t* length)
     if (!has_happened(report->sent_at))
         return PJ_SUCCESS;
     const uint32_t elapsed = pj_msec_since(report->sent_at);
-    const bool due = report->forced ? elapsed >= report->forced_min_interval_ms : elapsed > report->send_interval_ms;
+    const bool due = report->forced ? elapsed >= report->forced_min_interval_ms : elapsed > report->interval_ms;
     return due ? PJ_SUCCESS : PJ_EIGNORED;
 }
 
@@ -380,7 +377,6 @@ pj_status_t parse_extended_ltr_index(byte_cursor* data, pjmedia_rtp_ext_info* in
 constexpr uint8_t SSRCS_PER_PACKET = 3;
 
 struct stream_subscription_extender : pjmedia_rtp_extender {
-    uint32_t hold_ms = 0;
     pj_timestamp updated_at;
     rtp_stream_subscription request;
     uint16_t version = 0;  ///< of the first SSRCs. Those that find no room follow under the next one.
@@ -397,14 +393,14 @@ pj_status_t stream_subscription_get_len(pjmedia_rtp_extender* ext, size_t* lengt
     if (!subscription->enabled)
         return PJ_EIGNORED;
     const uint32_t age_ms = pj_msec_since(subscription->updated_at);
-    if (age_ms > subscription->hold_ms) {
+    if (age_ms > subscription->interval_ms) {
         subscription->enabled = false;
         return PJ_EIGNORED;
     }
 
     // A receiver acts on each version once, so both parts get half of the time.
     const rtp_stream_subscription& request = subscription->request;
-    const bool is_rest = subscription->is_split() && age_ms > subscription->hold_ms / 2;
+    const bool is_rest = subscription->is_split() && age_ms > subscription->interval_ms / 2;
     const uint8_t first = is_rest ? SSRCS_PER_PACKET : 0;
     const uint8_t count = std::min<uint8_t>(request.count - first, SSRCS_PER_PACKET);
     uint8_t* data = subscription->data;
@@ -433,7 +429,6 @@ const pjmedia_rtp_ext_op stream_subscription_extender::OP = {
 struct loss_info_extender : pjmedia_rtp_extender {
     static constexpr uint8_t MAX_RUN = 0x0F;
 
-    uint32_t send_interval_ms = 0;
     pj_timestamp sent_at;
     uint8_t loss_fraction = 0;
     uint8_t longest_loss_run = 0;
@@ -443,7 +438,7 @@ struct loss_info_extender : pjmedia_rtp_extender {
 pj_status_t loss_info_get_len(pjmedia_rtp_extender* ext, size_t* length)
 {
     auto* info = static_cast<loss_info_extender*>(ext);
-    if (pj_msec_since(info->sent_at) < info->send_interval_ms)
+    if (pj_msec_since(info->sent_at) < info->interval_ms)
         return PJ_EIGNORED;
     info->sent_at = pj_now();
     *length = 2;
@@ -524,7 +519,7 @@ pj_status_t fast_remb_extender_create(pj_pool_t* pool, uint32_t send_interval_ms
                                       pjmedia_rtp_extender** out)
 {
     fast_remb_extender remb;
-    remb.send_interval_ms = send_interval_ms;
+    remb.interval_ms = send_interval_ms;
     remb.is_video = is_video;
     PJ_LOG(4, SENDER, "EXT_HDR: fast_remb_extender_create, stream: %s", remb.stream());
     return rtp_extender_create(pool, remb, out);
@@ -563,7 +558,7 @@ pj_status_t fast_rr_extender_create(pj_pool_t* pool, uint32_t send_interval_ms, 
 {
     PJ_LOG(4, SENDER, "EXT_HDR: fast_rr_extender_created");
     fast_rr_extender report;
-    report.send_interval_ms = send_interval_ms;
+    report.interval_ms = send_interval_ms;
     report.forced_min_interval_ms = forced_min_interval_ms;
     return rtp_extender_create(pool, report, out);
 }
@@ -583,10 +578,9 @@ pj_status_t fast_rr_extender_set_send_interval(pjmedia_rtp_extender* ext, uint32
     auto* report = rtp_extender_as<fast_rr_extender>(ext);
     if (!report)
         return pj_invalid_arg();
-    if (report->send_interval_ms != interval_ms)
-        PJ_LOG(4, SENDER, "fast_rr_ext send_interval_ms updated (%u)ms -> (%u)ms", report->send_interval_ms,
-               interval_ms);
-    report->send_interval_ms = interval_ms;
+    if (report->interval_ms != interval_ms)
+        PJ_LOG(4, SENDER, "fast_rr_ext send_interval_ms updated (%u)ms -> (%u)ms", report->interval_ms, interval_ms);
+    report->interval_ms = interval_ms;
     return PJ_SUCCESS;
 }
 
@@ -722,7 +716,7 @@ pj_status_t stream_subscription_extender_create(pj_pool_t* pool, uint32_t hold_m
 {
     PJ_LOG(4, SENDER, "EXT_HDR: stream_subscription_extender_create");
     stream_subscription_extender subscription;
-    subscription.hold_ms = hold_ms;
+    subscription.interval_ms = hold_ms;
     return rtp_extender_create(pool, subscription, out);
 }
 
@@ -763,7 +757,7 @@ pj_status_t loss_info_extender_create(pj_pool_t* pool, uint32_t send_interval_ms
 {
     PJ_LOG(4, SENDER, "EXT_HDR: loss_info_extender_create");
     loss_info_extender info;
-    info.send_interval_ms = send_interval_ms;
+    info.interval_ms = send_interval_ms;
     info.sent_at = pj_now();
     return rtp_extender_create(pool, info, out);
 }

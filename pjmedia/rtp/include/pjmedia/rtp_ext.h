@@ -68,7 +68,8 @@ struct pjmedia_rtp_ext_op {
 /// The start of every extender. It lives in its stream's pool and is used under its stream's lock.
 struct pjmedia_rtp_extender {
     const pjmedia_rtp_ext_op* op = nullptr;
-    bool enabled = false;  ///< for the kinds that are switched
+    bool enabled = false;      ///< for the kinds that are switched
+    uint32_t interval_ms = 0;  ///< for those that are sent now and then, or for a while; may change
 };
 
 constexpr size_t PJMEDIA_RTP_MAX_EXT_DATA = 32;

@@ -158,16 +158,26 @@ void create_rtp_extenders(pjmedia_stream* stream)
     audio_stream_update_fast_remb(stream);
 }
 
-void audio_stream_add_extenders(pjmedia_stream* stream, uint32_t wanted_mask)
+void audio_stream_update_extenders(pjmedia_stream* stream, uint32_t wanted_mask)
 {
     constexpr uint32_t MASK = 1U << (PJMEDIA_RTP_EXT_LOSS_INFO - 1) | 1U << (PJMEDIA_RTP_EXT_FAST_REMB - 1);
     audio_sender* sender = stream->sender;
     stream->info.rtp_ext_mask |= wanted_mask & MASK;
     if (!sender->has_extenders)
         return;  // they come with the first peer
-    create_rtp_extenders_of_types(stream, &sender->rtp, wanted_mask & MASK & ~sender->rtp.ext_flags);
-    if (sender->fec)
-        create_rtp_extenders_of_types(stream, &sender->fec_rtp, wanted_mask & MASK & ~sender->fec_rtp.ext_flags);
+    const pjmedia_stream_tuning& tuning = stream->info.tuning;
+    for (pjmedia_rtp_session* rtp : {&sender->rtp, &sender->fec_rtp}) {
+        if (rtp == &sender->fec_rtp && !sender->fec)
+            continue;
+        create_rtp_extenders_of_types(stream, rtp, wanted_mask & MASK & ~rtp->ext_flags);
+        const pjmedia_rtp_extenders& kinds = rtp->kinds;
+        if (kinds.loss_info)
+            kinds.loss_info->interval_ms = tuning.loss_info_ext_int_msec;
+        if (kinds.fast_remb)
+            kinds.fast_remb->interval_ms = tuning.fast_remb_params.fast_remb_send_interval_ms;
+        if (kinds.stream_subscription)
+            kinds.stream_subscription->interval_ms = tuning.send_rtp_hdr_ext_stream_subscription_timeout_ms;
+    }
 }
 
 void audio_stream_update_fast_remb(pjmedia_stream* stream)

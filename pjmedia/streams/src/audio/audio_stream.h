@@ -274,8 +274,8 @@ void audio_receiver_destroy(pjmedia_stream* stream);
 void audio_stream_register_parsers(const pjmedia_stream_tuning& tuning);
 /// The kinds that `info` names; once.
 void create_rtp_extenders(pjmedia_stream* stream);
-/// Those that can be switched on later: once for each.
-void audio_stream_add_extenders(pjmedia_stream* stream, uint32_t wanted_mask);
+/// Makes those that are wanted only now, and sets all to the settings.
+void audio_stream_update_extenders(pjmedia_stream* stream, uint32_t wanted_mask);
 void audio_stream_change_encode_mtu(pjmedia_stream* stream);
 void audio_stream_register_ts_events(pjmedia_stream* stream);
 /// What the settings want and the stream doesn't have yet: it finds out who speaks, and keeps the own levels.

@@ -255,7 +255,7 @@ void update_levels(pjmedia_stream* stream, const pjmedia_stream_info& info)
             stream->peers[0].session->interval_a = loss_interval_of(tuning);
     }
     if (stream->sender) {
-        audio_stream_add_extenders(stream, info.rtp_ext_mask);
+        audio_stream_update_extenders(stream, info.rtp_ext_mask);
         audio_stream_update_fast_remb(stream);
     }
 }
