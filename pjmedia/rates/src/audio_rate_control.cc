@@ -384,14 +384,20 @@ void update_peer_streams(ko_system_context* context, const ko_rate_control& cont
     }
 }
 
-/// Where this side tells what it can receive.
-void update_estimate_reports(ko_system_context* context, const participant_media& self, const ko_rc_params& rc)
+/// Where this side tells what it can receive, and reads what it may send. `is_new`: the headers of packets tell it only
+/// from now on.
+void update_estimate_reports(ko_system_context* context, participant_media* self, const ko_rc_params& rc, bool is_new)
 {
-    const participant_vid_stream_slot& slot = self.vid_stream_slot[0];
+    if (is_new)
+        update_audio_stream_info(context, self, PJMEDIA_STREAM_UPDATE_LEVELS);
+    const participant_vid_stream_slot& slot = self->vid_stream_slot[0];
     const bool by_video = ko_system_context_is_video_call(context) && own_pictures_run(context) && slot.rate_control &&
                           vrc_is_fast_remb_enabled(slot.rate_control);
-    pjmedia_stream_set_dtx_params(self.audio_stream, rc.enable_fast_remb, by_video, rc.send_audio_level,
-                                  rc.disable_rtcp_remb);
+    for (const ko_participant_snapshot& participant : ko_participants_of(ko_system_context_get_group_call(context))) {
+        if (participant.is_connected && participant.media->audio_stream)
+            pjmedia_stream_set_dtx_params(participant.media->audio_stream, rc.enable_fast_remb,
+                                          participant.is_self && by_video, rc.send_audio_level, rc.disable_rtcp_remb);
+    }
 }
 
 }  // namespace
@@ -404,7 +410,7 @@ void aud_rc_update(ko_system_context* context, uint32_t total_target, const rc_c
     const ko_media_params& params = params_of(context);
     ko_rc_params next = params.rc;
     evaluate_aud_rc_dyn_rules(context, total_target, stats, &next);
-    const uint32_t max_bwe_before = std::exchange(control->params, next).rx_throttled_kbps;
+    const ko_rc_params before = std::exchange(control->params, next);
 
     const ko_participant_snapshot self = group_call_snapshot_self(ko_system_context_get_group_call(context));
     if (!self.valid) {
@@ -412,14 +418,14 @@ void aud_rc_update(ko_system_context* context, uint32_t total_target, const rc_c
         return;
     }
     if (self.media->audio_stream)
-        update_own_stream(context, self.media, *control, max_bwe_before);
+        update_own_stream(context, self.media, *control, before.rx_throttled_kbps);
     if (params.rc.fec_mode != 0)
         aud_rc_update_fec(context, control);
     if (params.encode.nack)
         aud_rc_update_nack(control);
     update_peer_streams(context, *control);
     if (self.is_connected && self.media->audio_stream)
-        update_estimate_reports(context, *self.media, control->params);
+        update_estimate_reports(context, self.media, next, next.enable_fast_remb && !before.enable_fast_remb);
 }
 
 // ---- the target ----

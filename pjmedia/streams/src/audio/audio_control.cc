@@ -423,6 +423,8 @@ void pjmedia_stream_set_dtx_params(pjmedia_stream* stream, bool fast_remb, bool 
     tuning.send_audio_level = send_levels;
     tuning.disable_rtcp_remb = disable_remb;
     audio_stream_create_voice_tools(stream);
+    if (stream->receiver)
+        audio_stream_register_parsers(tuning);
     if (stream->sender)
         audio_stream_update_fast_remb(stream);
 }
