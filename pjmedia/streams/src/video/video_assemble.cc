@@ -320,7 +320,8 @@ void decode_frame_send_feedback(pjmedia_vid_stream* stream, const packet_group& 
             ko_rtcp_pkt_retxr_stop_feedback(stream->retxr);
         return;
     }
-    if (!missing.empty() && tuning.strm_param.npsi_enabled && video_uses_ltr(stream)) {
+    // That wish doesn't name whom it is for, and in a group all would fulfil it.
+    if (!missing.empty() && tuning.strm_param.npsi_enabled && video_uses_ltr(stream) && !stream->info.is_group_call) {
         send_rtcp_npsi(stream, receiver->last_ltr, missing);
         return;
     }
