@@ -245,10 +245,22 @@ TEST_F(TwoEngines, LeaveARecordOfTheirPictures)
     std::filesystem::remove_all(directory);
 }
 
+size_t count_open_files(const std::filesystem::path& directory)
+{
+    size_t count = 0;
+    std::error_code closed_meanwhile;
+    for (const auto& open : std::filesystem::directory_iterator("/proc/self/fd"))
+        count += std::filesystem::read_symlink(open, closed_meanwhile).string().starts_with(directory.string());
+    return count;
+}
+
 /// Streams come and go while packets, clocks and events run. More rounds, with ROUNDS=20, are for the sanitizers.
 TEST_F(TwoEngines, GoFromVoiceToPicturesAndBack)
 {
     constexpr uint32_t ENOUGH = 5;
+    const std::filesystem::path directory = testing::TempDir() + "switches_" + std::to_string(getpid());
+    std::filesystem::create_directory(directory);
+    set_text(settings.media_log_directory, directory.c_str());
     const char* wanted = std::getenv("ROUNDS");
     const uint32_t rounds = wanted ? static_cast<uint32_t>(std::atoi(wanted)) : 2;
     headset().has_a_clock = true;
@@ -285,6 +297,8 @@ TEST_F(TwoEngines, GoFromVoiceToPicturesAndBack)
         EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
     }
     EXPECT_TRUE(carry_until(kCallStateNone));
+    EXPECT_EQ(count_open_files(directory), 0U);
+    std::filesystem::remove_all(directory);
 }
 
 /// Also when the network changes while the peer waits for the answer.

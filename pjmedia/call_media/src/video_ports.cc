@@ -388,7 +388,7 @@ pj_status_t set_render_scale_type_for_participant(ko_system_context* context,
 pj_status_t video_capture_event_cb(const pjmedia_event* event, void* call_ctx)
 {
     ko_system_context context{static_cast<ko_call_ctx*>(call_ctx)};
-    const ko_stream_mutex_guard lock;
+    const ko_engine_mutexes_guard lock;
     const ko_participant_snapshot self = self_of(&context);
     const auto is_its_port = [&](const participant_vid_stream_slot& slot) {
         return slot.capture_port == event->publisher;
@@ -410,7 +410,7 @@ pj_status_t video_capture_event_cb(const pjmedia_event* event, void* call_ctx)
 pj_status_t video_render_event_cb(const pjmedia_event* event, void* call_ctx)
 {
     ko_system_context context{static_cast<ko_call_ctx*>(call_ctx)};
-    const ko_stream_mutex_guard lock;
+    const ko_engine_mutexes_guard lock;
     const ko_participant_snapshot peer = find_viewed_peer(&context, event);
     if (!peer.valid || ko_system_context_is_call_ending(&context))
         return PJ_EIGNORED;

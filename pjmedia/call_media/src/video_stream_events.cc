@@ -234,37 +234,27 @@ bool is_frequent(uint32_t type)
            type == PJMEDIA_EVENT_LTR_ACK || type == PJMEDIA_EVENT_LTR_RECEIVED;
 }
 
-/// Streams are made anew, which takes the API mutex first.
-class engine_mutexes {
-public:
-    engine_mutexes()
-    {
-        ko_system_context_lock_api_mutex();
-        ko_system_context_lock_stream_mutex();
-    }
-    ~engine_mutexes()
-    {
-        ko_system_context_unlock_stream_mutex();
-        ko_system_context_unlock_api_mutex();
-    }
-    engine_mutexes(const engine_mutexes&) = delete;
-    engine_mutexes& operator=(const engine_mutexes&) = delete;
-};
-
-/// True when VP8 is to take the codec's place.
-bool deliver(ko_system_context* context, const pjmedia_event* event)
+/// The application is told, and may end the call then.
+bool is_told(uint32_t type)
 {
-    const ko_stream_mutex_guard lock;
+    return is_codec_failure(type) || type == PJMEDIA_EVENT_VIDEO_DECODE_STARTED ||
+           type == PJMEDIA_EVENT_VIDEO_DECODE_PAUSED || type == PJMEDIA_EVENT_VIDEO_DECODE_RESUMED ||
+           type == PJMEDIA_EVENT_VIDEO_CODEC_STATE_CHANGED;
+}
+
+void deliver(ko_system_context* context, const pjmedia_event* event)
+{
     const ko_participant_snapshot owner = find_owner(ko_system_context_get_group_call(context), event->publisher);
     if (!owner.valid || ko_system_context_is_call_ending(context))
-        return false;
+        return;
     if (!is_frequent(event->type))
         PJ_LOG(3, SENDER, "video_stream_event_cb %s for %s", pjmedia_fourcc_text(event->type).text, owner.log_text);
     const stream_event news = {context, event, owner};
-    if (is_codec_failure(event->type))
-        return take_codec_failure(news);
-    take_event(news);
-    return false;
+    if (!is_codec_failure(event->type))
+        return take_event(news);
+    const ko_call_watch watch(context->call_ctx);
+    if (take_codec_failure(news) && !watch.is_over())
+        restart_vid_stream_with_vpx(context);
 }
 
 }  // namespace
@@ -272,12 +262,13 @@ bool deliver(ko_system_context* context, const pjmedia_event* event)
 pj_status_t video_stream_event_cb(const pjmedia_event* event, void* call_ctx)
 {
     ko_system_context context{static_cast<ko_call_ctx*>(call_ctx)};
-    if (!deliver(&context, event))
-        return PJ_SUCCESS;
-    const engine_mutexes locks;
-    // The call may be another one by now.
-    if (find_owner(ko_system_context_get_group_call(&context), event->publisher).valid)
-        restart_vid_stream_with_vpx(&context);
+    if (is_told(event->type)) {
+        const ko_engine_mutexes_guard lock;
+        deliver(&context, event);
+    } else {
+        const ko_stream_mutex_guard lock;  // an operation of the application may hold the other one for long
+        deliver(&context, event);
+    }
     return PJ_SUCCESS;
 }
 

@@ -73,7 +73,25 @@ public:
     ko_stream_mutex_guard& operator=(const ko_stream_mutex_guard&) = delete;
 };
 
-/// The same for the conference mutex.
+/// Holds the API and the stream mutex for a scope, as whoever tells the application something does: it may end the call
+/// then, which takes both.
+class ko_engine_mutexes_guard {
+public:
+    ko_engine_mutexes_guard()
+    {
+        ko_system_context_lock_api_mutex();
+        ko_system_context_lock_stream_mutex();
+    }
+    ~ko_engine_mutexes_guard()
+    {
+        ko_system_context_unlock_stream_mutex();
+        ko_system_context_unlock_api_mutex();
+    }
+    ko_engine_mutexes_guard(const ko_engine_mutexes_guard&) = delete;
+    ko_engine_mutexes_guard& operator=(const ko_engine_mutexes_guard&) = delete;
+};
+
+/// The same as the first for the conference mutex.
 class ko_conf_mutex_guard {
 public:
     ko_conf_mutex_guard() { ko_system_context_lock_conf_mutex(); }

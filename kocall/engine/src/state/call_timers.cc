@@ -26,7 +26,7 @@ constexpr char SENDER[] = "ko_call";
 constexpr uint32_t PERIOD_MS = 1000;
 constexpr int32_t LONGEST_WAIT_SEC = 3600;
 
-// ---- the work of each timer, under the stream mutex ----
+// ---- the work of each timer, under the API and the stream mutex ----
 
 uint32_t speaker_status_interval_ms(const ko_call_ctx* ctx)
 {
@@ -165,28 +165,6 @@ uint32_t period_of(const ko_call_ctx* ctx, ko_call_timer_id id)
 
 // ---- the callback of all timers ----
 
-/// The API mutex is for those that handle messages, and comes first.
-class timer_mutexes {
-public:
-    explicit timer_mutexes(bool with_api) : with_api_(with_api)
-    {
-        if (with_api_)
-            ko_system_context_lock_api_mutex();
-        ko_system_context_lock_stream_mutex();
-    }
-    ~timer_mutexes()
-    {
-        ko_system_context_unlock_stream_mutex();
-        if (with_api_)
-            ko_system_context_unlock_api_mutex();
-    }
-    timer_mutexes(const timer_mutexes&) = delete;
-    timer_mutexes& operator=(const timer_mutexes&) = delete;
-
-private:
-    bool with_api_;
-};
-
 const char* callback_name(ko_call_timer_id id)
 {
     switch (id) {
@@ -210,15 +188,15 @@ const char* callback_name(ko_call_timer_id id)
     return "";
 }
 
-/// Looks at the entry only once it has the mutex: the thread of a call that ended itself may find a timer of the next
+/// Looks at the entry only once it has the mutexes: the thread of a call that ended itself may find a timer of the next
 /// one.
 template <ko_call_timer_id id, void (*work)(ko_call_ctx*)>
 void on_timer(pj_timer_heap_t*, pj_timer_entry* entry)
 {
     ko_call_ctx* ctx = ko_call_engine().ctx;
-    const timer_mutexes lock(id == kCallTimerGroupCallBuffer);
+    const ko_engine_mutexes_guard lock;
     if (pj_timer_entry_running(entry))
-        return;  // scheduled anew while this thread waited for the mutex
+        return;  // scheduled anew while this thread waited for the mutexes
     if (!is_call_ongoing(ctx)) {
         PJ_LOG(4, SENDER, "%s exit, call is not active", callback_name(id));
         // A set-up may take longer than the period.
