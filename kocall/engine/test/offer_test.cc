@@ -5,6 +5,7 @@
 #include "engine_fixture.h"
 #include "signaling/app_events.h"
 #include "state/call_state.h"
+#include "state/group_call.h"
 
 namespace {
 
@@ -146,7 +147,10 @@ TEST_F(CallOffer, OfTheUserWhoIsBeingCalledTakesTheLowerCallId)
     for (const auto& c : cases) {
         SCOPED_TRACE(c.call_id);
         call_peer("B");
+        ko_call_mute(true);
+        clear();
         receive(c.call_id, KEY + AUDIO + c.parts, "", PEER, c.creator);
+        EXPECT_TRUE(call_get_self(ctx())->info.is_muted);
         if (c.switches) {
             EXPECT_THAT(sent_tags(), ElementsAre("terminate", "preaccept", "accept"));
             EXPECT_STREQ(ctx()->identities.call_id, c.call_id);

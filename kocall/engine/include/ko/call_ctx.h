@@ -266,9 +266,10 @@ struct ko_call_video_state {
     bool is_front_camera = false;
     bool is_preview_ready = false;
     bool is_preview_minimize_pending = false;
-    void* preview_window = nullptr;  ///< the application's
-    bool had_segment = false;        ///< was a video call before it went back to audio
-    uint32_t own_codecs = 0;         ///< ko_video_codec, that this device can send
+    void* preview_window = nullptr;                ///< the application's
+    bool had_segment = false;                      ///< was a video call before it went back to audio
+    uint32_t own_codecs = 0;                       ///< ko_video_codec, that this device can send
+    video_state_message* early_request = nullptr;  ///< the peer asked for video before this side was connected
 
     int32_t upgrades_requested = 0;
     int32_t upgrades_done = 0;

@@ -7,9 +7,8 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/media_api.h>
-#include <pjmedia/participant_media.h>
+#include <pjmedia/media_pauses.h>
 #include <pjmedia/transport_p2p.h>
-#include <pjmedia/vid_port.h>
 
 #include "signaling/message_makers.h"
 #include "state/call_media.h"
@@ -81,10 +80,9 @@ pj_status_t send_accept(ko_call_ctx* ctx, ko_video_state video_state)
             return PJ_EBUG;
         }
         self->info.video_state = video_state;
-        // The preview has opened the camera.
-        pjmedia_vid_port* camera = self->media->vid_stream_slot[0].capture_port;
-        if (video_state == kVideoStateStopped && camera)
-            pjmedia_vid_port_stop(camera);
+        ko_system_context context{ctx};
+        if (video_state != kVideoStateEnabled)  // the preview has opened the camera
+            pause_video_stream(&context, KO_VIDEO_PART_SENDING, true, video_state);
     }
     const ko_call_watch call(ctx);
     ctx->signaling.is_accept_sent = true;

@@ -386,6 +386,8 @@ pj_status_t switch_to_call_of_peer(ko_call_ctx* ctx, const offer_message& offer)
 {
     const ko_call_switch_event event = switch_event(ctx, offer);
     log_switch("end current call and switch to the new call", event);
+    // Whoever muted himself or turned the camera off isn't heard or seen in the other call either.
+    const ko_call_participant_info own = call_get_self(ctx)->info;
     make_and_send_terminate_msg(ctx, "");  // the peer may have ended its own call meanwhile, and ring for this one
     end_call_no_msg(ctx, kEndForOtherCall);
 
@@ -393,7 +395,8 @@ pj_status_t switch_to_call_of_peer(ko_call_ctx* ctx, const offer_message& offer)
     std::ranges::copy(offer.call_id, switched_call_id);
     pj_status_t status = handle_offer(ctx, offer);
     if (status == PJ_SUCCESS && ctx->state == kCallStateReceivedCall) {
-        status = accept_call(ctx, kVideoStateEnabled);
+        call_get_self(ctx)->info.is_muted = own.is_muted;
+        status = accept_call(ctx, own.video_state);
         if (status == PJ_SUCCESS)
             ko_call_send_event(ctx, KO_EVENT_AUTO_SWITCHED_TO_NEW_CALL, &event);
     }

@@ -30,6 +30,8 @@ pj_status_t cancel_or_reject_video_upgrade(ko_call_ctx* ctx);
 
 // ---- what a peer's VideoState message says ----
 
+/// Once this side is connected: the peer may have asked before.
+void take_early_video_request(ko_call_ctx* ctx);
 pj_status_t handle_peer_video_request_upgrade(ko_call_ctx* ctx, ko_call_participant* peer,
                                               const video_state_message& message);
 pj_status_t handle_peer_video_accept_upgrade(ko_call_ctx* ctx, ko_call_participant* peer,

@@ -88,7 +88,7 @@ pj_status_t start_video(ko_call_ctx* ctx, const ko_call_watch& call)
         return call.is_over() ? KO_ECALL_NOT_ACTIVE : PJ_SUCCESS;  // the voice goes on
     }
     const bool has_news = (call_is_group(ctx) && self->info.video_orientation != 0) ||
-                          self->info.video_state == kVideoStateStopped || self->info.video_state == kVideoStatePaused;
+                          self->info.video_state != kVideoStateEnabled;  // which the peers take for granted
     if (!was_sending && has_news)
         make_and_send_video_state_msg(ctx, self->info.video_state, self->device.video_orientation);
     return PJ_SUCCESS;

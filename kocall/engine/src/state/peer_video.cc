@@ -1,6 +1,7 @@
 /// What the peers' messages about their video do to the call, and the codecs that both sides have.
 
 #include <algorithm>
+#include <utility>
 
 #include <ko/call_events.h>
 #include <ko/voip_settings.h>
@@ -9,6 +10,7 @@
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pauses.h>
 
+#include "records/message_records.h"
 #include "records/participant_devices.h"
 #include "records/video_codecs.h"
 #include "signaling/message_makers.h"
@@ -149,9 +151,26 @@ pj_status_t ask_user(ko_call_ctx* ctx, ko_call_participant* peer)
     return PJ_SUCCESS;
 }
 
+/// The peer's media began a moment before the own ones.
+pj_status_t keep_early_request(ko_call_ctx* ctx, const video_state_message& message)
+{
+    video_state_message*& kept = ctx->video.early_request;
+    if (!kept)
+        kept = static_cast<video_state_message*>(call_info_clone(ctx->pool, &message, sizeof message));
+    return kept ? PJ_SUCCESS : PJ_ENOMEM;
+}
+
 }  // namespace
 
 // ---- wishes for video, and their ends ----
+
+void take_early_video_request(ko_call_ctx* ctx)
+{
+    const video_state_message* request = std::exchange(ctx->video.early_request, nullptr);
+    ko_call_participant* peer = request ? call_get_peer_participant(ctx) : nullptr;
+    if (peer)
+        handle_peer_video_request_upgrade(ctx, peer, *request);
+}
 
 pj_status_t handle_peer_video_request_upgrade(ko_call_ctx* ctx, ko_call_participant* peer,
                                               const video_state_message& message)
@@ -159,6 +178,8 @@ pj_status_t handle_peer_video_request_upgrade(ko_call_ctx* ctx, ko_call_particip
     const pj_status_t status = check_audio_video_switch_and_log(ctx, peer, true, "handle_peer_video_request_upgrade");
     if (status == KO_ECALL_NO_GROUP_VIDEO_UPGRADE || status == KO_ECALL_UPGRADE_ON_HOLD)
         answer(ctx, peer, kVideoStateUpgradeReject);
+    if (status == KO_ECALL_NOT_ACTIVE && (ctx->state == kCallStateAcceptSent || ctx->state == kCallStateAcceptReceived))
+        return keep_early_request(ctx, message);
     if (status != PJ_SUCCESS)
         return status;
 
@@ -229,6 +250,7 @@ pj_status_t handle_peer_video_reject_upgrade(ko_call_ctx* ctx, ko_call_participa
 
 pj_status_t handle_peer_video_downgrade(ko_call_ctx* ctx, ko_call_participant* peer, const video_state_message& message)
 {
+    ctx->video.early_request = nullptr;
     if (const pj_status_t status = check_audio_video_switch_and_log(ctx, peer, true, "handle_peer_video_downgrade"))
         return status;
     if (message.voip_params_type == kMediaTypeAudio)

@@ -48,9 +48,8 @@ pj_status_t start_capture(ko_call_ctx* ctx, ko_call_participant* self, void* win
         if (status != PJ_SUCCESS)
             return fail_preview(ctx, "init_vid_capture_port", status);
     }
-    // Whoever calls somebody into the call gets a preview once more, also with his camera off.
-    if (self->info.video_state == kVideoStateStopped || self->info.video_state == kVideoStatePaused)
-        return PJ_SUCCESS;
+    if (participant_snapshot_video_paused_or_stopped(participant_snapshot_of(self)))
+        return PJ_SUCCESS;  // a preview may come in mid-call: the camera stays off
     if (const pj_status_t status = pjmedia_vid_port_start(port))
         return fail_preview(ctx, "pjmedia_vid_port_start", status);
     PJ_LOG(4, SENDER, "pjmedia_vid_port_start done at preview time");
