@@ -114,6 +114,39 @@ TEST_F(AudioVideoSwitch, WishesEndForAReason)
     EXPECT_EQ(ko_call_video_cancel_upgrade(0), KO_ECALL_INVALID_STATE);
 }
 
+/// Each may answer what the other one has taken back, or asked before.
+TEST_F(AudioVideoSwitch, MessagesThatCrossLeaveNobodyAlone)
+{
+    const struct {
+        const char* description;
+        ko_video_state own, peers, message, own_then;
+        bool tells_that_it_is_off;
+    } cases[] = {
+        {"refused was an earlier wish, and there they ask for this one", kVideoStateUpgradeRequest, kVideoStateDisabled,
+         kVideoStateUpgradeReject, kVideoStateDisabled, true},
+        {"the peer's video ended before it heard of this wish", kVideoStateUpgradeRequest, kVideoStateDisabled,
+         kVideoStateDisabled, kVideoStateUpgradeRequest, false},
+        {"the wish was taken back before it was granted", kVideoStateEnabled, kVideoStateEnabled,
+         kVideoStateUpgradeCancel, kVideoStateDisabled, true},
+        {"the user is asked for what nobody wants any more", kVideoStateDisabled, kVideoStateUpgradeRequest,
+         kVideoStateDisabled, kVideoStateDisabled, false},
+        {"granted was what was taken back", kVideoStateDisabled, kVideoStateDisabled, kVideoStateUpgradeAccept,
+         kVideoStateDisabled, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.description);
+        clear();
+        ctx()->video.is_enabled = c.own != kVideoStateDisabled || c.peers != kVideoStateDisabled;
+        call_get_self(ctx())->info.video_state = c.own;
+        peer()->info.video_state = c.peers;
+        peer_says(c.message);
+        EXPECT_EQ(call_get_self(ctx())->info.video_state, c.own_then);
+        EXPECT_EQ(peer()->info.video_state, kVideoStateDisabled);
+        EXPECT_EQ(ctx()->video.is_enabled, c.own_then != kVideoStateDisabled);
+        EXPECT_EQ(sent().size() == 1 && sent()[0].text.find("state='0'") != std::string::npos, c.tells_that_it_is_off);
+    }
+}
+
 TEST_F(AudioVideoSwitch, WishesThatCantComeTrueAreTurnedAway)
 {
     EXPECT_EQ(peer_says(kVideoStateUpgradeRequest, "H265"), PJ_SUCCESS);

@@ -128,10 +128,17 @@ void turn_picture(ko_call_ctx* ctx, ko_call_participant* peer, ko_device_orienta
     ko_call_send_event(ctx, KO_EVENT_PEER_DISPLAY_ORIENTATION_CHANGED, peer->user_jid);
 }
 
-/// The wish for video, or the video itself, is over.
-pj_status_t go_back_to_audio(ko_call_ctx* ctx, ko_video_state state)
+/// The wish for video, or the video itself, is over. Wishes and answers cross: by now the peer may have video, or ask
+/// its user. So it learns that this side has gone back.
+pj_status_t go_back_to_audio(ko_call_ctx* ctx, ko_call_participant* peer, ko_video_state state)
 {
+    const bool had_part = call_get_self(ctx)->info.video_state != kVideoStateDisabled;
+    const ko_call_watch call(ctx);
     const pj_status_t status = do_video_downgrade(ctx);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
+    if (had_part)
+        answer(ctx, peer, kVideoStateDisabled);
     tell_peer_state(ctx, state);
     return status;
 }
@@ -242,7 +249,7 @@ pj_status_t handle_peer_video_reject_upgrade(ko_call_ctx* ctx, ko_call_participa
             check_audio_video_switch_and_log(ctx, peer, true, "handle_peer_video_reject_upgrade"))
         return status;
     if (call_get_self(ctx)->info.video_state != kVideoStateDisabled)
-        return go_back_to_audio(ctx, state);  // also when an answer to an earlier wish was taken for this one's
+        return go_back_to_audio(ctx, peer, state);  // also when an answer to an earlier wish was taken for this one's
     PJ_LOG(3, SENDER, "handle_peer_video_reject_upgrade ignore %s, not in requesting state.",
            ko_video_state_name(state));
     return PJ_EIGNORED;
@@ -255,7 +262,15 @@ pj_status_t handle_peer_video_downgrade(ko_call_ctx* ctx, ko_call_participant* p
         return status;
     if (message.voip_params_type == kMediaTypeAudio)
         store_raw_voip_params_for_role(ctx->voip_settings, false, &message.voip_params, true);
-    return go_back_to_audio(ctx, message.state);
+    const ko_video_state own = call_get_self(ctx)->info.video_state;
+    const bool is_known = own == kVideoStateDisabled && peer->info.video_state == kVideoStateDisabled;
+    const bool is_answer = message.state == kVideoStateError;
+    if (is_known || (own == kVideoStateUpgradeRequest && !is_answer)) {
+        PJ_LOG(3, SENDER, "handle_peer_video_downgrade ignore %s, it ends nothing that there is now.",
+               ko_video_state_name(message.state));
+        return PJ_SUCCESS;
+    }
+    return go_back_to_audio(ctx, peer, message.state);
 }
 
 // ---- the peer's camera ----
