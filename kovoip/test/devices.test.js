@@ -1,39 +1,15 @@
 'use strict';
 
 const { test, before, after } = require('node:test');
-const { execFileSync, spawn } = require('node:child_process');
-const fs = require('node:fs');
-const os = require('node:os');
-const path = require('node:path');
+const { SoundServer } = require('../../testing/service/sound_server.js');
 const { runInHost } = require('./host');
 
-// A sound server for these tests alone, without a sound card. Hosts find it through the environment.
-const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'sound-server-'));
-Object.assign(process.env, { XDG_RUNTIME_DIR: folder, HOME: folder });
-delete process.env.PULSE_SERVER;
-let server;
-// Sanitizers are loaded into hosts, not into other programs.
-const env = { ...process.env, LD_PRELOAD: '' };
+const server = new SoundServer();
+Object.assign(process.env, server.environment);  // for the hosts
 
-before(async () => {
-  const modules = ['module-native-protocol-unix', 'module-null-sink sink_name=room norewinds=1',
-                   'module-remap-source source_name=microphone master=room.monitor'];
-  server = spawn('pulseaudio', ['-n', '--daemonize=no', '--use-pid-file=no', '--exit-idle-time=-1', '--log-level=error',
-                                ...modules.flatMap((module) => ['-L', module])], { env });
-  for (let tries = 0; tries < 500; tries++) {
-    try {
-      return execFileSync('pactl', ['info'], { env, stdio: 'ignore' });
-    } catch {
-      await new Promise((resolve) => { setTimeout(resolve, 20); });
-    }
-  }
-  throw new Error('the sound server does not start');
-});
-
-after(() => {
-  server.kill();
-  fs.rmSync(folder, { recursive: true });
-});
+before(() => server.start('module-null-sink sink_name=room norewinds=1',
+  'module-remap-source source_name=microphone master=room.monitor'));
+after(() => server.end());
 
 test('devices are listed, chosen, and reported when they come and go', () => {
   runInHost(() => {

@@ -10,6 +10,7 @@ const { Ledger } = require('./ledger.js');
 const { randomLives } = require('./lives.js');
 const { longCall } = require('./long_call.js');
 const { manyCalls } = require('./many_calls.js');
+const { realSound } = require('./real_sound.js');
 
 const USAGE = `./dev endure [SCENARIO...] [--minutes N] [--calls N] [--people N] [--seed N]
 
@@ -19,6 +20,8 @@ const USAGE = `./dev endure [SCENARIO...] [--minutes N] [--calls N] [--people N]
   voices    32 people talk for ten minutes; they come, go, mute and lose their
             network
   pictures  the same with 8 people who see each other
+  sound     the package itself on a sound server of its own: echoes, a muted headset,
+            and a server that stands still
   stops     an application is stopped hard in mid-call, 20 times, and starts again
   lives     five people with eight phones do all that can be done, at random, while
             stanzas are late and doubled, networks fail and applications are killed:
@@ -34,6 +37,7 @@ const SCENARIOS = {
   calls: { run: manyCalls, calls: 1000, people: 8 },
   voices: { run: groupCall, minutes: 10, people: 32 },
   pictures: { run: groupCall, minutes: 10, people: 8, withVideo: true },
+  sound: { run: realSound, settings: OVER_RELAY },
   stops: { run: hardStops, calls: 20 },
   lives: { run: randomLives, minutes: 30, people: 5, seed: Date.now() % 100000 },
 };

@@ -20,7 +20,6 @@ constexpr size_t BLOCK = RATE / 100;
 constexpr size_t WINDOW = 4096;  ///< samples of played sound; of captured sound it takes the newer half
 constexpr size_t LONGEST_DELAY = WINDOW / 2;
 constexpr int PERIOD = 25;                        ///< blocks from one look to the next
-constexpr int LONGEST_BURST = 20;                 ///< blocks
 constexpr float SILENCE = 0.001F;                 ///< rms; full scale is 1
 constexpr size_t LOWEST = WINDOW * 100 / RATE;    ///< below, rooms hum
 constexpr size_t HIGHEST = WINDOW * 1850 / RATE;  ///< above, the low rate distorts
@@ -116,7 +115,7 @@ bool is_same(std::optional<int> delay_ms, std::optional<int> other)
 }  // namespace
 
 echo_finder::echo_finder()
-    : played_(WINDOW + LONGEST_BURST * BLOCK),
+    : played_(WINDOW),
       captured_(WINDOW / 2),
       values_(WINDOW),
       lately_(WINDOW / 2),
@@ -125,16 +124,13 @@ echo_finder::echo_finder()
 {
 }
 
-void echo_finder::add_played(std::span<const float> block)
+bool echo_finder::add(std::span<const float> played, std::span<const float> captured)
 {
-    const std::lock_guard lock(mutex_);
-    append(block, &played_);
-    lead_++;
-}
-
-bool echo_finder::add_captured(std::span<const float> block)
-{
-    append(block, &captured_);
+    append(played, &played_);
+    append(captured, &captured_);
+    if (++new_blocks_ < PERIOD)
+        return false;
+    new_blocks_ = 0;
     if (!take_sounds())
         return false;
     compare();
@@ -147,31 +143,20 @@ bool echo_finder::is_there_none() const
     return looks_in_vain_ >= VAIN_LOOKS;
 }
 
-/// Both sounds, as two parts of the same values: one transform serves them. False when it is too early, or silent.
+/// Both sounds, as two parts of the same values: one transform serves them. False when one of them is silent.
 bool echo_finder::take_sounds()
 {
-    constexpr float FOLLOWING = 0.05F;
     float energy = 0;
-    {
-        const std::lock_guard lock(mutex_);
-        lead_--;
-        usual_lead_ += FOLLOWING * (static_cast<float>(lead_) - usual_lead_);
-        if (++new_blocks_ < PERIOD)
-            return false;
-        new_blocks_ = 0;
-        const int early = std::clamp(lead_ - static_cast<int>(std::lround(usual_lead_)), -LONGEST_BURST, LONGEST_BURST);
-        const size_t first = (LONGEST_BURST - early) * BLOCK;
-        for (size_t i = 0; i < WINDOW; i++) {
-            const float sample = first + i < played_.size() ? played_[first + i] : 0;  // else it has yet to be played
-            energy += sample * sample;
-            values_[i] = sample;
-        }
+    for (size_t i = 0; i < WINDOW; i++) {
+        energy += played_[i] * played_[i];
+        values_[i] = played_[i];
     }
     for (size_t i = 0; i < captured_.size(); i++) {
         const float share = static_cast<float>(i) / static_cast<float>(captured_.size());
         values_[WINDOW / 2 + i].imag(captured_[i] * (1 - std::cos(2 * std::numbers::pi_v<float> * share)));
     }
-    return energy > WINDOW * SILENCE * SILENCE;
+    return energy > WINDOW * SILENCE * SILENCE &&
+           std::ranges::any_of(captured_, [](float sample) { return sample != 0; });  // else the microphone is muted
 }
 
 void echo_finder::compare()

@@ -3,9 +3,9 @@
 #include "echo_backend.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <vector>
 
@@ -19,27 +19,32 @@
 // The installed library knows one canceller, the classic one. Both back ends run on it. It takes blocks of 10 ms: of
 // 16-bit samples at four rates only, of floats at any. Calls may run at 24 kHz.
 //
-// Its filter spans 128 ms, and needs long to find an echo that comes later. So played sound is held back here until its
-// echo is due.
+// Its filter spans 128 ms, and learns a room anew whenever what it gets as played shifts against what is captured. So
+// it gets both in step here, and played sound only when its echo is due.
 
-/// May be used by a playback and a capture thread at a time: the library locks.
+/// May be used by a playback and a capture thread at a time.
 struct echo_backend {
     std::unique_ptr<webrtc::AudioProcessing> processing;
     size_t samples_per_frame = 0;
     webrtc::StreamConfig format;  ///< of one block
     webrtc::EchoCancellation::SuppressionLevel suppression = webrtc::EchoCancellation::kHighSuppression;  ///< at most
 
-    echo_finder finder;
-    std::atomic<size_t> blocks_held_back{0};
-
-    // ---- for the playback thread ----
-
+    std::mutex mutex;                        ///< guards the next two
     std::vector<std::vector<float>> played;  ///< the last blocks, from -1 to 1, in turn
-    size_t played_count = 0;
-    std::vector<float> reference;
+    int64_t played_count = 0;
 
     // ---- for the capture thread ----
 
+    int64_t next_played = 0;  ///< the number of the block that goes with the next captured one
+    /// Blocks that are played by then and go with later ones: devices come in bursts, so it is an average, once over a
+    /// fifth of a second and once over five.
+    float lead = 0;
+    float usual_lead = 0;
+    float missing = 0;  ///< the share of blocks that were captured before theirs was played
+    echo_finder finder;
+    int blocks_held_back = 0;   ///< for the filter
+    std::vector<float> latest;  ///< played
+    std::vector<float> reference;
     std::vector<float> captured;
     bool does_filter_suffice = false;
 };
@@ -53,12 +58,12 @@ constexpr char SENDER[] = "echo_webrtc";
 constexpr uint32_t MIN_CLOCK_RATE = 8000;
 constexpr uint32_t MAX_CLOCK_RATE = 48000;
 constexpr int BLOCK_MS = 10;
-constexpr size_t KEPT_BLOCKS = 64;  ///< more than the finder's longest delay
+constexpr int64_t KEPT_BLOCKS = 128;  ///< more than the finder's longest delay
 // With this one reported, the filter finds echoes that come after 15 to 140 ms.
-constexpr int REPORTED_DELAY_MS = 60;
-constexpr int SHORTEST_DELAY_MS = 25;
-constexpr int USUAL_DELAY_MS = 60;
-constexpr int LONGEST_DELAY_MS = 130;
+constexpr int REPORTED_DELAY_MS = 40;
+constexpr int SHORTEST_DELAY_MS = 15;
+constexpr int USUAL_DELAY_MS = 50;
+constexpr int LONGEST_DELAY_MS = 110;
 /// What the filter takes away when it knows the room.
 constexpr int GOOD_FILTER_DB = 12;
 constexpr float SAMPLE_SCALE = 32768;
@@ -110,6 +115,7 @@ pj_status_t create_backend(uint32_t clock_rate, uint32_t samples_per_frame, cons
     backend->format = {rate, 1};
     backend->suppression = suppression;
     backend->played.assign(KEPT_BLOCKS, std::vector<float>(backend->format.num_frames()));
+    backend->latest.resize(backend->format.num_frames());
     backend->reference.resize(backend->format.num_frames());
     backend->captured.resize(backend->format.num_frames());
 
@@ -134,37 +140,73 @@ void destroy(echo_backend* backend)
 
 pj_status_t process_played(echo_backend* backend, const int16_t* samples)
 {
-    const size_t number = KEPT_BLOCKS + backend->played_count++;
-    std::vector<float>& newest = backend->played[number % KEPT_BLOCKS];
-    read_block(samples, &newest);
-    backend->finder.add_played(newest);
-    backend->reference = backend->played[(number - backend->blocks_held_back) % KEPT_BLOCKS];
-    float* const block = backend->reference.data();
-    return backend->processing->ProcessReverseStream(&block, backend->format, backend->format, &block) ? PJ_EUNKNOWN
-                                                                                                       : PJ_SUCCESS;
+    const std::lock_guard lock(backend->mutex);
+    read_block(samples, &backend->played[backend->played_count++ % KEPT_BLOCKS]);
+    return PJ_SUCCESS;
+}
+
+/// Finds the played blocks that go with the next captured one.
+void pair_blocks(echo_backend* backend)
+{
+    constexpr float SOON = 0.05F, SLOWLY = 0.002F;
+    constexpr float SHIFT = 1.5F;
+    constexpr float FEW = 0.02F;
+    constexpr int64_t LONGEST_BURST = 8;
+    const std::lock_guard lock(backend->mutex);
+    const int64_t count = backend->played_count;
+    int64_t& next = backend->next_played;
+    if (next > count + LONGEST_BURST || next < count - KEPT_BLOCKS / 2) {
+        next = count - 1;  // one of them stood still for a while
+        backend->lead = backend->usual_lead = 1;
+    }
+    backend->missing += FEW * (static_cast<float>(next >= count) - backend->missing);
+    if (backend->missing > 2 * FEW) {  // again and again, it wasn't played yet
+        next--;
+        backend->missing = 0;
+    }
+    backend->lead += SOON * (static_cast<float>(count - next) - backend->lead);
+    backend->usual_lead += SLOWLY * (backend->lead - backend->usual_lead);
+    const float shift = backend->lead - backend->usual_lead;
+    if (shift > SHIFT)  // the microphone has lost something
+        next += std::lround(shift);
+    if (std::abs(shift) > SHIFT)  // else the speaker got less in advance, and still plays in step
+        backend->lead = backend->usual_lead = std::min(backend->lead, backend->usual_lead);
+
+    const auto copy_played = [&](int64_t number, std::vector<float>* block) {
+        if (number < count)
+            *block = backend->played[(number + KEPT_BLOCKS) % KEPT_BLOCKS];
+        else
+            std::ranges::fill(*block, 0.0F);
+    };
+    copy_played(next, &backend->latest);
+    copy_played(next - backend->blocks_held_back, &backend->reference);
+    next++;
 }
 
 void hold_back_until_echo(echo_backend* backend, int delay_ms)
 {
-    const int left_ms = delay_ms - BLOCK_MS * static_cast<int>(backend->blocks_held_back);
-    if (left_ms >= SHORTEST_DELAY_MS && left_ms <= LONGEST_DELAY_MS)
+    const int left_ms = delay_ms - BLOCK_MS * backend->blocks_held_back;
+    const int blocks = std::max(0, delay_ms - USUAL_DELAY_MS) / BLOCK_MS;
+    if ((left_ms >= SHORTEST_DELAY_MS && left_ms <= LONGEST_DELAY_MS) || blocks == backend->blocks_held_back)
         return;
-    backend->blocks_held_back = std::max(0, delay_ms - USUAL_DELAY_MS) / BLOCK_MS;
-    backend->does_filter_suffice = false;
     PJ_LOG(4, SENDER, "The echo comes after %d ms", delay_ms);
+    backend->blocks_held_back = blocks;
+    backend->does_filter_suffice = false;
 }
 
 /// What goes beyond the filter takes the near speaker's words along when both speak. So there is no more of it than the
-/// room needs: hardly any with a headset, or when the filter does most of the work.
+/// room needs: hardly any with a headset, and less once the filter does most of the work.
 void choose_suppression(echo_backend* backend)
 {
     EchoCancellation* canceller = backend->processing->echo_cancellation();
     EchoCancellation::Metrics metrics;
     if (canceller->GetMetrics(&metrics) == AudioProcessing::kNoError && metrics.a_nlp.instant >= GOOD_FILTER_DB)
         backend->does_filter_suffice = true;
-    const auto level = backend->does_filter_suffice || backend->finder.is_there_none()
-                           ? EchoCancellation::kLowSuppression
-                           : backend->suppression;
+    EchoCancellation::SuppressionLevel level = backend->suppression;
+    if (backend->finder.is_there_none())
+        level = EchoCancellation::kLowSuppression;
+    else if (backend->does_filter_suffice)
+        level = std::min(level, EchoCancellation::kModerateSuppression);
     if (level != canceller->suppression_level())  // it forgets its metrics
         canceller->set_suppression_level(level);
 }
@@ -172,12 +214,16 @@ void choose_suppression(echo_backend* backend)
 pj_status_t process_captured(echo_backend* backend, int16_t* samples, bool* flag)
 {
     read_block(samples, &backend->captured);
-    if (backend->finder.add_captured(backend->captured)) {
+    pair_blocks(backend);
+    if (backend->finder.add(backend->latest, backend->captured)) {
         if (const std::optional<int> delay_ms = backend->finder.delay_ms())
             hold_back_until_echo(backend, *delay_ms);
         choose_suppression(backend);
     }
+    float* const reference = backend->reference.data();
     float* const block = backend->captured.data();
+    if (backend->processing->ProcessReverseStream(&reference, backend->format, backend->format, &reference))
+        return PJ_EUNKNOWN;
     backend->processing->set_stream_delay_ms(REPORTED_DELAY_MS);
     if (backend->processing->ProcessStream(&block, backend->format, backend->format, &block))
         return PJ_EUNKNOWN;
@@ -215,7 +261,8 @@ void notify(echo_backend*) {}
 pj_status_t classic_create(uint32_t clock_rate, uint32_t channel_count, uint32_t samples_per_frame,
                            const pjmedia_echo_settings& settings, echo_backend** out)
 {
-    if (settings.algorithm != PJMEDIA_ECHO_CLASSIC)
+    const bool is_selected = settings.algorithm == PJMEDIA_ECHO_CLASSIC;
+    if (!is_selected)
         PJ_LOG(3, SENDER, "WebRTC V2 AEC is not selected but enabled by default");
     if (channel_count > 1) {
         PJ_LOG(3, SENDER, "WebRTC V2 AEC doesn't support stereo");
@@ -223,7 +270,8 @@ pj_status_t classic_create(uint32_t clock_rate, uint32_t channel_count, uint32_t
     }
     constexpr EchoCancellation::SuppressionLevel LEVELS[] = {
         EchoCancellation::kLowSuppression, EchoCancellation::kModerateSuppression, EchoCancellation::kHighSuppression};
-    const auto suppression = LEVELS[std::min<size_t>(settings.nlp_mode, std::size(LEVELS) - 1)];
+    const size_t strongest = std::size(LEVELS) - 1;
+    const auto suppression = LEVELS[is_selected ? std::min<size_t>(settings.nlp_mode, strongest) : strongest];
     return create_backend(clock_rate, samples_per_frame, settings, suppression, webrtc::NoiseSuppression::kLow, out);
 }
 
