@@ -328,6 +328,14 @@ void transport_rebind_silent_relay(transport_p2p* transport, int32_t relay)
     rebind_relay(transport, relay, true, false);
 }
 
+void transport_repeat_lost_rebind(transport_p2p* transport, int32_t relay, int32_t protocol)
+{
+    constexpr uint32_t LONGEST_ANSWER_MS = 200;
+    const relay_bind_state& bind = transport->relays[relay].binds[protocol];
+    if (bind.rebind.is_set() && !bind.last_bind.is_within_ms(LONGEST_ANSWER_MS))
+        transport_bind_relay(transport, relay, protocol, {.force = true, .count = false});
+}
+
 // ---- relays that fall silent in mid-call ----
 
 namespace {
