@@ -378,7 +378,6 @@ pj_status_t pjmedia_jbuf_set_frame_time(pjmedia_jbuf* jbuf, uint32_t ptime)
     jbuf->ptime = ptime;
     use_frames(jbuf, static_cast<size_t>(capacity));
     set_own_sizes(jbuf);
-    jbuf->min_delay = jb_ms_to_frames(jbuf, min_delay_ms);
     jbuf->eff_level = jbuf->put_hist_target = 0;
     // What counts frames can't go on.
     for (const jb_stat stat :
@@ -387,6 +386,7 @@ pj_status_t pjmedia_jbuf_set_frame_time(pjmedia_jbuf* jbuf, uint32_t ptime)
         jbuf->stat[stat] = {};
     const pj_status_t status = pjmedia_jbuf_set_prefetch(jbuf, jbuf->param);
     pjmedia_jbuf_reset(jbuf);
+    pjmedia_jbuf_set_min_delay(jbuf, min_delay_ms);
     return status;
 }
 
