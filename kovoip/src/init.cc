@@ -43,17 +43,16 @@ void init_base(const js_call_info& info)
     keep_own_device(info[0]);
     ko_call_register_app_settings_callback(get_app_settings, nullptr);
     ko_call_register_crypto_callbacks(&CRYPTO_CALLBACKS);
-    register_device_drivers();
-    voip_init();  // when it fails, the operations do so too
-
     trace_output() << "Voip init in MD mode" << std::endl;
     binding_state().md_mode = true;
     binding_state().audio_video_switch = info[2]->IsTrue();
 
     ko_call_register_sampling_rates_callback(report_sampling_rates);
     ko_call_register_feature_query_callback(report_platform_features);
+    register_device_drivers();
     pj_log_set_decor(pj_log_get_decor() | PJ_DECOR_LEVEL_NUMBER);
     pj_log_set_level(LOG_LEVEL);
+    run_api_task(info, NO_TASK_CALLBACK, voip_init);  // when it fails, the operations do so too
 }
 
 }  // namespace

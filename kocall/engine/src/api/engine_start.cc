@@ -82,7 +82,6 @@ pj_status_t start_engine(ko_engine& engine)
     for (const auto start : {pj_init, pjlib_util_init, pj_log_init})
         if (const pj_status_t status = start())
             return status;
-    pj_log_set_level(4);
 
     for (const auto create : {create_context, create_mutexes, create_timer_heap})
         if (const pj_status_t status = create(engine))
