@@ -1,6 +1,7 @@
 /// Video calls over bad networks.
 
 #include <random>
+#include <set>
 
 #include <pjmedia/bwe.h>
 #include <pjmedia/receive_estimators.h>
@@ -138,6 +139,27 @@ TEST(VideoLosses, BringTheEstimateOfWhatTheNetworkCarries)
         EXPECT_EQ(carol.stat.rtcp.received > 0, is_group);
         EXPECT_EQ(carol.stat.tx.remb.total.count, 0U) << "it is about alice's pictures";
     }
+}
+
+/// Estimators judge each stream by itself, and parity comes too seldom to tell anything.
+TEST(VideoLosses, AreRebuiltFromWhatEstimatorsTakeForPictures)
+{
+    static std::set<uint32_t> ssrcs;
+    static constexpr rbwe_stream_op STREAM_OP = {.incoming_packets = [](rbwe_stream*, auto packets) {
+        for (const rbwe_packet_info& each : packets)
+            ssrcs.insert(each.ssrc);
+    }};
+    static rbwe_stream stream = {.op = &STREAM_OP};
+    static constexpr rbwe_op OP = {.attach_stream = [](rbwe*, uint32_t, bool) { return &stream; }};
+    rbwe estimator = {.op = &OP};
+    test_video_call call;
+    call.info.receive_bwe = &estimator;
+    call.info.fec_is_on = true;
+    call.info.fec.fec_ratio = 0.5;
+    call.bob.has_camera = false;
+    call.begin(PJMEDIA_FORMAT_H264);
+    call.run(1000);
+    EXPECT_EQ(ssrcs.size(), 1U);
 }
 
 /// Before the next whole report comes.

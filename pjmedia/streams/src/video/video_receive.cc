@@ -436,9 +436,8 @@ void take_fec_packet(pjmedia_vid_stream* stream, received_video_packet* packet, 
              [&](pjmedia_rtp_fec_receiver* fec) { pjmedia_rtp_fec_receiver_add_fec_packet(fec, packet->rtp); });
     note_arrival(stream, *packet);
     prepare_estimators(stream, *packet, news);
-    // As a stream of its own, with one group for each key frame, it would outvote the pictures and the voice.
-    if (session->peer_ssrc)
-        news->info.ssrc = session->peer_ssrc;
+    // As a stream of its own it would outvote the pictures and the voice, which show a growing queue much earlier.
+    news->info.ssrc = session->peer_ssrc;
 }
 
 }  // namespace

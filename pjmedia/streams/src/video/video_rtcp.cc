@@ -236,11 +236,18 @@ pj_status_t send(pjmedia_vid_stream* stream, std::span<const uint8_t> datagram)
     return PJ_SUCCESS;
 }
 
-/// What falls is told at once, what rises once a second.
-bool is_remb_due(const video_sender* sender, bool has_fallen)
+/// More comes than the peer was told: that may have got lost in the queue that he fills.
+bool exceeds_estimate(const pjmedia_rtcp_session& session)
 {
-    constexpr uint32_t INTERVAL_MS = 999;
-    return has_fallen || pj_msec_since(sender->last_remb) > INTERVAL_MS;
+    constexpr uint64_t MOST_PERCENT = 120;  // a little more than that comes whenever the estimate falls
+    return pjmedia_rtcp_get_rx_bitrate(&session) > session.local_estimate * MOST_PERCENT / 100;
+}
+
+/// What falls is told at once and until the peer follows, what rises once a second.
+bool is_remb_due(const video_sender* sender, bool has_fallen, bool is_exceeded)
+{
+    constexpr uint32_t INTERVAL_MS = 999, URGENT_INTERVAL_MS = 199;
+    return has_fallen || pj_msec_since(sender->last_remb) > (is_exceeded ? URGENT_INTERVAL_MS : INTERVAL_MS);
 }
 
 /// Puts a short receiver report into the next header.
@@ -366,7 +373,7 @@ void video_send_bwe_feedback(pjmedia_vid_stream* stream, bool in_headers)
 {
     video_sender* sender = stream->sender;
     const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
-    bool has_fallen = false;
+    bool has_fallen = false, is_exceeded = false;
     {
         const std::lock_guard lock(video_rtcp_mutex());
         bool has_estimate = false;
@@ -378,13 +385,14 @@ void video_send_bwe_feedback(pjmedia_vid_stream* stream, bool in_headers)
         const pj_mutex_guard headers(sender->packet_mutex);
         const pjmedia_rtp_extenders& kinds = sender->rtp.media.kinds;
         const pjmedia_rtcp_session& session = *stream->peers[0].session;
+        is_exceeded = exceeds_estimate(session);
         if (kinds.fast_remb && tuning.enable_fast_remb)
             fast_remb_extender_set_bitrate(kinds.fast_remb, session.local_estimate, has_fallen);
         if (kinds.fast_rr && tuning.enable_fast_rr)
             send_fast_rr(kinds.fast_rr, tuning.fast_rr_params.payload_type, session);
         video_update_fast_extensions(stream);
     }
-    if (in_headers || tuning.disable_rtcp_remb || !is_remb_due(sender, has_fallen))
+    if (in_headers || tuning.disable_rtcp_remb || !is_remb_due(sender, has_fallen, is_exceeded))
         return;
     if (vid_stream_send_rtcp(stream, {.flags = PJMEDIA_RTCP_REMB}) == PJ_SUCCESS)
         sender->last_remb = pj_now();
