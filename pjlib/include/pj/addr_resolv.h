@@ -34,5 +34,5 @@ pj_status_t pj_enum_ip_interface_default(int family, uint32_t* count, pj_sockadd
 /// number found.
 pj_status_t pj_enum_interface_addresses(int family, uint32_t* count, pj_sockaddr* addresses);
 
-/// The best local address. It resolves the machine's name.
+/// The best local address: that from which packets leave, else one of any interface, and loopback at last. Asks nobody.
 pj_status_t pj_gethostip(int family, pj_sockaddr* address);

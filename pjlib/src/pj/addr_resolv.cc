@@ -173,78 +173,17 @@ pj_status_t pj_enum_interface_addresses(int family, uint32_t* count, pj_sockaddr
 
 namespace {
 
-constexpr int LOWEST_USABLE_WEIGHT = -49;
-
-/// Addresses that may be this machine's best, in the order in which they were found. Their ports are 0.
-struct candidate_list {
-    struct candidate {
-        pj_sockaddr address;
-        int weight = 0;
-    };
-    static constexpr uint32_t CAPACITY = 8;
-    candidate items[CAPACITY];
-    uint32_t count = 0;
-
-    candidate* begin() { return items; }
-    candidate* end() { return items + count; }
-
-    /// Adds weight to the address, which joins the list when it is new.
-    void weigh(pj_sockaddr address, int weight)
-    {
-        address.port = 0;
-        for (candidate& known : *this) {
-            if (pj_sockaddr_cmp(&known.address, &address) == 0) {
-                known.weight += weight;
-                return;
-            }
-        }
-        if (count < CAPACITY)
-            items[count++] = {address, weight};
-    }
-};
-
-/// What counts against an address that other machines cannot reach.
-int special_range_weight(const pj_sockaddr& address)
+/// How far packets from that address get: the more, the better.
+int reach_of(const pj_sockaddr& address)
 {
-    constexpr int LOOPBACK = -5;
-    constexpr int LINK_LOCAL = -4;
-    constexpr int UNUSABLE = -50;
-
-    if (address.family == PJ_AF_INET) {
-        const uint32_t value = pj_ntohl(address.ipv4);
-        if (value >> 24 == 127)
-            return LOOPBACK;
-        if (value >> 24 == 0)
-            return UNUSABLE;
-        return value >> 16 == 0xA9FE ? LINK_LOCAL : 0;  // 169.254
-    }
-    if (address.ipv6[0] == 0xFE && (address.ipv6[1] & 0xC0) == 0x80)
-        return LINK_LOCAL;
-    if (!pj_sockaddr_has_addr(&address))
-        return UNUSABLE;
-    return std::memcmp(address.ipv6, &in6addr_loopback, sizeof(address.ipv6)) == 0 ? LOOPBACK : 0;
-}
-
-/// The addresses that the interfaces confirm win weight, those that no interface has lose some.
-void weigh_interfaces(int family, candidate_list* candidates)
-{
-    pj_sockaddr found[candidate_list::CAPACITY];
-    uint32_t count = candidate_list::CAPACITY - candidates->count;
-    if (pj_enum_ip_interface(family, &count, found) != PJ_SUCCESS)
-        return;
-
-    const std::span interfaces(found, count);
-    for (pj_sockaddr& address : interfaces)
-        address.port = 0;
-    for (candidate_list::candidate& earlier : *candidates) {
-        const auto is_earlier = [&](const pj_sockaddr& address) {
-            return pj_sockaddr_cmp(&address, &earlier.address) == 0;
-        };
-        if (std::ranges::none_of(interfaces, is_earlier))
-            earlier.weight -= 1;
-    }
-    for (const pj_sockaddr& address : interfaces)
-        candidates->weigh(address, 1);
+    enum { THIS_MACHINE, NEIGHBOURS, BEYOND };
+    const bool is_ipv4 = address.family == PJ_AF_INET;
+    const uint32_t value = pj_ntohl(address.ipv4);
+    if (is_ipv4 ? value >> 24 == 127 : std::memcmp(address.ipv6, &in6addr_loopback, sizeof address.ipv6) == 0)
+        return THIS_MACHINE;
+    const bool is_link_local =
+        is_ipv4 ? value >> 16 == 0xA9FE : address.ipv6[0] == 0xFE && (address.ipv6[1] & 0xC0) == 0x80;
+    return is_link_local ? NEIGHBOURS : BEYOND;
 }
 
 }  // namespace
@@ -256,23 +195,15 @@ pj_status_t pj_gethostip(int family, pj_sockaddr* address)
     if (!pj_is_ip_family(family))
         return pj_invalid_arg(PJ_EAFNOTSUP);
 
-    candidate_list candidates;
-    pj_addrinfo own_name;
-    uint32_t count = 1;
-    const pj_str_t host_name = pj_gethostname();
-    if (host_name.slen > 0 && pj_getaddrinfo(family, pj_str_view(host_name), &count, &own_name) == PJ_SUCCESS)
-        candidates.weigh(own_name.address, 1);
-    pj_sockaddr default_route;
-    if (pj_getdefaultipinterface(family, &default_route) == PJ_SUCCESS)
-        candidates.weigh(default_route, 2);
-    weigh_interfaces(family, &candidates);
-    for (candidate_list::candidate& candidate : candidates)
-        candidate.weight += special_range_weight(candidate.address);
-
-    const auto* best = std::max_element(candidates.begin(), candidates.end(),
-                                        [](const auto& a, const auto& b) { return a.weight < b.weight; });
-    if (best == candidates.end() || best->weight < LOWEST_USABLE_WEIGHT)
+    // The machine's own name may have more to tell, but without a network a name server takes 20 s not to answer.
+    pj_sockaddr found[16];
+    uint32_t count = std::size(found);
+    if (pj_getdefaultipinterface(family, &found[0]) == PJ_SUCCESS)
+        *address = found[0];
+    else if (pj_enum_interface_addresses(family, &count, found) == PJ_SUCCESS)
+        *address = *std::ranges::max_element(std::span(found, count), {}, reach_of);
+    else
         return pj_sockaddr_init(family, address, family == PJ_AF_INET ? "127.0.0.1" : "::1", 0);
-    *address = best->address;
+    address->port = 0;
     return PJ_SUCCESS;
 }

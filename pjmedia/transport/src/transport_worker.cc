@@ -114,8 +114,7 @@ void ko_transport_on_timer(pj_timer_heap_t*, pj_timer_entry* entry)
     }
     post_ticks(transport, has_timer_fix);
     report_to_relays(transport, sfu);
-    if (!transport->is_parallel_af_check)
-        transport_check_bound_address(transport);
+    transport_check_address(transport);
     transport_check_usable_sockets(transport);
     schedule(transport->worker, has_timer_fix ? 50 : 100);
 }

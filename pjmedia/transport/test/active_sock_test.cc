@@ -287,30 +287,24 @@ TEST_F(ActiveSock, ConnectsAgainButNotTooOften)
     config_.num_max_tcp_connection_retries = 3;
     tcp_server server;
     client client(endpoint_, kTransportProtocolTCP, config_);
-    std::string_view waiting;
     const auto fail_once = [&] {
         EXPECT_EQ(client.send(bytes_of("hello"), server.port), PJ_SUCCESS);
         server.accept();
-        if (!waiting.empty()) {
-            EXPECT_EQ(server.receive(7), framed(waiting));
-        }
-        EXPECT_EQ(server.receive(7), framed("hello"));
+        EXPECT_EQ(server.receive(7), framed("hello")) << "what was sent earlier is old by now";
         // No buffer holds such a frame: nothing that follows could be read.
         server.send({0xFF, 0xFF});
         EXPECT_TRUE(server.receive(1).empty());
         server.hang_up();
-        EXPECT_EQ(client.send(bytes_of("early"), server.port), PJ_EIGNORED) << "it waits for the next connection";
-        waiting = "early";
+        EXPECT_EQ(client.send(bytes_of("early"), server.port), PJ_EBUSY);
         let_time_pass(std::chrono::milliseconds(config_.tcp_reconnect_interval_in_msec));
     };
     for (int attempt = 0; attempt < 3; attempt++)
         fail_once();
-    EXPECT_EQ(client.send(bytes_of("often"), server.port), PJ_EIGNORED);
+    EXPECT_EQ(client.send(bytes_of("often"), server.port), PJ_EBUSY);
     let_time_pass(std::chrono::milliseconds(config_.tcp_reconnect_reset_window_in_msec));
     EXPECT_EQ(client.send(bytes_of("hello"), server.port), PJ_SUCCESS);
     server.accept();
-    for (const char* text : {"early", "often", "hello"})
-        EXPECT_EQ(server.receive(7), framed(text));
+    EXPECT_EQ(server.receive(7), framed("hello"));
 }
 
 TEST_F(ActiveSock, WhatASlowConnectionTakesArrivesWholeAndInOrder)

@@ -306,7 +306,30 @@ TEST(RelayCall, PacketsWithWrongTagsAreNotHeard)
     }
 }
 
-TEST(RelayCall, TellsOnceThatNoRelayAnswers)
+TEST(RelayCall, TcpTakesOverWhereUdpGetsBlockedInMidCall)
+{
+    relay_process relay;
+    two_ends ends;
+    for (transport_end* end : {&ends.a, &ends.b}) {
+        end->options.tp.transport_protocol_policy = 3;
+        end->options.tp.relay_ping_interval = 100;
+    }
+    ends.meet({&relay});
+    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
+    ends.a.start_media();
+    ends.b.start_media();
+    ASSERT_TRUE(
+        happens([&] { return ends.packets_arrive() && ends.a.transport->relays[0].last_ping_answer.is_set(); }));
+    ASSERT_EQ(ends.a.transport->protocol, kTransportProtocolUDP);
+    relay.tell("in loss=1");  // TCP is not lost, only later
+    EXPECT_TRUE(happens([&] {
+        return ends.a.transport->protocol == kTransportProtocolTCP &&
+               ends.b.transport->protocol == kTransportProtocolTCP;
+    })) << counts_of(relay);
+    EXPECT_TRUE(ends.packets_arrive()) << counts_of(relay);
+}
+
+TEST(RelayCall, TellsOnceThatNoRelayAnswersAndGoesOnAsking)
 {
     relay_process relay;
     relay.tell("mood silent");
@@ -315,6 +338,10 @@ TEST(RelayCall, TellsOnceThatNoRelayAnswers)
     ends.meet({&relay});
     ASSERT_TRUE(happens([&] { return ends.a.count(kRelayBindsFailed) == 1; }));
     EXPECT_EQ(ends.a.count(kRelayConnectionCreated), 0);
+    ASSERT_TRUE(happens([&] { return ends.a.transport->relays[0].binds[0].retries > 5; }));
+    relay.tell("mood normal");
+    EXPECT_TRUE(happens([&] { return ends.are_connected(); }));
+    EXPECT_EQ(ends.a.count(kRelayBindsFailed), 1);
 }
 
 TEST(RelayCall, FindsTheDirectPathAndComesBackFromIt)

@@ -21,6 +21,13 @@ constexpr char SENDER[] = "ko_call";
 /// For so long after the user's own unmute, peers can't mute this side.
 constexpr uint32_t UNMUTE_PROTECTION_MS = 30'000;
 
+/// From one Wi-Fi to another neither the medium nor the MTU changes.
+bool has_host_moved(const ko_call_ctx* ctx)
+{
+    const ko_stream_mutex_guard lock;
+    return is_call_ongoing(ctx) && ctx->media.transport && ko_transport_has_host_moved(ctx->media.transport);
+}
+
 }  // namespace
 
 // ---- the microphone ----
@@ -53,8 +60,9 @@ pj_status_t ko_call_update_network_medium_2(ko_network_medium medium, int32_t mt
     if (const pj_status_t status = ko_call_enter_api())
         return status;
     const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
+    ko_call_ctx* ctx = ko_call_engine().ctx;
     const ko_network_medium previous = ko_global_media_context_get().network_medium;
-    if (medium == previous && mtu == ko_global_media_context_get().mtu && !force) {
+    if (medium == previous && mtu == ko_global_media_context_get().mtu && !force && !has_host_moved(ctx)) {
         PJ_LOG(4, SENDER,
                "ko_call_update_network_medium_2, no change in network medium: %s and mtu: %d and force flag is false: "
                "%d",
@@ -67,7 +75,6 @@ pj_status_t ko_call_update_network_medium_2(ko_network_medium medium, int32_t mt
     ko_global_media_context_inc_network_changes();
     ko_global_media_context_set_mtu(mtu);
 
-    ko_call_ctx* ctx = ko_call_engine().ctx;
     set_network_medium(ctx, medium, mtu, true);
     bool stays_without_network = false;
     {

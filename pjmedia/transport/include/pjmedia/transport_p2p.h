@@ -228,6 +228,8 @@ void ko_transport_set_p2p_peer_key(transport_p2p* transport, const uint8_t* key,
 // ---- the network ----
 
 void ko_transport_set_network_medium(transport_p2p* transport, ko_network_medium medium, int32_t mtu);
+/// Packets leave the host from another address than when the call's sockets were made, or leave it again.
+bool ko_transport_has_host_moved(transport_p2p* transport);
 /// The peer's probe came: its network changed.
 void ko_transport_handle_network_change(transport_p2p* transport);
 /// True when it is another one than before.

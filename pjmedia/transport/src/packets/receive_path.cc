@@ -367,7 +367,7 @@ void note_relay_traffic(transport_p2p* transport, const relay_datagram& datagram
         PJ_LOG(3, SENDER, "Unexpectedly received a packet size=%zu from the relay %d (bind=0)", datagram.size,
                datagram.relay);
         const ko_mutex_guard lock(transport->relay_api_mutex);
-        transport_repeat_lost_rebind(transport, datagram.relay, datagram.protocol);
+        transport_bind_heard_relay(transport, datagram.relay, datagram.protocol);
         return;
     }
     if (!transport->is_relay_active) {

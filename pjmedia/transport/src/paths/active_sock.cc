@@ -71,10 +71,6 @@ pj_status_t ko_create_active_sock_connection_with_qos_and_type(const ko_transpor
     constexpr int32_t ON = 1;
     if (is_tcp && pj_sock_setsockopt(*sock, PJ_SOL_TCP, PJ_TCP_NODELAY, &ON, sizeof ON) != PJ_SUCCESS)
         PJ_LOG(2, SENDER, "Warning: TCP_NODELAY setting failed");
-    // After an outage the system waits longer and longer before it sends again: a new connection is faster.
-    constexpr int32_t LONGEST_STALL_MS = 5000;
-    if (is_tcp)
-        pj_sock_setsockopt(*sock, PJ_SOL_TCP, PJ_TCP_USER_TIMEOUT, &LONGEST_STALL_MS, sizeof LONGEST_STALL_MS);
     return PJ_SUCCESS;
 }
 

@@ -41,7 +41,7 @@ pj_status_t ko_transport_active_sock_create_with_sock(const ko_transport_active_
 void ko_transport_active_sock_close(ko_transport_active_sock* sock);
 
 /// PJ_EPENDING: on_data_sent() will follow, and the operation key and the data stay as they are until then. This is so
-/// over UDP only; TCP keeps copies. PJ_EIGNORED: the datagram was dropped.
+/// over UDP only; TCP keeps copies. PJ_EBUSY: the datagram was dropped.
 pj_status_t ko_transport_active_sock_send(ko_transport_active_sock* sock, pj_ioqueue_op_key_t* op_key, const void* data,
                                           size_t size, const pj_sockaddr& destination);
 

@@ -14,38 +14,18 @@
 #include "../address_text.h"
 #include "../packets/receiving.h"
 #include "../packets/sending.h"
-#include "../relays/relay_state.h"
 #include "../relays/relays.h"
 #include "active_sock.h"
 #include "alt_af_controller.h"
 #include "alt_network.h"
 #include "direct_paths.h"
-#include "network_state.h"
+#include "network_record.h"
 
 namespace {
 
 constexpr char SENDER[] = "ko_transport.cc";
 constexpr uint32_t OVER_UDP = 1;  ///< of `transport_protocol_policy`
 constexpr uint32_t OVER_TCP = 2;
-
-/// Without a way out, that of any interface. The machine's own name would have more to tell, but asking for it takes 20
-/// s when a name server is silent, and nobody can hang up meanwhile.
-pj_status_t get_host_address(uint16_t family, pj_sockaddr* out)
-{
-    if (pj_getdefaultipinterface(family, out) == PJ_SUCCESS)
-        return PJ_SUCCESS;
-    pj_sockaddr found[20];
-    uint32_t count = std::size(found);
-    if (pj_enum_interface_addresses(family, &count, found) != PJ_SUCCESS)
-        return pj_sockaddr_init(family, out, family == PJ_AF_INET ? "127.0.0.1" : "::1", 0);
-    const std::span known(found, count);
-    const auto best = std::ranges::find_if(known, [](const pj_sockaddr& each) {
-        return each.family == PJ_AF_INET ? pj_ntohl(each.ipv4) >> 24 != 127 : each.ipv6[0] != 0 && each.ipv6[0] != 0xFE;
-    });
-    *out = best == known.end() ? known.front() : *best;
-    pj_sockaddr_set_port(out, 0);
-    return PJ_SUCCESS;
-}
 
 pj_status_t create_socket(transport_p2p* transport, int32_t protocol, const pj_sockaddr& local,
                           ko_transport_active_sock** out)
@@ -79,7 +59,7 @@ pj_status_t ko_transport_create_asock(transport_p2p* transport, int32_t protocol
     pj_sockaddr local;
     if (transport->is_parallel_af_check)
         pj_sockaddr_init(PJ_AF_INET6, &local, "::", 0);  // serves both families
-    else if (const pj_status_t status = get_host_address(transport->relay_address_family, &local))
+    else if (const pj_status_t status = pj_gethostip(transport->relay_address_family, &local))
         return status;
     pj_sockaddr_set_port(&local, 0);
 
@@ -117,7 +97,6 @@ pj_status_t ko_transport_set_protocol(transport_p2p* transport, int32_t protocol
     }
     const transport_lock_all locks(transport);
     PJ_LOG(3, SENDER, "Set transport to protocol %s succeeded", name);
-    transport->relay_state->was_over_tcp = transport->protocol == kTransportProtocolTCP;
     transport->protocol = protocol;
     transport_update_route(transport, [&](transport_route& route) { route.protocol = protocol; });
     reset_relays_info(transport);
@@ -213,7 +192,7 @@ void add_host_candidates(transport_p2p* transport, const pj_sockaddr& bound)
         const bool has_both = transport->options.tp.enable_add_alt_af_ip_as_local_cand_for_dual_stack_sock;
         for (const uint16_t each : {family, has_both ? ko_other_addr_family(family) : family}) {
             pj_sockaddr host;
-            if (get_host_address(each, &host) != PJ_SUCCESS)
+            if (pj_gethostip(each, &host) != PJ_SUCCESS)
                 continue;
             pj_sockaddr_set_port(&host, port);
             ko_transport_add_local_candidate(transport, host, true);
@@ -228,12 +207,16 @@ void add_host_candidates(transport_p2p* transport, const pj_sockaddr& bound)
 }
 
 /// The socket may have got another address than the host's default one.
-void note_network(transport_p2p* transport, const pj_sockaddr& bound)
+void note_network(transport_p2p* transport, const pj_sockaddr& bound, const pj_sockaddr& way_out)
 {
+    {
+        const ko_mutex_guard lock(transport->list_mutex);
+        transport->network_state->way_out = way_out;
+    }
     pj_sockaddr host;
     transport->is_on_default_network =
         transport->is_parallel_af_check ||
-        (get_host_address(bound.family, &host) == PJ_SUCCESS && ko_sockaddr_equal_addr(&host, &bound));
+        (pj_gethostip(bound.family, &host) == PJ_SUCCESS && ko_sockaddr_equal_addr(&host, &bound));
 }
 
 }  // namespace
@@ -248,6 +231,12 @@ pj_status_t ko_transport_p2p_gather_local_candidates(transport_p2p* transport)
     }
     moment started;
     started.mark();
+    pj_sockaddr way_out;
+    {
+        const ko_mutex_guard lock(transport->list_mutex);
+        transport->network_state->way_out = {};  // after a failure the next look at the address tries again
+        way_out = transport_find_way_out(transport, transport->relay_address_family);
+    }
     ko_transport_decide_parallel_af_check(transport);
     const uint32_t policy = transport->options.tp.transport_protocol_policy;
     const int32_t protocol = policy & OVER_TCP && !(policy & OVER_UDP) ? kTransportProtocolTCP : kTransportProtocolUDP;
@@ -264,7 +253,7 @@ pj_status_t ko_transport_p2p_gather_local_candidates(transport_p2p* transport)
         transport->connections[0].has_sent = false;
     }
     transport->connection_count = 1;
-    note_network(transport, bound);
+    note_network(transport, bound, way_out);
     add_host_candidates(transport, bound);
     PJ_LOG(4, SENDER, "get_local_candidates took %ums", started.age_ms());
     return PJ_SUCCESS;

@@ -20,7 +20,7 @@
 namespace {
 
 constexpr char SENDER[] = "ko_transport.cc";
-constexpr uint32_t BOUND_CHECK_MS = 2000;
+constexpr uint32_t ADDRESS_CHECK_MS = 1000;
 
 /// For the time-series log: from which network to which.
 int32_t medium_change_code(ko_network_medium from, ko_network_medium to)
@@ -65,18 +65,26 @@ network_health compute_health(const transport_p2p* transport, const ko_transport
     return kNetworkHealthVeryPoor;
 }
 
-/// The host sends from another address now, perhaps from one of the other family.
-bool has_host_moved(transport_p2p* transport, const pj_sockaddr& bound)
+/// No interface has the address that the call's socket is bound to.
+bool is_bound_address_gone(transport_p2p* transport)
 {
-    pj_sockaddr now;
-    if (pj_getdefaultipinterface(bound.family, &now) == PJ_SUCCESS)
-        return !ko_sockaddr_equal_addr(&now, &bound);
-    if (pj_getdefaultipinterface(ko_other_addr_family(bound.family), &now) != PJ_SUCCESS)
+    pj_sockaddr bound;
+    if (ko_transport_get_active_sock_addr(transport, &bound) != PJ_SUCCESS) {
+        PJ_LOG(2, SENDER, "can't get_active_sockaddr()");
         return false;
-    const ko_mutex_guard lock(transport->relay_api_mutex);
-    return std::ranges::any_of(std::span(transport->relays, transport->relay_count), [](const transport_relay& relay) {
-        return pj_is_ip_family(relay.addresses[kTransportProtocolUDP].alternate.family);
-    });
+    }
+    pj_sockaddr addresses[20];
+    uint32_t count = std::size(addresses);
+    if (ko_sockaddr_is_any(&bound) || pj_enum_interface_addresses(bound.family, &count, addresses) != PJ_SUCCESS)
+        return false;
+    const std::span known(addresses, count);
+    if (std::ranges::any_of(known, [&](const pj_sockaddr& entry) { return ko_sockaddr_equal_addr(&entry, &bound); }))
+        return false;
+    PJ_LOG(2, SENDER, "bound socket has wrong IP address: %s", address_text(bound).text);
+    for (const pj_sockaddr& address : known)
+        PJ_LOG(2, SENDER, "network interface %zd IP address is: %s", &address - known.data(),
+               address_text(address).text);
+    return true;
 }
 
 }  // namespace
@@ -114,34 +122,44 @@ bool ko_transport_handle_peer_network_medium_event(transport_p2p* transport, con
     return true;
 }
 
-void transport_check_bound_address(transport_p2p* transport)
+pj_sockaddr transport_find_way_out(const transport_p2p* transport, uint16_t family)
+{
+    const uint16_t other = ko_other_addr_family(family);
+    const bool may_change_over = std::ranges::any_of(
+        std::span(transport->relays, transport->relay_count), [other](const transport_relay& relay) {
+            return std::ranges::any_of(relay.addresses, [other](const relay_address_pair& addresses) {
+                return addresses.primary.family == other || addresses.alternate.family == other;
+            });
+        });
+    pj_sockaddr address;
+    if (pj_getdefaultipinterface(family, &address) == PJ_SUCCESS ||
+        (may_change_over && pj_getdefaultipinterface(other, &address) == PJ_SUCCESS))
+        return address;
+    return {};
+}
+
+bool ko_transport_has_host_moved(transport_p2p* transport)
+{
+    const ko_mutex_guard lock(transport->list_mutex);
+    pj_sockaddr& then = transport->network_state->way_out;
+    const bool had_one = then.family != PJ_AF_UNSPEC;
+    const pj_sockaddr now = transport_find_way_out(transport, had_one ? then.family : transport->relay_address_family);
+    if (now.family == PJ_AF_UNSPEC)
+        then = {};  // whatever comes next is another network, also with the same address
+    return now.family != PJ_AF_UNSPEC && !ko_sockaddr_equal_addr(&now, &then);
+}
+
+void transport_check_address(transport_p2p* transport)
 {
     const ko_mutex_guard lock(transport->list_mutex);
     ko_network_state& state = *transport->network_state;
-    if (transport->is_parallel_af_check || state.last_bound_check.is_within_ms(BOUND_CHECK_MS))
+    if (state.last_address_check.is_within_ms(ADDRESS_CHECK_MS))
         return;
-    state.last_bound_check.mark();
-    pj_sockaddr bound;
-    if (ko_transport_get_active_sock_addr(transport, &bound) != PJ_SUCCESS) {
-        PJ_LOG(2, SENDER, "can't get_active_sockaddr()");
-        return;
-    }
-    pj_sockaddr addresses[20];
-    uint32_t count = std::size(addresses);
-    if (pj_enum_interface_addresses(bound.family, &count, addresses) != PJ_SUCCESS)
-        return;
-    // A socket that was made without a network is bound to the loopback interface, and one that is older than a VPN to
-    // an address that packets don't leave by any more.
-    const bool is_old = transport->is_on_default_network && has_host_moved(transport, bound);
-    const std::span known(addresses, count);
-    if (std::ranges::none_of(known, [&](const pj_sockaddr& entry) { return ko_sockaddr_equal_addr(&entry, &bound); })) {
-        state.bound_mismatches++;
-        PJ_LOG(2, SENDER, "bound socket has wrong IP address: %s", address_text(bound).text);
-        for (const pj_sockaddr& address : known)
-            PJ_LOG(2, SENDER, "network interface %zd IP address is: %s", &address - known.data(),
-                   address_text(address).text);
-    }
-    if (is_old)  // nobody else may tell
+    state.last_address_check.mark();
+    const bool is_gone = is_bound_address_gone(transport);
+    state.bound_mismatches += is_gone;
+    // The application may not tell, or too early. An old address may still be there: a VPN only takes the packets.
+    if (transport->is_on_default_network ? ko_transport_has_host_moved(transport) : is_gone)
         ko_transport_post_event(transport, kTransportRestartEvent);
 }
 

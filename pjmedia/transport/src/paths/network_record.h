@@ -39,8 +39,10 @@ struct ko_network_state {
     moment last_peer_probe;  ///< the peer's own signaling probe
 
     bool may_check_families = true;  ///< relays may be asked over both at the next gathering
-    moment last_bound_check;
-    uint32_t bound_mismatches = 0;
+    /// The address that packets left from when the sockets were made. Without a family: there was no way out.
+    pj_sockaddr way_out;
+    moment last_address_check;
+    uint32_t bound_mismatches = 0;  ///< checks that found no interface with the socket's address
 
     rbwe* rx_estimators[KO_MAX_RX_ESTIMATORS] = {};
     size_t rx_estimator_count = 0;

@@ -35,9 +35,14 @@ void send_standalone_trov_pr_to_non_elected_relay(transport_p2p* transport);
 // Under no lock.
 
 void transport_send_bwe_configuration(transport_p2p* transport);
-void transport_check_bound_address(transport_p2p* transport);
+/// Does the host still send from where it did?
+void transport_check_address(transport_p2p* transport);
 
 // ---- paths ----
+
+/// The address that packets to relays leave the host from now; of the other family when there is no way in this one.
+/// Without a family: none leave. Under `list_mutex`.
+pj_sockaddr transport_find_way_out(const transport_p2p* transport, uint16_t family);
 
 /// Binds every relay now. PJ_ESOCKETSTOP when none could be. Under `relay_api_mutex`.
 pj_status_t transport_bind_all_relays(transport_p2p* transport);

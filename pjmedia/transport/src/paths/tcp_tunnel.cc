@@ -26,6 +26,9 @@ constexpr size_t CONNECTIONS = 8;
 constexpr uint32_t MAX_ATTEMPTS = 64;
 constexpr uint32_t MAX_SLOTS = 1024;
 
+/// After an outage the system waits longer and longer before it sends again: a new connection is faster.
+constexpr uint32_t LONGEST_STALL_MS = 5000;
+
 struct ko_tcp_connection;
 
 /// A socket with what belongs to it. Each attempt to connect makes another, since callbacks of the last one may still
@@ -34,6 +37,7 @@ struct tcp_link {
     pj_pool_t* pool = nullptr;
     ko_tcp_connection* connection = nullptr;
     pj_sockaddr remote;
+    pj_sock_t sock = PJ_INVALID_SOCKET;
     pj_activesock_t* asock = nullptr;
     ko_tcp_frame_reader reader;
     pj_ioqueue_op_key_t frame_key;  ///< of the frame under way
@@ -47,6 +51,7 @@ struct tcp_link {
 };
 
 struct tcp_frame {
+    pj_timestamp queued;
     size_t length;
     uint8_t data[KO_TCP_BUFFER_SIZE];
 };
@@ -58,8 +63,10 @@ struct ko_tcp_connection {
     tcp_link* link = nullptr;    ///< none: no connection, and none being made
     bool is_connecting = false;  ///< frames wait
 
-    pj_timestamp attempts[MAX_ATTEMPTS] = {};  ///< a ring
+    pj_timestamp attempts[MAX_ATTEMPTS] = {};  ///< a ring; those that were refused at once are not in it
     uint32_t attempt_count = 0;
+    pj_timestamp last_attempt = {};
+    uint32_t refusals = 0;
     uint32_t connects = 0;  ///< attempts that went well
     uint64_t connect_ms = 0;
     pj_status_t last_status = PJ_SUCCESS;
@@ -113,7 +120,7 @@ pj_status_t create_slots(ko_tcp_connection* connection)
     return connection->slots ? PJ_SUCCESS : PJ_ENOMEM;
 }
 
-/// PJ_EIGNORED when too many wait.
+/// PJ_EBUSY when too many wait.
 pj_status_t queue_frame(ko_tcp_connection* connection, std::span<const uint8_t> datagram)
 {
     if (!connection->slots)
@@ -121,13 +128,24 @@ pj_status_t queue_frame(ko_tcp_connection* connection, std::span<const uint8_t> 
             return status;
     const size_t slots = slots_of(connection);
     if (connection->count + 1 == slots)
-        return PJ_EIGNORED;
+        return PJ_EBUSY;
     tcp_frame& frame = connection->slots[(connection->first + connection->count) % slots];
     frame.length = ko_tcp_write_frame(config_of(connection), &connection->tunnel->scrambler, datagram, frame.data);
     if (frame.length == 0)
         return PJ_EINVAL;
+    frame.queued = pj_now();
     connection->count++;
     return PJ_SUCCESS;
+}
+
+/// What was said during an outage would only delay what is said now, and the relay's getting to know this client.
+void drop_stale_frames(ko_tcp_connection* connection)
+{
+    constexpr uint32_t LONGEST_WAIT_MS = 1000;
+    while (connection->count > 0 && pj_msec_since(connection->slots[connection->first].queued) > LONGEST_WAIT_MS) {
+        connection->first = (connection->first + 1) % slots_of(connection);
+        connection->count--;
+    }
 }
 
 size_t random_piece(const ko_transport_params::socket_params& config)
@@ -200,23 +218,32 @@ bool may_connect(const ko_tcp_connection* connection, const pj_timestamp& now)
     const ko_transport_params::socket_params& config = config_of(connection);
     const uint32_t count = connection->attempt_count;
     const uint32_t limit = std::min(config.num_max_tcp_connection_retries, MAX_ATTEMPTS);
-    const auto is_younger = [&](uint32_t attempt, uint32_t msec) {
-        return pj_elapsed_msec(&connection->attempts[attempt % MAX_ATTEMPTS], &now) < msec;
+    const auto is_younger = [&](const pj_timestamp& time, uint32_t msec) {
+        return time.u64 != 0 && pj_elapsed_msec(&time, &now) < msec;
     };
-    return !(count > 0 && is_younger(count - 1, config.tcp_reconnect_interval_in_msec)) &&
-           !(count >= limit && is_younger(count - limit, config.tcp_reconnect_reset_window_in_msec));
+    return !is_younger(connection->last_attempt, config.tcp_reconnect_interval_in_msec) &&
+           !(count >= limit && is_younger(connection->attempts[(count - limit) % MAX_ATTEMPTS],
+                                          config.tcp_reconnect_reset_window_in_msec));
+}
+
+/// So long an unanswered attempt to connect, or unanswered data, may take.
+void set_patience(const tcp_link* link, uint32_t msec)
+{
+    const auto value = static_cast<int32_t>(msec);
+    if (pj_sock_setsockopt(link->sock, PJ_SOL_TCP, PJ_TCP_USER_TIMEOUT, &value, sizeof value) != PJ_SUCCESS)
+        PJ_LOG(2, SENDER, "Warning: TCP_USER_TIMEOUT setting failed");
 }
 
 pj_status_t open_link(ko_tcp_connection* connection);
 
-/// PJ_EIGNORED when it is too early for that.
+/// PJ_EBUSY when it is too early for that.
 pj_status_t ko_transport_active_sock_connect(ko_tcp_connection* connection)
 {
     reset_connection(connection);
     const pj_timestamp now = pj_now();
     if (!may_connect(connection, now))
-        return PJ_EIGNORED;
-    connection->attempts[connection->attempt_count++ % MAX_ATTEMPTS] = now;
+        return PJ_EBUSY;
+    connection->attempts[connection->attempt_count++ % MAX_ATTEMPTS] = connection->last_attempt = now;
     connection->last_status = open_link(connection);
     if (connection->last_status != PJ_SUCCESS)
         reset_connection(connection);
@@ -256,8 +283,10 @@ bool begin_link(tcp_link* link)
         PJ_LOG(1, SENDER, "pj_activesock_start_read failed: status = %d", status);
         return false;
     }
+    set_patience(link, LONGEST_STALL_MS);
+    drop_stale_frames(connection);
     connection->connects++;
-    connection->connect_ms += pj_msec_since(connection->attempts[(connection->attempt_count - 1) % MAX_ATTEMPTS]);
+    connection->connect_ms += pj_msec_since(connection->last_attempt);
     return !config_of(connection).enable_tls_connection || send_hello(link);
 }
 
@@ -273,6 +302,11 @@ bool on_connect_complete(pj_activesock_t* asock, pj_status_t status)
         if (status != PJ_SUCCESS) {
             PJ_LOG(1, SENDER, "TCP failed to connect: status = %d", status);
             connection->last_status = status;
+            if (pj_msec_since(connection->last_attempt) < config_of(connection).tcp_reconnect_interval_in_msec) {
+                // A refusal costs nobody much, and may be over soon: it isn't one of the few attempts.
+                connection->attempt_count--;
+                connection->refusals++;
+            }
             ko_transport_active_sock_connect(connection);
             return false;
         }
@@ -388,10 +422,13 @@ pj_status_t open_link(ko_tcp_connection* connection)
     connection->link = link;
     connection->is_connecting = true;
 
-    pj_sock_t sock = PJ_INVALID_SOCKET;
     if (const pj_status_t status = ko_create_active_sock_connection_with_qos_and_type(
-            owner, pool, owner->setting.local_address, TCP_CALLBACKS, link, &sock, &link->asock))
+            owner, pool, owner->setting.local_address, TCP_CALLBACKS, link, &link->sock, &link->asock))
         return status;
+    // As many attempts as are allowed follow each other without a gap.
+    const ko_transport_params::socket_params& config = owner->config;
+    set_patience(link, std::max(LONGEST_STALL_MS,
+                                config.tcp_reconnect_reset_window_in_msec / config.num_max_tcp_connection_retries));
     const pj_status_t status =
         pj_activesock_start_connect(link->asock, &link->remote, pj_sockaddr_get_len(&link->remote));
     if (status == PJ_EPENDING)  // as always with TCP
@@ -454,12 +491,12 @@ pj_status_t ko_tcp_tunnel_send(ko_tcp_tunnel* tunnel, std::span<const uint8_t> d
     const std::lock_guard lock(tunnel->mutex);
     ko_tcp_connection* connection = find_connection(tunnel, destination);
     connection->last_used = pj_now();
-    const pj_status_t status = queue_frame(connection, datagram);
-    if (!connection->link) {
-        const pj_status_t connected = ko_transport_active_sock_connect(connection);
-        return status ? status : connected;
-    }
-    return status || connection->is_connecting ? status : flush_all_queued_data(connection);
+    if (!connection->link)
+        if (const pj_status_t status = ko_transport_active_sock_connect(connection))
+            return status;
+    if (const pj_status_t status = queue_frame(connection, datagram))
+        return status;
+    return connection->is_connecting ? PJ_SUCCESS : flush_all_queued_data(connection);
 }
 
 void ko_tcp_tunnel_get_stats(ko_tcp_tunnel* tunnel, ko_transport_active_sock_stats* out)
@@ -468,10 +505,10 @@ void ko_tcp_tunnel_get_stats(ko_tcp_tunnel* tunnel, ko_transport_active_sock_sta
     uint32_t places = 0, attempts = 0, connects = 0;
     uint64_t connect_ms = 0;
     for (const ko_tcp_connection& connection : tunnel->connections) {
-        if (connection.attempt_count == 0)
+        if (connection.last_attempt.u64 == 0)
             continue;
         places++;
-        attempts += connection.attempt_count;
+        attempts += connection.attempt_count + connection.refusals;
         connects += connection.connects;
         connect_ms += connection.connect_ms;
         out->last_connect_status = connection.last_status;

@@ -1,4 +1,4 @@
-/// Binds relays, watches over those in use, and binds them anew when they fall silent.
+/// Binds relays, over UDP and where it is blocked over TCP, for as long as the call lives.
 
 #include <algorithm>
 #include <span>
@@ -23,6 +23,8 @@ namespace {
 
 constexpr char SENDER[] = "ko_transport.cc";
 constexpr uint32_t CHECKED_SILENCE_MS = 60'000;  ///< a relay that was heard within it needs no new bind
+constexpr uint32_t PATIENCE_IN_CALL_MS = 1000;   ///< with UDP, before relays are asked over TCP too
+constexpr uint32_t OUTAGE_PARTS = 75;            ///< no outage gets longer by more than that part of it
 constexpr float SEND_RESULT_WEIGHT = 0.05f;
 constexpr uint32_t BOTH_PROTOCOLS = 3;  ///< of `transport_protocol_policy`
 
@@ -89,6 +91,8 @@ pj_status_t send_binds_to_relay_addr(transport_p2p* transport, int32_t index, in
     }
     // The answer may come before the send returns.
     if (type != KO_STUN_DEALLOCATE) {
+        if (protocol == transport->protocol)
+            relay.note_question();
         transport->relay_state->subscriptions_sent += relay.binds[protocol].subscription_pending;
         remember_request(relay.binds[protocol], request);
     }
@@ -123,19 +127,32 @@ uint32_t get_max_retries(const transport_p2p* transport, int32_t protocol)
     return re.is_hostile_network || is_ipv6 ? fewest : params.max_bind_retries;
 }
 
+/// The relay in use answers; while there is none, any.
+bool is_any_relay_there(const transport_p2p* transport)
+{
+    if (transport->elected_relay >= 0) {
+        const transport_relay& relay = transport->relays[transport->elected_relay];
+        return relay.is_allocated && !relay.is_in_doubt();
+    }
+    return std::ranges::any_of(std::span(transport->relays, transport->relay_count),
+                               [](const transport_relay& relay) { return relay.is_allocated.load(); });
+}
+
 bool is_bind_due(const transport_p2p* transport, const relay_bind_state& bind, int32_t protocol)
 {
     const ko_relay_bind_params& params = bind_params(transport, protocol);
+    const uint32_t most = get_max_retries(transport, protocol);
     const bool is_half =
         bind.retries == 0 && transport->options.re.enable_relay_tuning && params.bind_is_half_on_first_period;
-    if (bind.last_bind.is_within_ms(is_half ? params.bind_timeout_in_msec / 2 : params.bind_timeout_in_msec))
+    uint32_t interval = is_half ? params.bind_timeout_in_msec / 2 : params.bind_timeout_in_msec;
+    if (bind.retries >= most)
+        interval = std::max(interval, transport->relay_state->binds_started.age_ms() / OUTAGE_PARTS);
+    if (bind.last_bind.is_within_ms(interval))
         return false;
-    return bind.is_bound ? bind.subscription_pending : bind.retries < get_max_retries(transport, protocol);
-}
-
-void log_failover(transport_p2p* transport, int32_t what)
-{
-    ko_transport_log_ts_event(transport, KO_TS_TRANSPORT_FAILOVER, pj_now(), what);
+    if (bind.is_bound)
+        return bind.subscription_pending;
+    // The network may come back after any time.
+    return bind.retries < most || (most > 0 && !is_any_relay_there(transport));
 }
 
 }  // namespace
@@ -170,30 +187,42 @@ pj_status_t transport_bind_relay(transport_p2p* transport, int32_t index, int32_
 
 namespace {
 
-void bind_all(transport_p2p* transport, int32_t protocol)
+/// True when one was asked.
+bool bind_all(transport_p2p* transport, int32_t protocol, relay_bind_options options = {})
 {
+    bool was_asked = false;
     for (int32_t i = 0; i < count_of(transport); i++)
-        transport_bind_relay(transport, i, protocol, {});
+        was_asked |= transport_bind_relay(transport, i, protocol, options) == PJ_SUCCESS;
+    return was_asked;
 }
 
-/// Relays answer on UDP in most networks. Where they don't, they are asked over TCP too.
-void bind_over_tcp_when_udp_is_silent(transport_p2p* transport)
+/// A relay has let this client in over UDP, and the one in use still answers.
+bool is_udp_open(const transport_p2p* transport)
+{
+    const std::span relays(transport->relays, transport->relay_count);
+    const int32_t elected = transport->elected_relay;
+    return !(elected >= 0 && transport->relays[elected].is_in_doubt()) &&
+           std::ranges::any_of(relays,
+                               [](const auto& relay) { return relay.binds[kTransportProtocolUDP].is_bound.load(); });
+}
+
+/// Relays answer on UDP in most networks. Where they don't, or no longer, they are asked over TCP too.
+void start_or_stop_tcp(transport_p2p* transport)
 {
     ko_relay_state& state = *transport->relay_state;
-    const std::span relays(transport->relays, transport->relay_count);
-    const uint32_t patience = transport->options.re.udp_bind_timeout_for_tcp_in_msec;
-    if (transport->protocol != kTransportProtocolUDP || state.has_tcp_started ||
-        state.binds_started.is_within_ms(state.was_over_tcp ? std::min(patience, 500u) : patience) ||
-        std::ranges::any_of(relays,
-                            [](const auto& relay) { return relay.binds[kTransportProtocolUDP].is_bound.load(); }))
-        return;
-    state.has_tcp_started = true;
-    if (ko_transport_create_asock(transport, kTransportProtocolTCP) != PJ_SUCCESS) {
-        PJ_LOG(1, SENDER, "Create TCP asock failed for simultaneous TCP bind");
+    if (is_udp_open(transport)) {
+        set_best_transport_protocol(transport, kTransportProtocolUDP);
         return;
     }
-    PJ_LOG(3, SENDER, "Start TCP bind after %u ms with no UDP bind succeeds", state.binds_started.age_ms());
-    bind_all(transport, kTransportProtocolTCP);
+    const uint32_t patience = transport->options.re.udp_bind_timeout_for_tcp_in_msec;
+    if (state.has_tcp_started || state.binds_started.is_within_ms(
+                                     state.first_bound.is_set() ? std::min(patience, PATIENCE_IN_CALL_MS) : patience))
+        return;
+    state.has_tcp_started = true;
+    if (ko_transport_create_asock(transport, kTransportProtocolTCP) == PJ_SUCCESS)
+        PJ_LOG(3, SENDER, "Start TCP bind after %u ms with no UDP bind succeeds", state.binds_started.age_ms());
+    else
+        PJ_LOG(1, SENDER, "Create TCP asock failed for simultaneous TCP bind");
 }
 
 }  // namespace
@@ -213,14 +242,47 @@ void transport_relay_bind_step(transport_p2p* transport)
     ko_relay_state& state = *transport->relay_state;
     if (!state.binds_started.is_set())
         state.binds_started.mark();
-    if (transport->options.tp.transport_protocol_policy == BOTH_PROTOCOLS) {
-        bind_all(transport, kTransportProtocolUDP);
-        bind_over_tcp_when_udp_is_silent(transport);
-        if (transport->protocol == kTransportProtocolUDP)
-            return;
+    if (transport->options.tp.transport_protocol_policy != BOTH_PROTOCOLS) {
+        bind_all(transport, transport->protocol);
+        return;
     }
-    // Where only TCP gets through, new relays are reached by nothing else.
-    bind_all(transport, transport->protocol);
+    const bool is_over_tcp = transport->protocol == kTransportProtocolTCP;
+    const bool was_asked_over_udp = bind_all(transport, kTransportProtocolUDP);
+    if (!is_over_tcp)
+        start_or_stop_tcp(transport);
+    if (is_over_tcp || state.has_tcp_started)
+        bind_all(transport, kTransportProtocolTCP);
+    // Relays send to where they were asked from last, and UDP may be blocked in one direction only.
+    if (is_over_tcp && was_asked_over_udp)
+        transport_bind_used_relays(transport, {.force = true, .count = false});
+}
+
+void transport_check_binds_failed(transport_p2p* transport)
+{
+    ko_relay_state& state = *transport->relay_state;
+    // TCP may still have its turn.
+    const bool waits_for_tcp = transport->options.tp.transport_protocol_policy == BOTH_PROTOCOLS &&
+                               transport->protocol == kTransportProtocolUDP && !state.has_tcp_started;
+    if (state.has_told_binds_failed || waits_for_tcp)
+        return;
+    for (const transport_relay& relay : std::span(transport->relays, transport->relay_count)) {
+        for (int32_t protocol = 0; protocol < static_cast<int32_t>(KO_TRANSPORT_PROTOCOLS); protocol++) {
+            const relay_bind_state& bind = relay.binds[protocol];
+            if ((protocol != transport->protocol && !state.has_tcp_started) ||
+                relay.addresses[protocol].primary.family == PJ_AF_UNSPEC)
+                continue;
+            const uint32_t most = get_max_retries(transport, protocol);
+            const bool may_answer =
+                bind.retries < most ||
+                (bind.retries == most &&
+                 bind.last_bind.is_within_ms(bind_params(transport, protocol).bind_timeout_in_msec));
+            if (bind.is_bound || may_answer)
+                return;
+        }
+    }
+    PJ_LOG(2, SENDER, "No relay is responsive, send kRelayBindsFailed event to app");
+    state.has_told_binds_failed = true;
+    ko_transport_post_event(transport, kRelayBindsFailed);
 }
 
 pj_status_t ko_transport_unbind_relays(transport_p2p* transport)
@@ -287,8 +349,9 @@ void for_used_relays(transport_p2p* transport, Do what)
             what(i);
 }
 
-/// `check`: only when it was heard once and has been silent for long.
-pj_status_t rebind_relay(transport_p2p* transport, int32_t index, bool check, bool force)
+}  // namespace
+
+pj_status_t transport_rebind_relay(transport_p2p* transport, int32_t index, bool check, bool force)
 {
     transport_relay& relay = transport->relays[index];
     if (check && (!relay.last_rx.is_set() || relay.last_rx.is_within_ms(CHECKED_SILENCE_MS)))
@@ -301,16 +364,14 @@ pj_status_t rebind_relay(transport_p2p* transport, int32_t index, bool check, bo
     if (status == PJ_SUCCESS) {
         relay.binds[transport->protocol].rebind.mark();
         transport->relay_state->last_rebind.mark();
-        log_failover(transport, 1);
+        ko_transport_log_ts_event(transport, KO_TS_TRANSPORT_FAILOVER, pj_now(), 1);
     }
     return status;
 }
 
-}  // namespace
-
 void transport_rebind_used_relays(transport_p2p* transport, bool check, bool force)
 {
-    for_used_relays(transport, [&](int32_t relay) { rebind_relay(transport, relay, check, force); });
+    for_used_relays(transport, [&](int32_t relay) { transport_rebind_relay(transport, relay, check, force); });
 }
 
 pj_status_t transport_bind_used_relays(transport_p2p* transport, relay_bind_options options)
@@ -323,168 +384,11 @@ pj_status_t transport_bind_used_relays(transport_p2p* transport, relay_bind_opti
     return result;
 }
 
-void transport_rebind_silent_relay(transport_p2p* transport, int32_t relay)
-{
-    rebind_relay(transport, relay, true, false);
-}
-
-void transport_repeat_lost_rebind(transport_p2p* transport, int32_t relay, int32_t protocol)
+void transport_bind_heard_relay(transport_p2p* transport, int32_t relay, int32_t protocol)
 {
     constexpr uint32_t LONGEST_ANSWER_MS = 200;
-    const relay_bind_state& bind = transport->relays[relay].binds[protocol];
-    if (bind.rebind.is_set() && !bind.last_bind.is_within_ms(LONGEST_ANSWER_MS))
+    if (!transport->relays[relay].binds[protocol].last_bind.is_within_ms(LONGEST_ANSWER_MS))
         transport_bind_relay(transport, relay, protocol, {.force = true, .count = false});
-}
-
-// ---- relays that fall silent in mid-call ----
-
-namespace {
-
-enum class relay_care : uint8_t { none, rebind, reset };
-
-uint32_t younger(const moment& a, const moment& b)
-{
-    return std::min(a.age_ms(), b.age_ms());
-}
-
-relay_care check_relay(const transport_p2p* transport, int32_t index)
-{
-    const ko_transport_params& tp = transport->options.tp;
-    const transport_relay& relay = transport->relays[index];
-    const uint32_t unresponsive = tp.relay_unresponsive_timeout;
-    const uint32_t reset = tp.relay_unresponsive_reset_timeout;
-    if (relay.last_rx.is_within_ms(unresponsive))
-        return relay_care::none;
-    if (relay.last_ping_answer.is_set() && !relay.last_ping_answer.is_within_ms(unresponsive) &&
-        relay.last_ping_sent.is_within_ms(unresponsive) && relay.last_ping_sent.age_ms() > reset) {
-        PJ_LOG(2, SENDER, "No data and pings from relay %d resetting relay contexts", index);
-        return relay_care::reset;
-    }
-    const uint32_t since_bind = relay.binds[transport->protocol].last_bind.age_ms();
-    if (since_bind < reset)
-        return relay_care::none;
-    if (since_bind > unresponsive)
-        return relay_care::rebind;
-    PJ_LOG(2, SENDER, "No data from relay %d after rebind attempt, resetting relay contexts", index);
-    return relay_care::reset;
-}
-
-/// By direction: what this client sends, what peers send, or both.
-void count_silence(const transport_p2p* transport, int32_t index, ko_relay_silence_stats* stats)
-{
-    const transport_relay& relay = transport->relays[index];
-    const bool is_elected = index == transport->elected_relay;
-    const bool is_used_by_peers = relay.used_by_peers == 2;
-    const uint32_t silence =
-        is_elected && !is_used_by_peers ? younger(relay.last_rx, relay.last_ping_answer) : relay.last_rx.age_ms();
-    running_stat& stat = !is_elected ? stats->peers_packets : is_used_by_peers ? stats->both : stats->own_packets;
-    running_stat_add(&stat, static_cast<int32_t>(silence));
-}
-
-relay_care check_relay_v2(const transport_p2p* transport, int32_t index)
-{
-    const ko_transport_params& tp = transport->options.tp;
-    const transport_relay& relay = transport->relays[index];
-    const bool is_elected = index == transport->elected_relay;
-    const bool is_used_by_peers = relay.used_by_peers == 2;
-    // Where nobody but this client sends, pings are all that comes back.
-    const bool counts_pings = is_elected && !is_used_by_peers;
-    const int direction = !is_elected ? 1 : is_used_by_peers ? 2 : 0;
-    const uint32_t silence = counts_pings ? younger(relay.last_rx, relay.last_ping_answer) : relay.last_rx.age_ms();
-    if (silence < tp.relay_unresponsive_timeout)
-        return relay_care::none;
-    const relay_bind_state& bind = relay.binds[transport->protocol];
-    if (bind.last_bind.age_ms() > tp.relay_unresponsive_timeout) {
-        PJ_LOG(2, SENDER, "No data or pings from relay %d (dir %d) for %ums, rebind with relay", index, direction,
-               silence);
-        return relay_care::rebind;
-    }
-    if (!bind.rebind.is_set() || bind.rebind.is_within_ms(tp.relay_unresponsive_reset_timeout))
-        return relay_care::none;
-    PJ_LOG(2, SENDER,
-           "No data or pings from relay %d (dir %d) for %ums, %ums after rebind attempt, resetting relay contexts",
-           index, direction, silence, bind.rebind.age_ms());
-    return relay_care::reset;
-}
-
-/// All relays are bound and measured from the beginning; packets go on to the old one until another is elected.
-void reset_all_relays(transport_p2p* transport)
-{
-    ko_relay_state& state = *transport->relay_state;
-    state.was_failover = true;
-    state.failovers++;
-    if (const pj_sockaddr* address = transport_relay_address(transport, transport->elected_relay))
-        state.failed_relay = *address;
-    {
-        const ko_mutex_guard lock(transport->relay_context_mutex);
-        reset_relays_info(transport);
-        if (transport->protocol == kTransportProtocolUDP)
-            transport_begin_binding(transport);  // TCP has its turn again
-    }
-    transport_notify_path_change(transport);
-    state.last_failover.mark();
-    log_failover(transport, 2);
-}
-
-}  // namespace
-
-void transport_relay_failover_step(transport_p2p* transport)
-{
-    const ko_transport_params& tp = transport->options.tp;
-    if (transport->selected_pair >= 0 || !transport->is_relay_active ||
-        transport->relay_state->last_failover.is_within_ms(tp.relay_unresponsive_timeout))
-        return;
-    if (tp.transport_protocol_policy == BOTH_PROTOCOLS && transport->protocol == kTransportProtocolUDP &&
-        transport->elected_relay >= 0) {
-        // UDP may be blocked now. Where it isn't, the relay answers before TCP has its turn.
-        const transport_relay& relay = transport->relays[transport->elected_relay];
-        if (relay.last_ping_answer.is_set() &&
-            younger(relay.last_rx, relay.last_ping_answer) > transport->options.re.udp_bind_timeout_for_tcp_in_msec) {
-            transport->relay_state->was_over_tcp = true;
-            return reset_all_relays(transport);
-        }
-    }
-    for (int32_t i = 0; i < count_of(transport); i++) {
-        if (i != transport->elected_relay && transport->relays[i].used_by_peers != 2)
-            continue;
-        const relay_care care =
-            tp.relay_unresponsive_check_v2 ? check_relay_v2(transport, i) : check_relay(transport, i);
-        if (care == relay_care::reset) {
-            count_silence(transport, i, &transport->relay_state->resets);
-            return reset_all_relays(transport);
-        }
-        if (care == relay_care::rebind && rebind_relay(transport, i, false, true) == PJ_SUCCESS)
-            count_silence(transport, i, &transport->relay_state->rebinds);
-    }
-}
-
-void transport_check_binds_failed(transport_p2p* transport)
-{
-    ko_relay_state& state = *transport->relay_state;
-    for (const transport_relay& relay : std::span(transport->relays, transport->relay_count)) {
-        for (int32_t protocol = 0; protocol < static_cast<int32_t>(KO_TRANSPORT_PROTOCOLS); protocol++) {
-            const relay_bind_state& bind = relay.binds[protocol];
-            if ((protocol != transport->protocol && !state.has_tcp_started) ||
-                relay.addresses[protocol].primary.family == PJ_AF_UNSPEC)
-                continue;
-            if (bind.is_bound || bind.retries < get_max_retries(transport, protocol) ||
-                bind.last_bind.is_within_ms(bind_params(transport, protocol).bind_timeout_in_msec))
-                return;
-        }
-    }
-    // TCP may still have its turn.
-    if (transport->options.tp.transport_protocol_policy == BOTH_PROTOCOLS && !state.has_tcp_started &&
-        transport->protocol == kTransportProtocolUDP)
-        return;
-    // The network may come back: they are asked as long as the call lasts.
-    for (transport_relay& relay : std::span(transport->relays, transport->relay_count)) {
-        for (relay_bind_state& bind : relay.binds)
-            start_anew(bind);
-    }
-    if (std::exchange(state.has_told_binds_failed, true))
-        return;
-    PJ_LOG(2, SENDER, "No relay is responsive, send kRelayBindsFailed event to app");
-    ko_transport_post_event(transport, kRelayBindsFailed);
 }
 
 // ---- sockets that can't send ----
@@ -539,21 +443,30 @@ void transport_check_usable_sockets(transport_p2p* transport)
 
 void set_best_transport_protocol(transport_p2p* transport, int32_t protocol)
 {
-    if (transport->protocol == protocol)
+    ko_relay_state& state = *transport->relay_state;
+    const bool is_other = transport->protocol != protocol;
+    const bool was_beside = protocol == kTransportProtocolUDP && state.has_tcp_started;
+    if (!is_other && !was_beside)
         return;
-    PJ_LOG(3, SENDER, "Switch transport protocol from %s to %s ", transport_protocol_name(transport->protocol),
-           transport_protocol_name(protocol));
-    transport->protocol = protocol;
-    transport_update_route(transport, [&](transport_route& route) { route.protocol = protocol; });
-    if (protocol == kTransportProtocolUDP) {
+    if (is_other) {
+        PJ_LOG(3, SENDER, "Switch transport protocol from %s to %s ", transport_protocol_name(transport->protocol),
+               transport_protocol_name(protocol));
+        transport->protocol = protocol;
+        transport_update_route(transport, [&](transport_route& route) { route.protocol = protocol; });
+    }
+    if (protocol == kTransportProtocolTCP) {
+        state.left_udp.mark();
+    } else {
         PJ_LOG(3, SENDER, "Close TCP activesock");
         transport_close_socket(transport, 0, kTransportProtocolTCP);
-        transport->relay_state->has_tcp_started = false;
+        state.has_tcp_started = false;
     }
-    if (transport->elected_relay >= 0) {
-        PJ_LOG(3, SENDER, "set_best_transport_protocol: resending extra relay bind to chosen relay %d",
-               transport->elected_relay);
-        transport_bind_relay(transport, transport->elected_relay, protocol, {.force = true});
+    for (transport_relay& relay : std::span(transport->relays, transport->relay_count)) {
+        start_anew(relay.binds[1 - protocol]);  // should that way open again, the relay answers there
+        relay.unanswered.clear();
     }
-    ko_transport_post_event(transport, kTransportProtocolChanged);
+    PJ_LOG(3, SENDER, "set_best_transport_protocol: resending extra relay binds");
+    bind_all(transport, protocol, {.force = true});
+    if (is_other)
+        ko_transport_post_event(transport, kTransportProtocolChanged);
 }

@@ -170,22 +170,25 @@ void update_absolute_rtt(transport_p2p* transport, size_t peer_index)
     peer.absolute_rtt_ms = rtt;
 }
 
-/// What was measured before the relay fell silent over UDP says nothing about now.
-int32_t usable_protocol_of(const transport_relay& relay)
+/// UDP, unless only TCP leads to the relay now. What was measured earlier says nothing about that.
+int32_t choose_protocol(const transport_p2p* transport, const transport_relay& relay)
 {
-    for (int32_t protocol = 0; protocol < static_cast<int32_t>(KO_TRANSPORT_PROTOCOLS); protocol++)
-        if (relay.own_latencies[protocol].is_valid() && relay.binds[protocol].is_bound)
-            return protocol;
-    return protocol_of(relay.own_latencies);
+    const bool is_udp_in_doubt = transport->protocol == kTransportProtocolUDP && relay.is_in_doubt();
+    if (relay.binds[kTransportProtocolUDP].is_bound && !is_udp_in_doubt)
+        return kTransportProtocolUDP;
+    return relay.binds[kTransportProtocolTCP].is_bound ? kTransportProtocolTCP : transport->protocol.load();
+}
+
+void use_relay(transport_p2p* transport, int32_t index)
+{
+    if (transport->options.tp.transport_protocol_policy == BOTH_PROTOCOLS)
+        set_best_transport_protocol(transport, choose_protocol(transport, transport->relays[index]));
+    set_elected_relay(transport, index);
 }
 
 void elect_by_latencies(transport_p2p* transport, int32_t index)
 {
-    transport->elected_relay = index;
-    if (transport->options.tp.transport_protocol_policy == BOTH_PROTOCOLS)
-        if (const int32_t protocol = usable_protocol_of(transport->relays[index]); protocol >= 0)
-            set_best_transport_protocol(transport, protocol);
-    set_elected_relay(transport, index);
+    use_relay(transport, index);
     for (size_t i = 0; i < transport->peer_count; i++) {
         transport_peer& peer = transport->peers[i];
         peer.best_tx_relay = find_best_relay(transport, i).best;
@@ -234,7 +237,7 @@ void update_best_relays(transport_p2p* transport)
 {
     // What the service has chosen stays, as long as it answers.
     if (transport->has_server_election && transport->elected_relay >= 0)
-        return;
+        return use_relay(transport, transport->elected_relay);
     const relay_choice choice = find_best_relay(transport, SELF);
     if (choice.best < 0) {
         PJ_LOG(2, SENDER, "update_best_relays: no tx relays available");
@@ -255,12 +258,12 @@ void update_best_relays(transport_p2p* transport)
 
 void transport_elect_by_server(transport_p2p* transport, int32_t index)
 {
-    set_elected_relay(transport, index);
+    use_relay(transport, index);
     if (!transport->relays[index].is_xpop) {
         for (transport_peer& peer : std::span(transport->peers, transport->peer_count))
             peer.best_tx_relay = index;
         transport_update_used_relays(transport);
-        transport_rebind_silent_relay(transport, index);
+        transport_rebind_relay(transport, index, true, false);
         if (!transport->relays[index].is_allocated)
             return;
     }

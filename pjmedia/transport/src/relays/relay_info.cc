@@ -147,20 +147,16 @@ std::unique_ptr<earlier_state> remember(const transport_p2p* transport)
     return earlier;
 }
 
+/// A relay is the same also when it is reached over the other address family now.
 void carry_latencies_over(transport_p2p* transport, const earlier_state& earlier)
 {
-    for (transport_relay& relay : std::span(transport->relays, transport->relay_count)) {
-        const auto old = std::ranges::find_if(std::span(earlier.relays, earlier.relay_count), [&](const auto& entry) {
-            return std::ranges::any_of(relay.addresses, [&](const relay_address_pair& addresses) {
-                return pj_sockaddr_cmp(&entry.address, &addresses.primary) == 0 ||
-                       pj_sockaddr_cmp(&entry.address, &addresses.alternate) == 0;
-            });
-        });
-        if (old == std::span(earlier.relays, earlier.relay_count).end())
+    for (const earlier_relay& old : std::span(earlier.relays, earlier.relay_count)) {
+        const int32_t index = transport_find_relay(transport, old.address, nullptr);
+        if (index < 0)
             continue;
         for (size_t i = 0; i < transport->peer_count; i++)
             if (const transport_peer* peer = earlier.find(transport->peers[i].jid_text))
-                std::ranges::copy(old->peer_latencies[peer - earlier.peers], relay.peer_latencies[i]);
+                std::ranges::copy(old.peer_latencies[peer - earlier.peers], transport->relays[index].peer_latencies[i]);
     }
 }
 

@@ -23,7 +23,8 @@ void reset_relays_info(transport_p2p* transport)
         std::ranges::fill(relay.own_latencies, relay_latency{});
         relay.is_latency_reported = false;
         relay.used_by_peers = 0;
-        for (moment* time : {&relay.last_rx, &relay.last_ping_sent, &relay.last_fast_ping, &relay.last_ping_answer})
+        for (moment* time :
+             {&relay.last_rx, &relay.unanswered, &relay.last_ping_sent, &relay.last_fast_ping, &relay.last_ping_answer})
             time->clear();
         relay.ping_count = relay.fast_ping_count = relay.ping_answers = 0;
     }

@@ -57,6 +57,18 @@ void bind_again_in_silence(transport_p2p* transport)
         transport_bind_used_relays(transport, {.force = true, .count = false});
 }
 
+/// When nothing comes, or not even an answer, the next ping follows sooner: the way may be blocked.
+uint32_t get_ping_interval(const transport_p2p* transport, const transport_relay& relay)
+{
+    constexpr uint32_t IN_SILENCE_MS = 1000;
+    const auto is_old = [](const moment& time) { return time.is_set() && !time.is_within_ms(IN_SILENCE_MS); };
+    const ko_transport_params& tp = transport->options.tp;
+    const bool is_silent = is_old(transport->last_rx) || is_old(relay.unanswered);
+    // The monitor of the network's health has pings of its own between these.
+    return is_silent && !tp.enable_network_health_monitor ? std::min(tp.relay_ping_interval, IN_SILENCE_MS)
+                                                          : tp.relay_ping_interval;
+}
+
 }  // namespace
 
 // ---- sending ----
@@ -85,6 +97,8 @@ pj_status_t transport_ping_relay(transport_p2p* transport, int32_t index, uint32
     ping.sent = pj_now();
     if (!is_fast_only)
         relay.last_ping_sent.mark();
+    if (!alternate_family)
+        relay.note_question();
     if (const pj_status_t status = send_ping(transport, address, ping.tid)) {
         PJ_LOG(1, SENDER, "sendto error for relay ping %d: %d", index, status);
         return status;
@@ -112,7 +126,7 @@ void transport_relay_ping_step(transport_p2p* transport)
         const transport_relay& relay = transport->relays[i];
         if (relay.is_allocated && (i == transport->elected_relay || relay.used_by_peers != 0))
             has_pinged |=
-                transport_ping_relay(transport, i, transport->options.tp.relay_ping_interval, false) == PJ_SUCCESS &&
+                transport_ping_relay(transport, i, get_ping_interval(transport, relay), false) == PJ_SUCCESS &&
                 !relay.pings.newest(0).is_fast_only;
     }
     if (has_pinged)
@@ -161,6 +175,7 @@ void transport_on_plain_ping_answer(transport_p2p* transport, int32_t index)
     const ko_mutex_guard lock(transport->relay_api_mutex);
     transport_relay& relay = transport->relays[index];
     relay.last_ping_answer.mark();
+    relay.unanswered.clear();
     relay.ping_answers++;
     running_stat_add(&relay.ping_latency, static_cast<int32_t>(relay.last_ping_sent.age_ms()));
     // These answers bear no number: they belong to the oldest ping that waits.
@@ -195,6 +210,7 @@ void on_sized_ping_answer(transport_p2p* transport, const relay_datagram& datagr
 void on_relay_ping_answer(transport_p2p* transport, transport_relay& relay, int32_t index, const ko_transaction_id& tid)
 {
     const bool watches_health = transport->options.tp.enable_network_health_monitor;
+    relay.unanswered.clear();
     relay_ping* ping = relay.pings.find(tid);
     if (ping && std::exchange(ping->is_answered, true)) {
         PJ_LOG(2, SENDER, "duplicate ping response received from relay %d", index);

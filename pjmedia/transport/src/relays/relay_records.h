@@ -96,6 +96,7 @@ struct transport_relay {
     std::atomic<bool> is_allocated{false};  ///< it has let this client in, over any protocol, since the last reset
     relay_bind_state binds[KO_TRANSPORT_PROTOCOLS];
     moment last_rx;         ///< media or an answer to a bind
+    moment unanswered;      ///< the first bind or ping after which, over the protocol in use, no answer came
     pj_sockaddr reflexive;  ///< this client's address as the relay sees it
     relay_latency own_latencies[KO_TRANSPORT_PROTOCOLS];
     bool is_latency_reported = false;
@@ -115,6 +116,19 @@ struct transport_relay {
     running_stat all_ping_latency;  ///< of the fast ones too
     float average_latency = 0;      ///< each new one counts half
     float ping_loss = 0;
+
+    void note_question()
+    {
+        if (!unanswered.is_set())
+            unanswered.mark();
+    }
+    /// Several pings got no answer, though earlier ones did. The protocol may be blocked now, or the relay dead, also
+    /// while packets come in.
+    bool is_in_doubt() const
+    {
+        constexpr uint32_t DOUBT_MS = 2000;
+        return last_ping_answer.is_set() && unanswered.is_set() && !unanswered.is_within_ms(DOUBT_MS);
+    }
 };
 
 // ---- peers ----

@@ -36,7 +36,7 @@ struct ko_relay_state {
     moment binds_started;
     moment first_binds_started;
     bool has_tcp_started = false;  ///< beside UDP, which stays silent
-    bool was_over_tcp = false;     ///< before the last restart: UDP needn't be waited for so long
+    moment left_udp;               ///< for TCP, in mid-call
     bool has_told_binds_failed = false;
     moment last_failover;
     moment last_no_socket_event;
@@ -87,8 +87,8 @@ void start_anew(T& record)
 void transport_apply_queued_latencies(transport_p2p* transport);
 /// The own latency to a relay is there: the peers are told, once.
 void transport_report_latency(transport_p2p* transport, int32_t relay, int32_t protocol);
-/// A relay that was heard once, but not for a minute.
-void transport_rebind_silent_relay(transport_p2p* transport, int32_t relay);
+/// `check`: only when it was heard once, but not for a minute.
+pj_status_t transport_rebind_relay(transport_p2p* transport, int32_t relay, bool check, bool force);
 /// The service chose it, or it is the only one of its kind.
 void transport_elect_by_server(transport_p2p* transport, int32_t relay);
 /// For who gets to know this client's address at the relay in use.
