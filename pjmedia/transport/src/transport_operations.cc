@@ -161,6 +161,7 @@ void forget_paths(transport_p2p* transport)
 {
     const transport_lock_all locks(transport);
     reset_relays_info(transport);
+    transport->relay_state->has_answer_here = false;
     transport->is_relay_active = false;
     transport_update_route(transport, [](transport_route& route) {
         route.is_relay_active = false;

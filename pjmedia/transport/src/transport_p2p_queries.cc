@@ -10,6 +10,7 @@
 #include <pj/status.h>
 #include <pjmedia/utils/transport_type.h>
 
+#include "relays/relay_state.h"
 #include "transport_p2p_state.h"
 
 namespace {
@@ -142,6 +143,12 @@ bool ko_transport_has_network_activity(transport_p2p* transport)
     const transport_lock_all locks(transport);
     return transport->p2p_activity_count > 0 ||
            std::ranges::any_of(std::span(transport->relays, transport->relay_count), &transport_relay::is_allocated);
+}
+
+bool ko_transport_has_relay_answered(transport_p2p* transport)
+{
+    const ko_mutex_guard lock(transport->relay_api_mutex);
+    return transport->relay_state->has_answer_here;
 }
 
 int32_t ko_transport_get_protocol(transport_p2p* transport)

@@ -162,7 +162,6 @@ struct ko_call_key {
 /// The relays that the service named. Its secrets are wiped when they are replaced and at the end.
 struct ko_call_relays : relay_access {
     uint32_t hbh_key_mismatches = 0;  ///< keys that came again and were others
-    bool was_ip_version_retried = false;
     uint32_t ip_version_switches = 0;
 };
 

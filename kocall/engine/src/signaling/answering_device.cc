@@ -201,7 +201,6 @@ pj_status_t handle_peer_voip_settings(ko_call_ctx* ctx)
     apply_transport_options(ctx);
     if (!ko_transport_set_relay_address_family(ctx->media.transport, ctx->media.relay_address_family))
         return PJ_SUCCESS;
-    ctx->relays.was_ip_version_retried = false;
     ctx->relays.ip_version_switches = 0;
     update_transport_relay_info(ctx);
     return restart_network_internal(ctx);

@@ -81,19 +81,17 @@ pj_status_t copy_relay_info(ko_call_ctx* ctx, const signaling_relay_info& info)
 /// Looks for the relays once more, over the other IP version. False when that is not done.
 bool try_other_ip_version(ko_call_ctx* ctx)
 {
-    ko_call_relays& relays = ctx->relays;
-    const uint32_t limit = ctx->voip_params.re.max_ip_version_failover_iterations;
-    if (limit > 0) {
-        if (relays.ip_version_switches >= limit)
-            return false;
-        PJ_LOG(3, SENDER, "try switching ip version on bind failures [%u]", relays.ip_version_switches);
-        relays.ip_version_switches++;
-    } else {
-        if (relays.was_ip_version_retried)
-            return false;
-        PJ_LOG(3, SENDER, "try switching ip version on bind failures");
-        relays.was_ip_version_retried = true;
-    }
+    // Where relays have answered, the network is away, and not one of its IP versions.
+    if (ko_transport_has_relay_answered(ctx->media.transport))
+        return false;
+    // After the last try the way leads back: nobody stays where no relay answers either.
+    uint32_t& switches = ctx->relays.ip_version_switches;
+    const uint32_t limit = std::max(ctx->voip_params.re.max_ip_version_failover_iterations, 1u);
+    const bool leads_back = switches % 2 == 1;
+    if (switches >= limit && !leads_back)
+        return false;
+    PJ_LOG(3, SENDER, "try switching ip version on bind failures [%u]", switches);
+    switches++;
 
     const pj_status_t status = switch_call_ip_version(ctx, true);
     if (status == PJ_ENOTFOUND)

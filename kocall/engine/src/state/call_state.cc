@@ -46,7 +46,6 @@ void enter_active_state(ko_call_ctx* ctx)
     if (ko_stopwatch_is_running(video) && video.u64 < times.active.u64)
         video = times.active;
     times.last_active_start = times.active;
-    ctx->relays.was_ip_version_retried = false;
     ctx->relays.ip_version_switches = 0;
 }
 

@@ -376,6 +376,8 @@ bool ko_one_side_bwe_get_result(ko_one_side_bwe* bwe, transport_relay_latency* o
 
 /// A relay has let this client in, or packets go to a peer directly.
 bool ko_transport_has_network_activity(transport_p2p* transport);
+/// In this network, however long ago.
+bool ko_transport_has_relay_answered(transport_p2p* transport);
 
 /// This client's address as the service sees it. One without a family is none.
 void ko_transport_set_rte_address(transport_p2p* transport, const pj_sockaddr& address);

@@ -157,6 +157,7 @@ void transport_on_allocate_answer(transport_p2p* transport, const relay_datagram
     relay.is_allocated = true;
     ko_transport_log_ts_event(transport, KO_TS_RELAY_BIND_RESPONSE, pj_now(), datagram.relay);
     ko_relay_state& state = *transport->relay_state;
+    state.has_answer_here = true;
     if (!state.first_bound.is_set())
         state.first_bound.mark();
     if (!state.has_first_answer.exchange(true)) {

@@ -40,6 +40,7 @@ struct ko_relay_state {
     bool has_told_binds_failed = false;
     moment last_failover;
     moment last_no_socket_event;
+    bool has_answer_here = false;               ///< a relay has answered since the sockets were made
     std::atomic<bool> has_first_answer{false};  ///< a relay has answered since the last reset
 
     // ---- latencies ----
