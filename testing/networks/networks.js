@@ -11,6 +11,7 @@ const { COLUMNS } = require('./figures.js');
 const { median } = require('./median.js');
 const { MeasuredCall } = require('./measured_call.js');
 const { writePage } = require('./page.js');
+const { runAll } = require('./run_all.js');
 
 const USAGE = `./dev networks [NAME...] [--runs N] [--together N]
 
@@ -55,15 +56,6 @@ function printTable(summaries) {
   for (const { network, promises } of summaries)
     for (const { text, unit, limit, value, isKept } of promises)
       console.log(`${isKept ? 'kept  ' : 'BROKEN'}  ${network.name}: ${text}: ${value} ${unit} (at most ${limit})`);
-}
-
-/** Runs the jobs, so many at a time. */
-async function runAll(jobs, together) {
-  const next = jobs.values();
-  await Promise.all(Array.from({ length: together }, async () => {
-    for (const job of next)
-      await job();
-  }));
 }
 
 async function main() {

@@ -1,7 +1,9 @@
 /// The test relay: a program that calls go through in tests. It listens on ports of its own, and script or a test tells
 /// it on standard input how the network is. relay.js starts it.
 ///
-///     test_relay [ipv6] [plain|scrambled|tls] [seed=N]
+///     test_relay [ipv6|everywhere] [plain|scrambled|tls] [seed=N]
+///
+/// It is reached at the loopback interface's address, or everywhere at all addresses of the computer.
 ///
 /// It writes a line of JSON with its ports, then one as the answer to each line that it reads:
 ///
@@ -53,15 +55,15 @@ struct wire {
 
 class test_relay {
 public:
-    test_relay(bool is_ipv6, tcp_framing framing, uint32_t seed)
-        : is_ipv6_(is_ipv6),
+    test_relay(reach where, tcp_framing framing, uint32_t seed)
+        : reach_(where),
           random_(seed),
           relay_({.send = [this](const auto& client, const auto& to, bytes data) { send(client, to, std::move(data)); },
                   .time_ms = [] { return wall_clock_ms(); },
                   .uplink_kbps = [this](const auto& client) { return uplink_kbps(client); }},
                  {}),
-          udp_(loop_, is_ipv6, [this](const endpoint& from, byte_view data) { receive(from, data); }),
-          tcp_(loop_, is_ipv6, framing, [this](const endpoint& from, byte_view data) { receive(from, data); })
+          udp_(loop_, where, [this](const endpoint& from, byte_view data) { receive(from, data); }),
+          tcp_(loop_, where, framing, [this](const endpoint& from, byte_view data) { receive(from, data); })
     {
         loop_.when_readable(STDIN_FILENO, [this] { read_input(); });
         report_uplinks();
@@ -222,6 +224,7 @@ private:
 
     std::string add_wire(std::istringstream& words)
     {
+        const bool is_ipv6 = reach_ == reach::IPV6;
         auto& added = *wires_.emplace_back(std::make_unique<wire>());
         for (int i = 0; i < 2; ++i) {
             std::string place;
@@ -230,11 +233,11 @@ private:
             if (colon == std::string::npos)
                 return "{\"error\":\"no address\"}";
             wire::end& end = added.ends[i];
-            end.place.is_ipv6 = is_ipv6_;
+            end.place.is_ipv6 = is_ipv6;
             end.place.port = static_cast<uint16_t>(std::atoi(place.c_str() + colon + 1));
-            inet_pton(is_ipv6_ ? AF_INET6 : AF_INET, place.substr(0, colon).c_str(), end.place.ip.data());
+            inet_pton(is_ipv6 ? AF_INET6 : AF_INET, place.substr(0, colon).c_str(), end.place.ip.data());
             end.socket =
-                std::make_unique<udp_socket>(loop_, is_ipv6_, [this, &added, i](const endpoint&, byte_view data) {
+                std::make_unique<udp_socket>(loop_, reach_, [this, &added, i](const endpoint&, byte_view data) {
                     wire::end &from = added.ends[i], &to = added.ends[1 - i];
                     carry(from.way, wires_conditions_.usual, to.place, data, {},
                           [&to, &from](byte_view arrived) { to.socket->send(from.place, arrived); });
@@ -265,7 +268,7 @@ private:
         return out.str();
     }
 
-    bool is_ipv6_;
+    reach reach_;
     std::mt19937 random_;
     event_loop loop_;
     relay relay_;
@@ -282,13 +285,15 @@ private:
 
 int main(int argc, char** argv)
 {
-    bool is_ipv6 = false;
+    reach where = reach::IPV4;
     uint32_t seed = 1;
     tcp_framing framing = tcp_framing::PLAIN;
     for (int i = 1; i < argc; ++i) {
         const std::string_view word = argv[i];
         if (word == "ipv6")
-            is_ipv6 = true;
+            where = reach::IPV6;
+        else if (word == "everywhere")
+            where = reach::EVERYWHERE;
         else if (word.starts_with("seed="))
             seed = static_cast<uint32_t>(std::atoi(argv[i] + 5));
         else if (const auto named = tcp_framing_of(word))
@@ -296,5 +301,5 @@ int main(int argc, char** argv)
         else
             return std::cerr << "What is " << word << "?\n", 2;
     }
-    test_relay(is_ipv6, framing, seed).run();
+    test_relay(where, framing, seed).run();
 }

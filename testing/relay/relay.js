@@ -15,15 +15,19 @@ function relayToken({ call, device, pid = 0, key, tagKey, tagSize = 0, reportKey
 }
 
 class Relay {
-  /** `options`: "ipv6"; how TCP connections look ("plain", "scrambled", "tls"); "seed=N". */
-  static async start(...options) {
-    const relay = new Relay(options);
-    Object.assign(relay, await relay.nextLine());  // its ports: udp and tcp
-    return relay;
+  /** `options`: "ipv6" or "everywhere"; how TCP connections look ("plain", "scrambled", "tls"); "seed=N". */
+  static start(...options) {
+    return Relay.startIn([], [[127, 0, 0, 1]], options);
   }
 
-  constructor(options) {
-    this.process = spawn(process.env.TEST_RELAY ?? PROGRAM, options, { stdio: ['pipe', 'pipe', 'inherit'] });
+  /** `command` runs it in another place, where it has these addresses: lists of bytes. */
+  static async startIn(command, addresses, options) {
+    const relay = new Relay([...command, process.env.TEST_RELAY ?? PROGRAM, ...options]);
+    return Object.assign(relay, { addresses }, await relay.nextLine());  // its ports: udp and tcp
+  }
+
+  constructor([program, ...words]) {
+    this.process = spawn(program, words, { stdio: ['pipe', 'pipe', 'inherit'] });
     this.lines = readline.createInterface({ input: this.process.stdout })[Symbol.asyncIterator]();
   }
 

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <span>
 
 #include <arpa/inet.h>
 #include <netinet/tcp.h>
@@ -27,13 +28,18 @@ int must(int result, const char* what)
     return result;
 }
 
+/// Before an IPv4 address, as a socket for both families has it.
+constexpr std::array<uint8_t, 12> MAPPED = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};
+
 endpoint endpoint_of(const sockaddr_storage& address)
 {
     endpoint place;
     place.is_ipv6 = address.ss_family == AF_INET6;
     if (place.is_ipv6) {
         const auto& ipv6 = reinterpret_cast<const sockaddr_in6&>(address);
-        std::copy_n(ipv6.sin6_addr.s6_addr, 16, place.ip.begin());
+        const std::span<const uint8_t> ip(ipv6.sin6_addr.s6_addr);
+        place.is_ipv6 = !std::ranges::equal(ip.first(MAPPED.size()), MAPPED);
+        std::ranges::copy(place.is_ipv6 ? ip : ip.subspan(MAPPED.size()), place.ip.begin());
         place.port = ntohs(ipv6.sin6_port);
     } else {
         const auto& ipv4 = reinterpret_cast<const sockaddr_in&>(address);
@@ -60,14 +66,16 @@ socklen_t fill_address(const endpoint& place, sockaddr_storage* out)
     return sizeof ipv4;
 }
 
-/// A socket on a free port of the loopback interface.
-int open_socket(int type, bool is_ipv6, uint16_t* port)
+/// A socket on a free port.
+int open_socket(int type, reach where, uint16_t* port)
 {
-    const int fd = must(socket(is_ipv6 ? AF_INET6 : AF_INET, type | SOCK_NONBLOCK | SOCK_CLOEXEC, 0), "socket");
     endpoint own;
-    own.is_ipv6 = is_ipv6;
-    own.ip = is_ipv6 ? std::array<uint8_t, 16>{0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1}
-                     : std::array<uint8_t, 16>{127, 0, 0, 1};
+    own.is_ipv6 = where != reach::IPV4;
+    const int fd = must(socket(own.is_ipv6 ? AF_INET6 : AF_INET, type | SOCK_NONBLOCK | SOCK_CLOEXEC, 0), "socket");
+    if (where == reach::IPV4)
+        own.ip = {127, 0, 0, 1};
+    if (where == reach::IPV6)
+        own.ip.back() = 1;
     sockaddr_storage address;
     socklen_t size = fill_address(own, &address);
     must(bind(fd, reinterpret_cast<sockaddr*>(&address), size), "bind");
@@ -126,8 +134,8 @@ void event_loop::run()
 
 // ---- UDP ----
 
-udp_socket::udp_socket(event_loop& loop, bool is_ipv6, receiver on_datagram)
-    : fd_(open_socket(SOCK_DGRAM, is_ipv6, &port_))
+udp_socket::udp_socket(event_loop& loop, reach where, receiver on_datagram)
+    : reach_(where), fd_(open_socket(SOCK_DGRAM, where, &port_))
 {
     const int room = 4 << 20;
     setsockopt(fd_, SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
@@ -147,18 +155,20 @@ udp_socket::udp_socket(event_loop& loop, bool is_ipv6, receiver on_datagram)
 
 void udp_socket::send(const endpoint& to, byte_view datagram) const
 {
+    endpoint place = to;
+    if (reach_ == reach::EVERYWHERE && !to.is_ipv6) {
+        place.is_ipv6 = true;
+        std::copy_n(to.ip.begin(), 4, std::ranges::copy(MAPPED, place.ip.begin()).out);
+    }
     sockaddr_storage address;
-    const socklen_t size = fill_address(to, &address);
+    const socklen_t size = fill_address(place, &address);
     sendto(fd_, datagram.data(), datagram.size(), 0, reinterpret_cast<sockaddr*>(&address), size);
 }
 
 // ---- TCP ----
 
-tcp_server::tcp_server(event_loop& loop, bool is_ipv6, tcp_framing framing, udp_socket::receiver on_datagram)
-    : loop_(loop),
-      framing_(framing),
-      on_datagram_(std::move(on_datagram)),
-      fd_(open_socket(SOCK_STREAM, is_ipv6, &port_))
+tcp_server::tcp_server(event_loop& loop, reach where, tcp_framing framing, udp_socket::receiver on_datagram)
+    : loop_(loop), framing_(framing), on_datagram_(std::move(on_datagram)), fd_(open_socket(SOCK_STREAM, where, &port_))
 {
     must(listen(fd_, SOMAXCONN), "listen");
     loop.when_readable(fd_, [this] { accept(); });

@@ -11,6 +11,10 @@
 #include "testing/relay/disguise.h"
 #include "testing/relay/endpoint.h"
 
+/// Where a socket is reached: at the loopback interface's address, or at all addresses of the computer, over both
+/// families.
+enum class reach : uint8_t { IPV4, IPV6, EVERYWHERE };
+
 class event_loop {
 public:
     event_loop();
@@ -40,12 +44,13 @@ private:
 class udp_socket {
 public:
     using receiver = std::function<void(const endpoint& from, byte_view datagram)>;
-    udp_socket(event_loop& loop, bool is_ipv6, receiver on_datagram);
+    udp_socket(event_loop& loop, reach where, receiver on_datagram);
 
     void send(const endpoint& to, byte_view datagram) const;
     uint16_t port() const { return port_; }
 
 private:
+    reach reach_;
     int fd_;
     uint16_t port_;
 };
@@ -53,7 +58,7 @@ private:
 /// TCP connections that carry datagrams in one kind of frame.
 class tcp_server {
 public:
-    tcp_server(event_loop& loop, bool is_ipv6, tcp_framing framing, udp_socket::receiver on_datagram);
+    tcp_server(event_loop& loop, reach where, tcp_framing framing, udp_socket::receiver on_datagram);
 
     void send(const endpoint& to, byte_view datagram);
     uint16_t port() const { return port_; }

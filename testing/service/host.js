@@ -21,14 +21,20 @@ const HEAP = path.join(ADD_ON, '../../test/heap.node');
  * environment, a regular expression, it also emits 'log' (line) for the lines of the engine's log that match.
  */
 class Host extends EventEmitter {
-  /** `device` is the raw JID of the engine's own device, `environment` what its process has besides. */
-  constructor(device, environment = {}) {
+  /**
+   * `device` is the raw JID of the engine's own device, `environment` what its process has besides, and `command` runs
+   * it in another place.
+   */
+  constructor(device, environment = {}, command = []) {
     super();
     this.device = device;
     this.events = [];
     this.states = [];  // of the call
     this.requests = [];  // the functions that settle them
+    const [execPath, ...words] = [...command, process.execPath];
     this.process = fork(__filename, [device], {
+      execPath,
+      execArgv: [...words, ...process.execArgv],
       env: { ...process.env, ...environment },
       serialization: 'advanced',
       stdio: ['ignore', process.env.TRACE ? 'inherit' : 'ignore', 'inherit', 'ipc'],  // the add-on traces on standard output

@@ -47,10 +47,13 @@ class Service extends EventEmitter {
    * - route: asked for each delivery ({ way, tag, from, to, stanza }) after how many milliseconds it arrives, as often
    *   as it does. [0] is a good network, [] drops, [0, 0] repeats, and a delay lets others overtake.
    * - hasKeys: the relays' server and the engines have keys, for reports of its own and for tags
+   * - commandOf: gives the command that runs the engine of that user in another place
    */
-  constructor(relay, { settings = {}, route = () => [0], hasKeys = false } = {}) {
+  constructor(relays, { settings = {}, route = () => [0], hasKeys = false, commandOf = () => [] } = {}) {
     super();
-    this.relay = relay;
+    this.relays = [relays].flat();
+    [this.relay] = this.relays;
+    this.commandOf = commandOf;
     this.setParameters(settings);
     this.route = route;
     this.hasKeys = hasKeys;
@@ -66,7 +69,8 @@ class Service extends EventEmitter {
   /** Starts an engine for a device of that user; `environment` is for its process. */
   join(user, number = 0, environment = {}) {
     const device = `${user}:${number}`;
-    const host = new Host(jidOf(device), this.hasKeys ? { SERVER_KEYS: 1, ...environment } : environment);
+    const keys = this.hasKeys ? { SERVER_KEYS: 1 } : {};
+    const host = new Host(jidOf(device), { ...keys, ...environment }, this.commandOf(user));
     this.hosts.set(device, host);
     host.on('stanza', (callId, target, stanza) => this.receive(device, callId, target, toIncoming(stanza)));
     host.process.on('exit', () => this.handleLoss(device));
@@ -80,12 +84,12 @@ class Service extends EventEmitter {
         this.changeMember(call, device, 'terminated');
   }
 
-  /** Ends all engines, then the relay. */
+  /** Ends all engines, then the relays. */
   async close() {
     const hosts = [...this.hosts.values()];
     this.hosts.clear();  // they are told nothing more
     await Promise.all(hosts.map((host) => host.close()));
-    this.relay.stop();
+    this.relays.forEach((relay) => relay.stop());
   }
 
   receive(sender, callId, target, stanza) {
@@ -254,8 +258,8 @@ class Service extends EventEmitter {
       call: call.id, device, pid: call.group?.pidOf(device), key: call.key,
       ...(secret && { tagKey: tagKey(secret), tagSize: TAG_SIZE, reportKey: reportKey(secret) }),
     });
-    const relays = [this.relay.udp, this.relay.tcp].map((port, protocol) => (
-      ['te2', { relay_id: 0, token_id: 0, protocol }, [127, 0, 0, 1, port >> 8, port & 255]]));
+    const relays = this.relays.flatMap(({ addresses, udp, tcp }, id) => addresses.flatMap((address) => (
+      [udp, tcp].map((port, protocol) => ['te2', { relay_id: id, token_id: 0, protocol }, [...address, port >> 8, port & 255]]))));
     const key = ['key', null, [...call.key]];
     const attributes = { 'call-id': call.id, 'transaction-id': call.relayChanges };  // 0 between two
     const serverKey = [];

@@ -61,8 +61,8 @@ void transport_update_used_relays(transport_p2p* transport);
 void transport_activate_relay(transport_p2p* transport, int32_t relay);
 /// Media that come from a relay before one was elected make it the elected one.
 void transport_elect_from_media(transport_p2p* transport, int32_t relay);
-/// It sends, though it hasn't answered: the network is back, or after a long sleep the packets that had gathered left no
-/// room for the answer. For each of its packets.
+/// It sends, though it hasn't answered: the network is back, or after a long sleep the packets that had gathered left
+/// no room for the answer. For each of its packets.
 void transport_bind_heard_relay(transport_p2p* transport, int32_t relay, int32_t protocol);
 
 /// What nobody told is worse than everything, what can't be reached is worse than what can.
