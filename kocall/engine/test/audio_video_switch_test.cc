@@ -124,8 +124,6 @@ TEST_F(AudioVideoSwitch, MessagesThatCrossLeaveNobodyAlone)
     } cases[] = {
         {"refused was an earlier wish, and there they ask for this one", kVideoStateUpgradeRequest, kVideoStateDisabled,
          kVideoStateUpgradeReject, kVideoStateDisabled, true},
-        {"the peer's video ended before it heard of this wish", kVideoStateUpgradeRequest, kVideoStateDisabled,
-         kVideoStateDisabled, kVideoStateUpgradeRequest, false},
         {"the wish was taken back before it was granted", kVideoStateEnabled, kVideoStateEnabled,
          kVideoStateUpgradeCancel, kVideoStateDisabled, true},
         {"the user is asked for what nobody wants any more", kVideoStateDisabled, kVideoStateUpgradeRequest,

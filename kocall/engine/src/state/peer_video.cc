@@ -221,6 +221,8 @@ pj_status_t handle_peer_video_request_upgrade(ko_call_ctx* ctx, ko_call_particip
     }
     if (own == kVideoStateUpgradeRequest) {
         PJ_LOG(3, SENDER, "ko_call_video_upgrade both sides try to upgrade to video call");
+        peer->info.video_state =
+            kVideoStateUpgradeRequest;  // it gets an answer, should the own wish not have reached it
         return do_video_upgrade(ctx);
     }
     return ask_user(ctx, peer);
@@ -262,11 +264,8 @@ pj_status_t handle_peer_video_downgrade(ko_call_ctx* ctx, ko_call_participant* p
         return status;
     if (message.voip_params_type == kMediaTypeAudio)
         store_raw_voip_params_for_role(ctx->voip_settings, false, &message.voip_params, true);
-    const ko_video_state own = call_get_self(ctx)->info.video_state;
-    const bool is_known = own == kVideoStateDisabled && peer->info.video_state == kVideoStateDisabled;
-    const bool is_answer = message.state == kVideoStateError;
-    if (is_known || (own == kVideoStateUpgradeRequest && !is_answer)) {
-        PJ_LOG(3, SENDER, "handle_peer_video_downgrade ignore %s, it ends nothing that there is now.",
+    if (call_get_self(ctx)->info.video_state == kVideoStateDisabled && peer->info.video_state == kVideoStateDisabled) {
+        PJ_LOG(3, SENDER, "handle_peer_video_downgrade ignore %s, there is neither video nor a wish for it.",
                ko_video_state_name(message.state));
         return PJ_SUCCESS;
     }
