@@ -183,7 +183,7 @@ pj_status_t handle_peer_video_request_upgrade(ko_call_ctx* ctx, ko_call_particip
                                               const video_state_message& message)
 {
     const pj_status_t status = check_audio_video_switch_and_log(ctx, peer, true, "handle_peer_video_request_upgrade");
-    if (status == KO_ECALL_NO_GROUP_VIDEO_UPGRADE || status == KO_ECALL_UPGRADE_ON_HOLD)
+    if (status == KO_ECALL_NO_GROUP_VIDEO_UPGRADE || status == KO_ECALL_UPGRADE_ON_HOLD || status == PJ_EINVALIDOP)
         answer(ctx, peer, kVideoStateUpgradeReject);
     if (status == KO_ECALL_NOT_ACTIVE && (ctx->state == kCallStateAcceptSent || ctx->state == kCallStateAcceptReceived))
         return keep_early_request(ctx, message);
