@@ -22,7 +22,7 @@ struct ko_platform_features {
     bool h264_decoding = false;
     bool h265 = false;
     bool h265_decoding = false;
-    bool vpx = false;  ///< VP8 and VP9
+    bool vpx = false;  ///< VP8
 };
 using ko_feature_query_callback = void (*)(ko_platform_features* features);
 
