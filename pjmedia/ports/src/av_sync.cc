@@ -9,6 +9,7 @@ namespace {
 
 constexpr int64_t LONGEST_GAP_MS = 250;    // between two pictures, for leaving out more
 constexpr int64_t MOST_APART_MS = 10'000;  // beyond, the peer's sound and pictures have no clock in common
+constexpr int64_t LONGEST_WAIT_MS = 900;   // streams keep pictures for a second, and then go on with newer ones
 
 int64_t round_up_beyond(int64_t value, int64_t step)
 {
@@ -53,7 +54,8 @@ av_sync_step hold_back(av_sync* sync)
 av_sync_step av_sync_next(av_sync* sync, int32_t ahead_ms, int64_t since_render_ms)
 {
     const int64_t offset = offset_of(*sync, ahead_ms);
-    if (std::abs(offset) <= sync->threshold_ms || std::abs(offset) > MOST_APART_MS)
+    if (std::abs(offset) <= sync->threshold_ms || offset > sync->threshold_ms + LONGEST_WAIT_MS ||
+        offset < -MOST_APART_MS)
         return {};
 
     const auto frames =

@@ -121,38 +121,52 @@ pj_timestamp ahead_of_sound(const pjmedia_vid_port* port, const pjmedia_playout&
     return {.u64 = uint64_t{sound.position_ms + port->av_sync_threshold_ms / 2} * port->clock_rate / 1000};
 }
 
-/// None when the stream has no picture. It leaves none out that comes after `unhurried`, if that is a time.
-picture* pull_picture(pjmedia_vid_port* port, pj_timestamp unhurried = {})
+/// None when the stream has no picture; the one before stays as it is. The stream leaves none out that comes after
+/// `unhurried`, if that is a time.
+picture* pull_picture(pjmedia_vid_port* port, pj_timestamp unhurried)
 {
     const pjmedia_format format = vid_port_get_formats(port).client;
-    picture* next = &port->pulled[port->pull_count++ % port->pulled_size];
-    if (!make_room(next, static_cast<size_t>(pjmedia_format_get_video_frame_size(&format))))
+    const auto size = static_cast<size_t>(pjmedia_format_get_video_frame_size(&format));
+    picture* next = &port->pulled[port->pull_count % port->pulled_size];
+    if (next->capacity < size && !make_room(next, size))
         return nullptr;
-    next->frame.timestamp = unhurried;
-    const pj_status_t status = pjmedia_port_get_frame(port->client, &next->frame);
-    if (status != PJ_SUCCESS || next->frame.type == PJMEDIA_FRAME_NONE || next->frame.size == 0)
+    pjmedia_frame frame;
+    frame.buf = next->bytes.get();
+    frame.size = frame.capacity = next->capacity;
+    frame.timestamp = unhurried;
+    const pj_status_t status = pjmedia_port_get_frame(port->client, &frame);
+    if (status != PJ_SUCCESS || frame.type == PJMEDIA_FRAME_NONE || frame.size == 0)
         return nullptr;
-    port->last_pulled = next->frame.timestamp.u64;
+    next->frame = frame;
+    port->pull_count++;
+    port->last_pulled = frame.timestamp.u64;
     return next;
 }
 
-void discard_pictures(pjmedia_vid_port* port, uint32_t number)
+void render_coded(pjmedia_vid_port* port, const pjmedia_frame& frame)
+{
+    const pj_status_t status = pjmedia_vid_dev_stream_put_frame(port->device, &frame);
+    if (status == PJ_SUCCESS)
+        count(port, &pjmedia_vid_port_stat::rendered);
+    else
+        PJ_LOG(4, SENDER, "Failed to put frame to dev stream, status %d", status);
+}
+
+/// Leaves out so many pictures that are late, but never the last one there is: nothing would come sooner.
+picture* pull_latest(pjmedia_vid_port* port, uint32_t late, pj_timestamp unhurried)
 {
     const bool is_device_coded = is_coded(vid_port_get_formats(port).device.id);
-    for (; number > 0; --number) {
-        const picture* late = pull_picture(port);
-        if (!late)
-            return;
+    picture* latest = pull_picture(port, unhurried);
+    for (; latest && late > 0; --late) {
+        if (is_device_coded)  // a renderer that decodes by itself needs every picture
+            render_coded(port, latest->frame);
+        picture* later = pull_picture(port, unhurried);
+        if (!later)
+            return is_device_coded ? nullptr : latest;
         count(port, &pjmedia_vid_port_stat::late_skips);
-        // A renderer that decodes by itself needs every picture.
-        if (!is_device_coded)
-            continue;
-        const pj_status_t status = pjmedia_vid_dev_stream_put_frame(port->device, &late->frame);
-        if (status == PJ_SUCCESS)
-            count(port, &pjmedia_vid_port_stat::rendered);
-        else
-            PJ_LOG(4, SENDER, "Failed to put frame to dev stream, status %d", status);
+        latest = later;
     }
+    return latest;
 }
 
 void note_av_offset(pjmedia_vid_port* port, const pjmedia_frame& frame, const pjmedia_playout& sound)
@@ -217,9 +231,7 @@ picture* vidstream_render_cb(pjmedia_vid_port* port, const pjmedia_playout& soun
         count(port, &pjmedia_vid_port_stat::early_skips);
         return nullptr;
     }
-    discard_pictures(port, step.discard);
-
-    picture* pulled = pull_picture(port, ahead_of_sound(port, sound));
+    picture* pulled = pull_latest(port, step.discard, ahead_of_sound(port, sound));
     if (!pulled) {
         count(port, &pjmedia_vid_port_stat::get_empty);
         return nullptr;

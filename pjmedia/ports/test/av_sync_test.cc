@@ -39,7 +39,7 @@ TEST(AvSync, WaitsForTheSoundAndCatchesUpWithIt)
     } const cases[] = {
         {"as far apart as they may be", 600, 30, -1, 33'333, "pppp"},
         {"ahead: every second picture", 900, 30, -1, 33'333, "wPwPwP"},
-        {"far ahead: every third", 3'000, 30, -1, 33'333, "wwPwwP"},
+        {"further ahead than pictures can wait", 1'501, 30, -1, 33'333, "pppp"},
         {"behind: one more each time", -900, 30, -1, 33'333, "1111"},
         {"far behind", -3'000, 30, -1, 33'333, "2222"},
         {"behind, but the picture stands still", -900, 300, -1, 33'333, "FFFF"},
@@ -47,8 +47,7 @@ TEST(AvSync, WaitsForTheSoundAndCatchesUpWithIt)
         {"less than a frame apart", 900, 30, -1, 1'000'000, "pppp"},
         {"the delay makes up for it", -900, 30, 500, 33'333, "pppp"},
         {"the delay adds to it", 300, 30, 400, 33'333, "wPwP"},
-        {"with a clock of their own, ahead", 3'600'000, 30, -1, 33'333, "pppp"},
-        {"with a clock of their own, behind", -3'600'000, 30, -1, 33'333, "pppp"},
+        {"with a clock of their own", -3'600'000, 30, -1, 33'333, "pppp"},
         // 567 ms + 33 are 18 whole frames, which go up by another one, beyond the threshold.
         {"rounded up to the next frame", 33, 30, 567, 20'000, "wPwP"},
     };

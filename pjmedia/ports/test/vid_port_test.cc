@@ -39,6 +39,7 @@ struct stream_port : pjmedia_port {
     std::atomic<uint32_t> frame_count{0};
     std::vector<uint8_t> picture;  ///< in place of test pictures
     uint64_t timestamp = 90'000;
+    uint32_t available = UINT32_MAX;  ///< pictures that it will give
 
     explicit stream_port(const pjmedia_format& stream_format) : format(stream_format)
     {
@@ -69,6 +70,11 @@ struct stream_port : pjmedia_port {
     pj_status_t give(pjmedia_frame* frame)
     {
         const std::lock_guard guard(mutex);
+        if (available == 0) {
+            frame->type = PJMEDIA_FRAME_NONE;
+            return PJ_SUCCESS;
+        }
+        available--;
         const std::vector<uint8_t> next =
             picture.empty() ? make_test_picture(format.id, format.vid.width, format.vid.height, frame_count) : picture;
         frame->type = PJMEDIA_FRAME_VIDEO;
@@ -410,6 +416,8 @@ TEST_F(VidPort, KeepsStepWithThePeersSound)
     pjmedia_vid_port_get_stat(port_, &stat);
     EXPECT_EQ(stat.early_skips, 1);
     EXPECT_EQ(stat.late_skips, 2) << "a part of the 118 pictures that it is late by";
+    stream_->available = 1;
+    EXPECT_EQ(pictures_after_tick(), 5) << "without it nothing would be seen";
 }
 
 TEST_F(VidPort, CountsFreezesButNoPauses)
