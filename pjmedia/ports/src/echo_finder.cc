@@ -29,8 +29,8 @@ constexpr float FAINT = 0.1F;                     ///< of the usual power; faint
 // one finds the echo below the voice of who speaks here.
 constexpr float SHORT_MEMORY = 0.3F;
 constexpr float LONG_MEMORY = 0.07F;
-// Times the rms of all delays. Without an echo, peaks are hardly ever higher.
-constexpr float LOWEST_PEAK = 6;
+// Times the rms of all delays. Two voices that have nothing to do with each other reach 7 now and then.
+constexpr float LOWEST_PEAK = 8;
 
 constexpr int SAME_MS = 30;     ///< devices come and go by that much
 constexpr int TIMES_SURE = 4;   ///< looks that found it
@@ -136,11 +136,6 @@ bool echo_finder::add(std::span<const float> played, std::span<const float> capt
     compare();
     judge(find_delay());
     return true;
-}
-
-bool echo_finder::is_there_none() const
-{
-    return looks_in_vain_ >= VAIN_LOOKS;
 }
 
 /// Both sounds, as two parts of the same values: one transform serves them. False when one of them is silent.

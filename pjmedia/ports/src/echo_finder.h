@@ -15,10 +15,8 @@ public:
 
     /// True when it has looked for the echo again, as it does four times a second while something is played.
     bool add(std::span<const float> played, std::span<const float> captured);
-    /// How much later the echo is added than what was played.
+    /// How much later the echo is added than what was played; none when there is no echo.
     std::optional<int> delay_ms() const { return delay_ms_; }
-    /// The other side has spoken for long enough to be sure.
-    bool is_there_none() const;
 
 private:
     bool take_sounds();

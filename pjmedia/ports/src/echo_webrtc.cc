@@ -120,7 +120,7 @@ pj_status_t create_backend(uint32_t clock_rate, uint32_t samples_per_frame, cons
     backend->captured.resize(backend->format.num_frames());
 
     EchoCancellation* canceller = backend->processing->echo_cancellation();
-    if (canceller->set_suppression_level(suppression) || canceller->enable_metrics(true) ||
+    if (canceller->set_suppression_level(EchoCancellation::kLowSuppression) || canceller->enable_metrics(true) ||
         canceller->enable_delay_logging(true) || canceller->Enable(true) ||
         backend->processing->Initialize(rate, rate, rate, AudioProcessing::kMono, AudioProcessing::kMono,
                                         AudioProcessing::kMono))
@@ -202,11 +202,10 @@ void choose_suppression(echo_backend* backend)
     EchoCancellation::Metrics metrics;
     if (canceller->GetMetrics(&metrics) == AudioProcessing::kNoError && metrics.a_nlp.instant >= GOOD_FILTER_DB)
         backend->does_filter_suffice = true;
-    EchoCancellation::SuppressionLevel level = backend->suppression;
-    if (backend->finder.is_there_none())
-        level = EchoCancellation::kLowSuppression;
-    else if (backend->does_filter_suffice)
-        level = std::min(level, EchoCancellation::kModerateSuppression);
+    EchoCancellation::SuppressionLevel level = EchoCancellation::kLowSuppression;
+    if (backend->finder.delay_ms())
+        level = backend->does_filter_suffice ? std::min(backend->suppression, EchoCancellation::kModerateSuppression)
+                                             : backend->suppression;
     if (level != canceller->suppression_level())  // it forgets its metrics
         canceller->set_suppression_level(level);
 }
