@@ -6,12 +6,17 @@
 /// With SOUND it is otherwise: a folder where the microphone says what lies in "says.wav", and where "said.wav" and
 /// "heard.wav" keep what it said and what the speaker played. Both begin at the moment BEGAN, in ms since 1970.
 ///
+/// HABITS has pairs of names and numbers that make its sound devices worse than perfect: those of device_habits, and
+/// "echo", the ms after which its microphone hears its speaker.
+///
 /// With LEAVES there is so much to see that the pictures take all the bitrate that they get.
 ///
 /// With SERVER_KEYS the host derives keys for the server of a group call, as native hosts do.
 
 #include <cstdlib>
 #include <fstream>
+#include <map>
+#include <sstream>
 
 #include <ko/callbacks.h>
 #include <pj/status.h>
@@ -20,6 +25,7 @@
 #include "platform_devices.h"
 
 #include "testing/simulated_cameras/simulated_cameras.h"
+#include "testing/simulated_sound/room.h"
 #include "testing/simulated_sound/simulated_sound.h"
 #include "testing/simulated_sound/sound_files.h"
 #include "testing/simulated_sound/voices.h"
@@ -64,6 +70,34 @@ void use_files(simulated_sound& sound, const std::string& folder)
     };
 }
 
+void use_habits(simulated_sound& sound, const std::string& text)
+{
+    std::map<std::string, double> values;
+    std::istringstream words(text);
+    for (std::string name; words >> name;)
+        words >> values[name];
+    const auto msec = [&](const char* name) { return std::chrono::milliseconds(static_cast<int64_t>(values[name])); };
+    sound.habits = {.clock_error = values["clock_error"],
+                    .opening = msec("opening"),
+                    .failing_starts = static_cast<int>(values["failing_starts"]),
+                    .stall_period = msec("stall_period"),
+                    .stall = msec("stall"),
+                    .lost_period = static_cast<int>(values["lost_period"])};
+    if (values["echo"] == 0)
+        return;
+    // Both devices run on one thread.
+    constexpr uint32_t CLOCK_RATE = 16000;
+    const auto room = std::make_shared<simulated_room>(CLOCK_RATE, static_cast<uint32_t>(values["echo"]), 0.5);
+    sound.microphone = [room, speak = sound.microphone](std::span<int16_t> samples, const audio_format& format) {
+        speak(samples, format);
+        room->capture(samples);
+    };
+    sound.listener = [room, listen = sound.listener](std::span<const int16_t> samples, const audio_format& format) {
+        room->play(samples);
+        listen(samples, format);
+    };
+}
+
 pj_status_t make_tag(const uint8_t* data, size_t length, const uint8_t* key, size_t key_length, uint8_t digest[32],
                      void*)
 {
@@ -97,6 +131,8 @@ std::shared_ptr<sound_system> create_platform_sound()
         use_files(*sound, folder);
     else
         use_voices(*sound);
+    if (const char* habits = std::getenv("HABITS"))
+        use_habits(*sound, habits);
     sound->list->plug_in(DEVICE_AUDIO_CAPTURE, "microphone");
     sound->list->plug_in(DEVICE_AUDIO_PLAYBACK, "speaker");
     sound->run_by_itself();

@@ -19,6 +19,17 @@ const NETWORKS = [
   { name: 'a narrow network', conditions: { rate: 60000, delay: 40 }, late: 100 },
 ];
 
+/** What the people's microphones and speakers are like. */
+const DEVICES = [
+  '',
+  'clock_error 0.0003',
+  'clock_error -0.0003 lost_period 100',
+  'opening 1200',
+  'failing_starts 2',
+  'stall_period 10000 stall 700',
+  'echo 120',
+];
+
 /** How far a call gets before somebody hangs up. Each gets { caller, callee, withVideo, setNetwork }. */
 const STAGES = {
   'nobody has heard of it': async () => {},
@@ -85,7 +96,7 @@ async function makeCall(service, number, [caller, callee]) {
 async function manyCalls({ service, ledger, calls, people: count, parts = 20 }) {
   service.late = new Map();
   service.route = ({ to }) => [Math.random() * (service.late.get(to) ?? 0)];
-  const people = Person.gather(service, count);
+  const people = Person.gather(service, count, (number) => ({ HABITS: pick(DEVICES, number) }));
   const hosts = people.map(({ host }) => host);
   const free = [...people];
   let number = 0;

@@ -21,10 +21,11 @@ const LONGEST_SETTLING = 30;
 
 /** Somebody with an engine, whose voice the others can tell from the rest. */
 class Person {
-  /** So many of them. */
-  static gather(service, count) {
+  /** So many of them. The function tells what the engine of each has in its environment besides. */
+  static gather(service, count, environmentOf = () => ({})) {
     const folder = Person.makeFolder();
-    return Array.from({ length: count }, (_, number) => new Person(service, number, folder));
+    return Array.from({ length: count }, (_, number) => (
+      new Person(service, number, folder, undefined, environmentOf(number))));
   }
 
   /** It is gone at the end. */

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <thread>
 #include <utility>
 
 /// An open device.
@@ -17,6 +18,7 @@ struct simulated_stream {
 
     std::chrono::system_clock::time_point next_frame = std::chrono::system_clock::now();
     double frames_ahead = 1;  ///< that a speaker asks for: as many as it lately had to play at once
+    int64_t frames = 0;       ///< so far
 
     std::mutex mutex{};  ///< guards the rest
     bool is_started = false;
@@ -108,14 +110,26 @@ void simulated_sound::run_by_itself()
 void simulated_sound::serve(std::chrono::system_clock::time_point now)
 {
     for (const auto& stream : open_streams()) {
-        const std::chrono::milliseconds frame(stream->format.frame_msec());
+        const auto frame = std::chrono::duration_cast<std::chrono::system_clock::duration>(
+            std::chrono::duration<double, std::milli>(stream->format.frame_msec() * (1 - habits.clock_error)));
         const auto due = static_cast<double>((now - stream->next_frame) / frame);
         stream->frames_ahead = std::max({due, 0.98 * stream->frames_ahead, 1.0});
         for (; stream->next_frame + frame <= now; stream->next_frame += frame) {
             frame_time = stream->next_frame + frame;
-            tick(*stream);
+            if (!loses_frame(*stream))
+                tick(*stream);
         }
     }
+}
+
+bool simulated_sound::loses_frame(simulated_stream& stream) const
+{
+    const int64_t number = stream.frames++;
+    const std::chrono::milliseconds time(number * stream.format.frame_msec());
+    if (habits.stall_period.count() > 0 && time % habits.stall_period > habits.stall_period - habits.stall)
+        return true;
+    return stream.type == DEVICE_AUDIO_CAPTURE && habits.lost_period > 0 &&
+           number % habits.lost_period == habits.lost_period - 1;
 }
 
 void simulated_sound::tick(simulated_stream& stream)
@@ -218,7 +232,10 @@ device_error simulated_sound::open(device_type type, const std::string& id, cons
     device_info info;
     if (const device_error error = list->get_device_info(id, type, &info))
         return error;
+    std::this_thread::sleep_for(habits.opening);
     const std::lock_guard lock(mutex_);
+    if (opened_++ < habits.failing_starts)
+        return {device_failure::IN_USE, 0, "Not yet"};
     if (const device_failure cause = refusals_[id]; cause != device_failure::NONE)
         return {cause, 0, "Refused"};
     *out = std::make_shared<simulated_stream>(id, type, format, std::move(on_event));

@@ -24,6 +24,16 @@
 
 struct simulated_stream;
 
+/// How devices that run by themselves fall short of perfect ones.
+struct device_habits {
+    double clock_error = 0;                     ///< 0.0001: it runs 0.01 % too fast
+    std::chrono::milliseconds opening{0};       ///< how long that takes
+    int failing_starts = 0;                     ///< so many times no device opens at all
+    std::chrono::milliseconds stall_period{0};  ///< it stands still each so often...
+    std::chrono::milliseconds stall{0};         ///< ...for so long, and loses the sound of that time
+    int lost_period = 0;                        ///< a microphone loses each so manieth frame
+};
+
 /// Any thread.
 class simulated_sound : public sound_system {
 public:
@@ -33,6 +43,7 @@ public:
     std::function<void(std::span<const int16_t> samples, const audio_format& format)> listener;
     /// For these two, when devices run by themselves: when the frame was captured, or begins to be played.
     std::chrono::system_clock::time_point frame_time;
+    device_habits habits;  ///< set before a device is opened
     const std::shared_ptr<simulated_device_list> list = std::make_shared<simulated_device_list>();
 
     /// One frame for each device that runs and isn't silent.
@@ -64,11 +75,13 @@ private:
                       std::shared_ptr<simulated_stream>* out);
     std::vector<std::shared_ptr<simulated_stream>> open_streams();
     void tick(simulated_stream& stream);
+    bool loses_frame(simulated_stream& stream) const;
 
     std::mutex mutex_;  ///< guards the rest
     std::vector<std::weak_ptr<simulated_stream>> streams_;
     std::map<std::string, device_failure> refusals_;
     std::map<std::string, bool> silent_;
     std::vector<int16_t> played_;
+    int opened_ = 0;  ///< times that somebody tried
     std::optional<periodic_timer> clock_;
 };

@@ -164,6 +164,30 @@ TEST_F(AudioChain, ADeviceThatFallsSilentIsReportedAndStartedAnew)
     EXPECT_FALSE(is_reported("s1", DEVICE_PLAYBACK_OTHER, DEVICE_CONTEXT_STREAMING));
 }
 
+TEST_F(AudioChain, ADeviceThatSaysNothingForAMomentIsHeardAtOnceAfterwards)
+{
+    const auto passes_until = [&](auto is_so) {
+        auto passed = 0ms;
+        EXPECT_TRUE(happens_meanwhile([&] {
+            let_time_pass(10ms);
+            passed += 10ms;
+            return is_so(passed);
+        }));
+        return passed;
+    };
+    const auto is_heard_after = [&](std::chrono::milliseconds silence) {
+        passes_until([&](auto passed) { return passed >= silence; });
+        heard = 0;
+        sound->set_silent("m1", false);
+        return passes_until([&](auto) { return heard > 0; });
+    };
+    sound->set_silent("m1", true);
+    start();
+    EXPECT_LT(is_heard_after(1500ms), 1000ms) << "it was slow to begin";
+    sound->set_silent("m1", true);
+    EXPECT_LT(is_heard_after(700ms), 1000ms) << "it stood still";
+}
+
 TEST_F(AudioChain, AnotherDeviceTakesOverInMidCall)
 {
     start();
