@@ -318,8 +318,10 @@ TEST(RelayCall, TcpTakesOverWhereUdpGetsBlockedInMidCall)
     ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
     ends.a.start_media();
     ends.b.start_media();
-    ASSERT_TRUE(
-        happens([&] { return ends.packets_arrive() && ends.a.transport->relays[0].last_ping_answer.is_set(); }));
+    ASSERT_TRUE(ends.packets_arrive());
+    for (const transport_end* end : {&ends.a, &ends.b}) {
+        ASSERT_TRUE(happens([&] { return end->transport->relays[0].last_ping_answer.is_set(); }));
+    }
     ASSERT_EQ(ends.a.transport->protocol, kTransportProtocolUDP);
     relay.tell("in loss=1");  // TCP is not lost, only later
     EXPECT_TRUE(happens([&] {
