@@ -34,8 +34,9 @@ uint32_t get_silence(const transport_p2p* transport, int32_t index)
     // Where nobody but this client sends, answers to pings are all that comes back.
     const bool counts_pings =
         transport->options.tp.relay_unresponsive_check_v2 && get_use(transport, index) == OWN_PACKETS;
+    const moment& last_rx = relay.last_rx.is_set() ? relay.last_rx : transport->relay_state->binds_started;
     const uint32_t silence =
-        counts_pings ? std::min(relay.last_rx.age_ms(), relay.last_ping_answer.age_ms()) : relay.last_rx.age_ms();
+        counts_pings ? std::min(last_rx.age_ms(), relay.last_ping_answer.age_ms()) : last_rx.age_ms();
     return relay.unanswered.is_set() ? std::max(silence, relay.unanswered.age_ms()) : silence;
 }
 
