@@ -131,7 +131,8 @@ pj_status_t pjmedia_stream_get_unsent_packet(pjmedia_stream* stream, uint8_t* bu
     }
     if (has_container)
         multi_ext_zero_rate_set_send_empty(extender, true);
-    if (status != PJ_SUCCESS && status != PJ_ENOTFOUND)
+    const bool is_too_large = status == PJ_ETOOBIG || status == PJ_ETOOSMALL;  // many pictures leave no room
+    if (status != PJ_SUCCESS && status != PJ_ENOTFOUND && !is_too_large)
         PJ_LOG(3, SENDER, "pjmedia_stream_get_unsent_packet: error repacking with status %d", status);
     return status;
 }
