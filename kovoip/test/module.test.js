@@ -38,6 +38,7 @@ test('the declarations name what there is', () => {
 
 test('what a library and the add-on both define is one in the process', () => {
   // Symbols of a file as nm lists them: [name, type]. Type u and V are for what each file defines that uses it.
+  // The names of types (_ZTI, _ZTS) are compared as texts.
   const run = (...command) => execFileSync(command[0], command.slice(1), { encoding: 'utf8', env: { PATH: process.env.PATH }, maxBuffer: Infinity });
   const symbols = (...args) => run('nm', '--defined-only', ...args).split('\n').map((line) => line.split(/[ @]/).slice(1, 3).reverse());
   const addOn = `${process.env.KOVOIP}/kovoip.node`;
@@ -46,7 +47,7 @@ test('what a library and the add-on both define is one in the process', () => {
   const libraries = [...run('ldd', addOn).matchAll(/=> (\S+) /g)].map(([, library]) => library);
   assert.ok(libraries.length > 0);
   for (const library of libraries) {
-    const doubled = symbols('-D', library).filter(([name, type]) => /[uV]/.test(type) && own.has(name) && !exported.has(name));
+    const doubled = symbols('-D', library).filter(([name, type]) => /[uV]/.test(type) && !/^_ZT[IS]/.test(name) && own.has(name) && !exported.has(name));
     assert.deepStrictEqual(doubled, [], library);
   }
 });

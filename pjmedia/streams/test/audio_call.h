@@ -79,6 +79,7 @@ public:
     {
         pjmedia_stream_info info;
         pjmedia_stream_copy_info(own, &info);
+        info.fmt.encoding_name = pj_str_of("opus");  // the old one goes with its stream
         info.param.info.frm_ptime = frame_ms;
         pjmedia_stream_stat stat;
         pjmedia_stream_get_stat(own, &stat);
