@@ -186,8 +186,6 @@ TEST(FieldStats, MakesARecordOfTheIntervalAlone)
         {fs_column::tx_total_bytes, 25, NONE, 90, NONE, 25},   {fs_column::tx_total_bytes, 8, 10, 90, 50, 8},
         {fs_column::tx_total_bitrate, 50, 40, 90, 50, 62.5},  // the interval's average
         {fs_column::tx_total_bitrate, 50, NONE, 90, NONE, 50}, {fs_column::tx_total_bitrate, 50, 40, 90, 90, NONE},
-        {fs_column::call_tx_avg_bitrate, 90, 45, 90, 50, 65},  // a running average
-        {fs_column::call_tx_avg_bitrate, 90, 45, 0, 0, NONE},
     };
     for (const auto& c : cases) {
         field_stats_record segment, current, previous;

@@ -12,6 +12,7 @@
 #include <pjmedia/vid_stream.h>
 #include <zlib.h>
 
+#include "reports/call_reports.h"
 #include "signaling/transport_events.h"
 #include "state/call_times.h"
 #include "state/engine_state.h"
@@ -92,6 +93,46 @@ TEST_F(TwoEngines, SendAgainWhatTheRelayMisses)
         relay->tell("in");
         EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
     }
+    EXPECT_TRUE(carry_until(kCallStateNone));
+}
+
+/// A segment's report is about that segment, however long those before it were.
+TEST_F(TwoEngines, ReportTheLossesOfEachSegment)
+{
+    constexpr uint32_t ENOUGH = 60;
+    stays_on_relay = true;
+    ASSERT_TRUE(begin_call());
+    const auto talk_until = [&](const std::function<bool()>& is_done) {
+        return carry_until([&] {
+            for (int i = 0; i < 10; i++)
+                headset().tick();
+            return is_done();
+        });
+    };
+    if (!is_caller()) {
+        EXPECT_TRUE(talk_until([] { return ko_call_get_call_state() == kCallStateNone; }));
+        return;
+    }
+    const auto count_received = [] {
+        pjmedia_rtcp_stat stat;
+        pjmedia_stream_get_rtcp_stat(call_get_peer_participant(ctx())->media->audio_stream, &stat);
+        return stat.rx.packets;
+    };
+    for (const char* network : {"out", "out loss=0.5", "out"}) {
+        relay->tell(network);
+        const uint32_t before = count_received();
+        ASSERT_TRUE(talk_until([&] { return count_received() > before + ENOUGH; }));
+        let_time_pass(std::chrono::seconds(5));
+        const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
+        const ko_stream_mutex_guard lock;
+        prepare_ko_call_fieldstats(ctx(), kReportBecomesGroupCall);
+    }
+    std::vector<double> losses;
+    for (const report& each : reports())
+        if (each.row.value(fs_column::field_stats_row_type) == 3)
+            losses.push_back(each.row.value(fs_column::call_rx_pkt_loss_pct));
+    EXPECT_THAT(losses, testing::ElementsAre(0, testing::DoubleNear(50, 20), testing::DoubleNear(0, 5)));
+    EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
     EXPECT_TRUE(carry_until(kCallStateNone));
 }
 

@@ -74,9 +74,7 @@ pj_status_t make_stream_info(ko_system_context* context, const ko_participant_sn
 void set_knowledge(ko_system_context* context, const participant_media& media, pjmedia_stream_info* info)
 {
     const call_media_state& call = media_of(context);
-    if (media.carried_audio_stat)
-        std::copy(std::begin(media.carried_audio_stat->last_tx_seq), std::end(media.carried_audio_stat->last_tx_seq),
-                  info->last_tx_seq);
+    std::ranges::copy(media.last_tx_audio_seq, info->last_tx_seq);
     info->receive_bwe = media.receive_bwe;
     info->fast_ramp = call.fast_ramp;
     std::copy_n(call.sender_bwe, KO_VIDEO_STREAMS, info->video_bwe);
@@ -183,7 +181,7 @@ pj_status_t remove_audio(ko_system_context* context, const ko_participant_snapsh
         PJ_LOG(4, SENDER, "disconnect_and_destroy_audio_stream_for_participant: Pausing audio media stream for %s",
                participant.log_text);
         pjmedia_stream_pause(stream, PJMEDIA_DIR_BOTH);
-        carry_audio_statistics(ko_system_context_get_call_pool(context), media, stream);
+        carry_audio_statistics(media, stream);
         if (participant.is_self)
             detach_sender_bwe(context);
         destroy_stream(context, participant, stream);

@@ -1,5 +1,7 @@
 /// What the streams of a participant did, those of earlier periods of the call included.
 
+#include <algorithm>
+
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pjmedia/media_api.h>
@@ -12,34 +14,12 @@
 
 #include "carried_statistics.h"
 
-namespace {
-
-/// What is counted goes on; everything else is that of the newest stream.
-void add_counts(const pjmedia_rtcp_stat& earlier, pjmedia_rtcp_stat* stat)
-{
-    for (const auto count : {&pjmedia_rtcp_sent::packets, &pjmedia_rtcp_sent::errors})
-        stat->sent.*count += earlier.sent.*count;
-    stat->sent.octets += earlier.sent.octets;
-    for (const auto count :
-         {&pjmedia_rtcp_rx_stat::packets, &pjmedia_rtcp_rx_stat::bad_packets, &pjmedia_rtcp_rx_stat::discarded,
-          &pjmedia_rtcp_rx_stat::lost, &pjmedia_rtcp_rx_stat::reordered, &pjmedia_rtcp_rx_stat::duplicates})
-        stat->rx.*count += earlier.rx.*count;
-    for (const auto count : {&pjmedia_rtcp_rx_stat::bytes, &pjmedia_rtcp_rx_stat::payload_bytes})
-        stat->rx.*count += earlier.rx.*count;
-}
-
-}  // namespace
-
-void carry_audio_statistics(pj_pool_t* pool, participant_media* media, const pjmedia_stream* stream)
+void carry_audio_statistics(participant_media* media, const pjmedia_stream* stream)
 {
     pjmedia_stream_stat stat;
     pjmedia_stream_get_stat(stream, &stat);
-    if (media->carried_audio_stat)
-        add_counts(media->carried_audio_stat->rtcp, &stat.rtcp);
-    else
-        media->carried_audio_stat = pj_pool_new<pjmedia_stream_stat>(pool);
-    if (media->carried_audio_stat)
-        *media->carried_audio_stat = stat;
+    media->earlier_rx_audio_packets += stat.rtcp.rx.packets;
+    std::ranges::copy(stat.last_tx_seq, media->last_tx_audio_seq);
 }
 
 void carry_video_statistics(pj_pool_t* pool, participant_vid_stream_slot* slot, pjmedia_vid_stream* stream)
@@ -54,8 +34,7 @@ participant_media_summary summarise_participant_media(const participant_media& m
 {
     participant_media_summary summary;
     pjmedia_rtcp_stat stat;
-    if (media.carried_audio_stat)
-        summary.rx_audio_packet_count = media.carried_audio_stat->rtcp.rx.packets;
+    summary.rx_audio_packet_count = media.earlier_rx_audio_packets;
     if (media.audio_stream && pjmedia_stream_get_rtcp_stat(media.audio_stream, &stat) == PJ_SUCCESS)
         summary.rx_audio_packet_count += stat.rx.packets;
     if (media.render_port && media.render_param) {
@@ -63,10 +42,4 @@ participant_media_summary summarise_participant_media(const participant_media& m
         summary.video_height = media.render_param->fmt.vid.height;
     }
     return summary;
-}
-
-void pjmedia_rtcp_history_clear(participant_media* media)
-{
-    if (media && media->carried_audio_stat)
-        media->carried_audio_stat->rtcp = {};
 }

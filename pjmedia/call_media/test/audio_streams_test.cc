@@ -76,10 +76,16 @@ TEST_F(SoundOfACall, GoesOnWhereItWasWhenAllStreamsAreMadeAnew)
     audio_.microphone = simulated_tone(440, 8000);
     ASSERT_EQ(start(), PJ_SUCCESS);
     test_peer& peer = join(1);
+    const auto count_packets = [this] {
+        return summarise_participant_media(call_.group.participants[1].media).rx_audio_packet_count;
+    };
     talk(20);
+    const uint32_t before = count_packets();
+    EXPECT_GT(before, 0U);
     ASSERT_EQ(disconnect_and_destroy_audio_stream(&call_.context), PJ_SUCCESS);
     EXPECT_EQ(call_get_streams_state(&call_.group, false), kStreamsStateNone);
     ASSERT_EQ(start(), PJ_SUCCESS);
+    EXPECT_GE(count_packets(), before);
     peer.heard.clear();
     talk(40);
     EXPECT_GT(amplitude(peer.heard, 440), LOUD) << "packets with numbers that were used before are refused";

@@ -10,6 +10,8 @@
 #include <pj/string.h>
 #include <pj/time.h>
 
+#include "rtcp_packets.h"
+
 namespace {
 
 constexpr char SENDER[] = "rtcp.c";
@@ -82,11 +84,42 @@ void pjmedia_rtcp_session_setup(pjmedia_rtcp_session* session, const pjmedia_rtc
 
 namespace {
 
+pjmedia_rtcp_traffic count_traffic(const pjmedia_rtcp_session& session)
+{
+    const pjmedia_rtcp_stat& stat = session.stat;
+    const pjmedia_rtcp_sent& sent = session.sender->sent;
+    return {.packets_sent = sent.packets,
+            .send_errors = sent.errors,
+            .octets_sent = sent.octets,
+            .told_lost = stat.tx.lost,
+            .feedback_bytes_sent = stat.rtcp.transport_feedback_bytes_sent,
+            .feedback_bytes_received = stat.rtcp.transport_feedback_bytes_received,
+            .packets = stat.rx.packets,
+            .lost = rtcp_count_lost(session) + rtcp_count_missing(session.loss_ring),
+            .bytes = stat.rx.bytes,
+            .payload_bytes = stat.rx.payload_bytes};
+}
+
+pjmedia_rtcp_traffic traffic_between(const pjmedia_rtcp_traffic& start, const pjmedia_rtcp_traffic& end)
+{
+    pjmedia_rtcp_traffic traffic = end;
+    for (const auto count :
+         {&pjmedia_rtcp_traffic::packets_sent, &pjmedia_rtcp_traffic::send_errors, &pjmedia_rtcp_traffic::packets,
+          &pjmedia_rtcp_traffic::feedback_bytes_sent, &pjmedia_rtcp_traffic::feedback_bytes_received})
+        traffic.*count -= start.*count;
+    for (const auto count :
+         {&pjmedia_rtcp_traffic::octets_sent, &pjmedia_rtcp_traffic::bytes, &pjmedia_rtcp_traffic::payload_bytes})
+        traffic.*count -= start.*count;
+    traffic.lost -= std::min(start.lost, end.lost);  // some came after all
+    if (end.told_lost >= start.told_lost)            // else the peer has begun anew
+        traffic.told_lost -= start.told_lost;
+    return traffic;
+}
+
 void begin_interval(pjmedia_rtcp_session* session)
 {
-    const pjmedia_rtcp_stat& stat = session->stat;
-    const uint32_t sent = session->sender ? session->sender->sent.packets + session->sender->sent.errors : 0;
-    session->stat.interval_start = {pj_now(), sent, stat.tx.lost, stat.rx.packets, stat.rx.lost, stat.rx.bytes};
+    session->stat.interval_start = pj_now();
+    session->at_interval_start = count_traffic(*session);
 }
 
 }  // namespace
@@ -123,8 +156,7 @@ void pjmedia_rtcp_reset_interval_stats(pjmedia_rtcp_session* session)
     stat->rx.lost_at_interval_start = session->loss_ring.expected - session->loss_ring.received;
     stat->rx.packets_at_interval_start = stat->rx.packets;
     stat->rx.peak_rate = 0;
-    if (session->sender)
-        session->sender->sent.peak_rate = 0;
+    session->sender->sent.peak_rate = 0;
     begin_interval(session);
 }
 
@@ -136,6 +168,7 @@ pj_status_t pjmedia_rtcp_get_stat(const pjmedia_rtcp_session* session, pjmedia_r
         return pj_invalid_arg();
     *out = session->stat;
     out->sent = session->sender->sent;
+    out->interval = traffic_between(session->at_interval_start, count_traffic(*session));
     forget_files(&out->rtt.normalised);
     return PJ_SUCCESS;
 }

@@ -174,14 +174,14 @@ std::optional<float> close_rate_interval(pjmedia_rtcp_session* session, pj_times
     const double elapsed_ms = start.u64 == 0 ? 0 : pj_elapsed_msec_double(&start, &now);
     if (start.u64 != 0 && elapsed_ms <= session->params.cur_rx_bitrate_calc_win_sz)
         return {};
-    const uint32_t bytes = session->stat.rx.bytes - session->rate_interval_bytes;
+    const uint64_t bytes = session->stat.rx.bytes - session->rate_interval_bytes;
     session->previous_rate_interval_start = start;
     session->previous_rate_interval_bytes = session->rate_interval_bytes;
     session->rate_interval_start = now;
     session->rate_interval_bytes = session->stat.rx.bytes;
     if (elapsed_ms <= 0)
         return {};
-    return static_cast<float>(bytes * 8000.0 / elapsed_ms);
+    return static_cast<float>(static_cast<double>(bytes) * 8000 / elapsed_ms);
 }
 
 }  // namespace
@@ -200,10 +200,23 @@ int32_t rtcp_loss_period(const pjmedia_rtcp_session* session, uint32_t packets, 
     return rtcp_units_to_usec(uint64_t{packets} * packet_length, session->clock_rate);
 }
 
+uint32_t rtcp_count_lost(const pjmedia_rtcp_session& session)
+{
+    return session.loss_ring.expected - session.loss_ring.received + session.lost_in_outages;
+}
+
+uint32_t rtcp_count_missing(const pjmedia_loss_ring& ring)
+{
+    uint32_t count = 0;
+    for (uint32_t seq = ring.next_seq; seq < ring.highest_seq; seq++)
+        count += ring.seq[seq % PJMEDIA_RTCP_LOSS_RING] != seq;
+    return count;
+}
+
 void rtcp_update_lost(pjmedia_rtcp_session* session)
 {
     pjmedia_rtcp_rx_stat* rx = &session->stat.rx;
-    rx->lost = session->loss_ring.expected - session->loss_ring.received;
+    rx->lost = rtcp_count_lost(*session);
     if (rtcp_in_init_stats_window(session)) {
         rx->lost_in_initial_window = rx->lost;
         rx->lost_in_initial_window_valid = true;
@@ -247,6 +260,9 @@ void pjmedia_rtcp_update_rx_rtp(pjmedia_rtcp_session* session, const pjmedia_rtc
     }
 
     session->received++;
+    // Pictures that a relay held back leave gaps, too.
+    if (status.diff > MAX_RING_DISTANCE && !session->sender->extended_reports)
+        session->lost_in_outages += rtcp_count_missing(session->loss_ring) + status.diff - 1;
     add(&session->loss_ring, packet->seq, session->params);
     if (status.diff >= 2)
         rtcp_add_sample(&rx->loss_period, rtcp_loss_period(session, status.diff - 1u, session->received_packet_length));
@@ -288,7 +304,7 @@ uint32_t pjmedia_rtcp_get_rx_bitrate(const pjmedia_rtcp_session* session)
 
     const double window_ms = session->params.cur_rx_bitrate_calc_win_sz;
     pj_timestamp start = session->rate_interval_start;
-    uint32_t bytes = session->rate_interval_bytes;
+    uint64_t bytes = session->rate_interval_bytes;
     if (start.u64 == 0)
         return 0;
     if (session->previous_rate_interval_start.u64 != 0 && pj_elapsed_msec_double(&start, &now) < window_ms) {
@@ -298,7 +314,7 @@ uint32_t pjmedia_rtcp_get_rx_bitrate(const pjmedia_rtcp_session* session)
     const double elapsed_ms = pj_elapsed_msec_double(&start, &now);
     if (session->stat.rx.bytes <= bytes || elapsed_ms <= window_ms / 2)
         return 0;
-    return static_cast<uint32_t>((session->stat.rx.bytes - bytes) * 8000.0 / elapsed_ms);
+    return static_cast<uint32_t>(static_cast<double>(session->stat.rx.bytes - bytes) * 8000 / elapsed_ms);
 }
 
 // ---- sending ----

@@ -80,6 +80,10 @@ inline void rtcp_count_sent(pjmedia_rtcp_count* count)
 uint8_t rtcp_fraction_lost(uint32_t expected, uint32_t received);
 /// The time, in microseconds, that so many lost packets would have filled; `packet_length` in RTP units.
 int32_t rtcp_loss_period(const pjmedia_rtcp_session* session, uint32_t packets, uint32_t packet_length);
+/// Packets that won't come any more.
+uint32_t rtcp_count_lost(const pjmedia_rtcp_session& session);
+/// Those that may still come.
+uint32_t rtcp_count_missing(const pjmedia_loss_ring& ring);
 /// Brings the count of lost packets up to date.
 void rtcp_update_lost(pjmedia_rtcp_session* session);
 

@@ -47,7 +47,7 @@ TEST(RtcpAccounting, PacketsAreLostWhenTheReorderWindowHasPassed)
         {"up to its limit", run(0, 90) + seq_list{9}, 10, 50, 89, 0, 0, 50},
         {"then nothing more is lost inside it", {1, 3, 2, 5, 4, 6, 8, 7, 9}, 0, 20, 8, 1, 1, 1},
         {"a burst in several verdicts", {5, 4, 3, 6, 10, 11, 12, 13}, 0, 20, 8, 3, 3, 2},
-        {"a jump begins anew", run(1, 5) + run(200, 5), 0, 20, 8, 0, 0, 0},
+        {"an outage", run(1, 5) + run(200, 5), 0, 20, 8, 194, 0, 0},
         {"as far ahead as the ring goes", seq_list{5, 1} + run(6, 7) + run(14, 2) + run(114, 9), 0, 20, 117, 99, 98, 4},
         {"the wrap of the numbers", seq_list{65401, 65356} + run(65402, 93) + run(65496, 100), 0, 60, 194, 1, 1, 45},
     };

@@ -44,7 +44,6 @@ enum field_stat_segment_kind : uint8_t {
     kFsSegmentCurrent = 1,
     kFsSegmentDifference = 2,
     kFsSegmentIntervalAverage = 3,  ///< out of two averages over the whole call
-    kFsSegmentRunningAverage = 4,   ///< the average at the start carried on with the value at the end
 };
 
 /// Columns with numbers. Those of the report on a joinable call begin with "joinable_".

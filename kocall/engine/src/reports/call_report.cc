@@ -92,8 +92,9 @@ void fill_video_codec(const call_report& report)
 }
 
 /// The time that a stopped sound device takes from the call.
-uint32_t audio_active_ms(const call_report& report)
+void note_audio_times(call_report* out)
 {
+    call_report& report = *out;
     const ko_call_times& times = report.times;
     const bool is_stopped = ko_stopwatch_is_running(times.audio_stopped);
     const uint32_t stopped_now = is_stopped ? ko_stopwatch_elapsed_ms(times.audio_stopped) : 0;
@@ -107,7 +108,8 @@ uint32_t audio_active_ms(const call_report& report)
             "call duration %d ms, segment duration %d ms, audio stopped time %d ms, audio active time %d ms, segment "
             "audio stopped time %d ms, segment audio active time %d ms",
             report.active_ms, report.segment_ms, stopped, active, segment_stopped, report.segment_ms - segment_stopped);
-    return active;
+    report.audio_active_ms = active;
+    report.audio_stopped_ms = segment_stopped;
 }
 
 void fill_bandwidth(const call_report& report)
@@ -177,7 +179,7 @@ void fill_self(call_report& report)
         PJ_LOG(4, SENDER, "voip-call/ko_call_get_self_field_stats could not get stream stat.");
         return;
     }
-    report.audio_active_ms = audio_active_ms(report);
+    note_audio_times(&report);
     fill_audio_tx_field_stats(report);
     transport_fill_self_field_stats(report, audio);
     fill_audio_echo_field_stats(report);

@@ -11,6 +11,7 @@
 #include <pjmedia/participant_media.h>
 
 struct pjmedia_rtcp_stat;
+struct pjmedia_rtcp_traffic;
 struct pjmedia_vid_stream;
 struct sender_bwe;
 
@@ -20,11 +21,12 @@ struct call_report {
     const ko_call_participant* self = nullptr;  ///< none in the row of a peer
     const ko_call_participant* peer = nullptr;  ///< none in the own row of a group call
     pj_timestamp now = {};
-    bool is_last = false;          ///< of the call
-    bool is_connected = false;     ///< the call has, or had, media
-    uint32_t active_ms = 0;        ///< of the call, without its lonely times
-    uint32_t segment_ms = 0;       ///< since the segment of statistics began
-    uint32_t audio_active_ms = 0;  ///< the first without the time for which the sound device was stopped
+    bool is_last = false;           ///< of the call
+    bool is_connected = false;      ///< the call has, or had, media
+    uint32_t active_ms = 0;         ///< of the call, without its lonely times
+    uint32_t segment_ms = 0;        ///< since the segment of statistics began
+    uint32_t audio_active_ms = 0;   ///< the first without the time for which the sound device was stopped
+    uint32_t audio_stopped_ms = 0;  ///< that time, in the segment
 
     // What the call-info mutex guards, as it was when the row was begun
 
@@ -44,31 +46,25 @@ struct call_report {
         if (value != 0)
             add(column, value);
     }
-    /// A share in percent. No column when there is nothing to share.
+    /// A share in percent. No column when there is nothing to share. The larger a whole, the more it counts when rows
+    /// are merged.
     void add_percent(fs_column column, double part, double whole) const
     {
         if (whole > 0)
-            add(column, 100 * part / whole);
+            add(column, 100 * part / whole, whole);
     }
 };
 
 /// In bits per second.
-inline double bitrate(double bytes, double msec)
+inline double bitrate(uint64_t bytes, uint32_t msec)
 {
-    return bytes * 8000 / msec;
+    return static_cast<double>(bytes) * 8000 / msec;
 }
 /// The standard deviation, without its fraction. No samples have none.
 inline double deviation(const running_stat& stat)
 {
     return stat.count > 0 ? std::floor(std::sqrt(stat.variance_accumulator / stat.count)) : 0;
 }
-
-/// Packets of the present interval. Late ones may make up for losses that were counted before it.
-struct losses_of_interval {
-    double received, expected;
-    double told, sent;
-};
-losses_of_interval get_losses(const pjmedia_rtcp_stat& stat);
 
 // ---- what the rows consist of ----
 
@@ -101,6 +97,11 @@ void fill_relay_field_stats(const call_report& report);
 void transport_fill_self_field_stats(const call_report& report, const pjmedia_rtcp_stat& audio);
 void transport_fill_peer_field_stats(const call_report& report, const pjmedia_rtcp_stat& audio);
 void fill_sfu_uplink_field_stats(const call_report& report);
+/// Columns for the share of the peer's packets that were lost, and of the own ones that the peer misses.
+struct loss_columns {
+    fs_column received, sent;
+};
+void fill_losses(const call_report& report, const pjmedia_rtcp_traffic& interval, const loss_columns& columns);
 
 // history_columns.cc
 

@@ -246,8 +246,6 @@ pj_status_t ko_call_save_field_stats_for_1_to_1_call(ko_call_ctx* ctx, ko_call_p
     stats->previous = *row;
     stats->has_same_streams = false;
 
-    pjmedia_rtcp_history_clear(self->media);
-    pjmedia_rtcp_history_clear(peer->media);
     if (ctx->media.transport_splitter)
         pjmedia_transport_splitter_reset_send_stats(ctx->media.transport_splitter);
     const ko_mutex_guard lock(ko_call_engine().conf_mutex);

@@ -101,10 +101,6 @@ double segment_value(field_stat_segment_kind kind, double current, double previo
             if (!has_start)
                 return current;
             return end != start ? (current * end - previous * start) / (end - start) : FIELD_STAT_UNSET;
-        case kFsSegmentRunningAverage:
-            if (!has_start)
-                return current;
-            return end != 0 ? ((end - start) * current + previous * start) / end : FIELD_STAT_UNSET;
     }
     return FIELD_STAT_UNSET;
 }

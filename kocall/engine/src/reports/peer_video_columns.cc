@@ -102,9 +102,7 @@ void fill_traffic(const call_report& report, const peer_video& video)
         report.add(video_rx_rtcp_npsi, rtcp.rtcp.npsi.received);
         report.add(video_npsi_no_nack, rtcp.rtcp.npsi_without_nack);
     }
-    const losses_of_interval losses = get_losses(rtcp);
-    report.add_percent(video_tx_pkt_loss_pct, losses.told, losses.sent);
-    report.add_percent(video_rx_pkt_loss_pct, losses.received, losses.expected);
+    fill_losses(report, rtcp.interval, {.received = video_rx_pkt_loss_pct, .sent = video_tx_pkt_loss_pct});
 }
 
 // ---- the renderer ----
@@ -170,7 +168,7 @@ void fill_rates(const call_report& report, const peer_video& video)
     const pjmedia_vid_dec_stat& stat = video.stat.dec;
     if (stat.active_ms == 0)
         return;
-    report.add(video_rx_bitrate, bitrate(static_cast<double>(stat.bytes - stat.fec_bytes), stat.active_ms));
+    report.add(video_rx_bitrate, bitrate(video.rtcp.interval.payload_bytes, stat.active_ms));
     report.add(video_rx_fec_bitrate, bitrate(stat.fec_bytes, stat.active_ms));
     report.add(video_dec_avg_fps, 1000.0 * stat.decoded.count / stat.active_ms);
     report.add(video_render_avg_fps, 1000.0 * video.port.rendered / stat.active_ms);

@@ -140,9 +140,11 @@ void fill_sent(const call_report& report, const own_video& video, const stream_c
     if (!video.has_rtcp)
         return;
     const pjmedia_rtcp_sent& sent = video.rtcp.sent;
+    const pjmedia_rtcp_traffic& interval = video.rtcp.interval;
     report.add(columns.total_bytes, static_cast<double>(sent.octets));
     report.add(columns.packets, sent.packets);
-    report.add_percent(columns.error_pct, sent.errors, double{1} * sent.packets + sent.errors);
+    report.add_percent(columns.error_pct, interval.send_errors,
+                       double{1} * interval.packets_sent + interval.send_errors);
     report.add(columns.pli, video.rtcp.rtcp.pli.received);
     if (video.active_ms >= SHORTEST_MS)
         report.add(columns.max_bitrate, sent.peak_rate);
@@ -191,9 +193,9 @@ void fill_feedback(const call_report& report, const own_video& video)
         report.add(video_tx_rtcp_rpsi, rtcp.rpsi.received);
     if (params.strm_param.npsi_enabled)
         report.add(video_tx_rtcp_npsi, rtcp.npsi.received);
-    if (report.active_ms != 0) {
-        report.add(tx_tp_fb_bitrate, bitrate(rtcp.transport_feedback_bytes_sent, report.active_ms));
-        report.add(rx_tp_fb_bitrate, bitrate(rtcp.transport_feedback_bytes_received, report.active_ms));
+    if (const uint32_t msec = pj_elapsed_msec(&video.rtcp.interval_start, &report.now); msec != 0) {
+        report.add(tx_tp_fb_bitrate, bitrate(video.rtcp.interval.feedback_bytes_sent, msec));
+        report.add(rx_tp_fb_bitrate, bitrate(video.rtcp.interval.feedback_bytes_received, msec));
     }
 }
 

@@ -288,9 +288,8 @@ void fill_srtp_rx(const call_report& report)
     transport_srtp_stats stats;
     pjmedia_transport_srtp_get_stats(srtp, &stats);
     const uint32_t rejected = stats.rx_packets - stats.rx_accepted_packets;
-    if (report.segment_ms != 0)
-        report.add(transport_srtp_rx_rejected_bitrate,
-                   bitrate(stats.rx_bytes - stats.rx_accepted_bytes, report.segment_ms));
+    if (const uint32_t msec = pj_elapsed_msec(&stats.start, &report.now); msec != 0)
+        report.add(transport_srtp_rx_rejected_bitrate, bitrate(stats.rx_bytes - stats.rx_accepted_bytes, msec));
     report.add(transport_srtp_rx_rejected_pkt_cnt, rejected);
     report.add(transport_srtp_rx_rejected_dup_pkt_cnt, stats.rx_duplicates);
     report.add(transport_srtp_rx_max_pkt_size, stats.rx_max_packet);
@@ -365,16 +364,11 @@ void fill_jitter(const call_report& report, const pjmedia_rtcp_stat& audio)
 
 }  // namespace
 
-losses_of_interval get_losses(const pjmedia_rtcp_stat& stat)
+void fill_losses(const call_report& report, const pjmedia_rtcp_traffic& interval, const loss_columns& columns)
 {
-    const pjmedia_rtcp_interval_start& start = stat.interval_start;
-    const auto growth = [](uint32_t now, uint32_t before) { return now > before ? double{1} * (now - before) : 0; };
-    const double lost = growth(stat.rx.lost, start.lost);
-    const double sent = growth(stat.sent.packets + stat.sent.errors, start.packets_sent);
-    return {.received = lost,
-            .expected = lost + growth(stat.rx.packets, start.packets),
-            .told = std::min(growth(stat.tx.lost, start.told_lost), sent),
-            .sent = sent};
+    const double sent = double{1} * interval.packets_sent + interval.send_errors;
+    report.add_percent(columns.received, interval.lost, double{1} * interval.lost + interval.packets);
+    report.add_percent(columns.sent, std::min<double>(interval.told_lost, sent), sent);  // told of earlier ones, too
 }
 
 void fill_simulcast_switch_field_stats(const call_report& report)
@@ -415,9 +409,11 @@ void transport_fill_self_field_stats(const call_report& report, const pjmedia_rt
     const auto receiving = static_cast<transport_type>(transport_type_of(report, false));
     if (sending != TRANSPORT_TYPE_NONE)
         report.add(call_transport, combine_transport_types(&sending, &receiving));
-    report.add_percent(call_tx_pkt_error_pct, audio.sent.errors, double{1} * audio.sent.packets + audio.sent.errors);
-    if (report.audio_active_ms != 0)
-        report.add(call_tx_avg_bitrate, bitrate(static_cast<double>(audio.sent.octets), report.audio_active_ms));
+    const pjmedia_rtcp_traffic& interval = audio.interval;
+    report.add_percent(call_tx_pkt_error_pct, interval.send_errors,
+                       double{1} * interval.packets_sent + interval.send_errors);
+    if (const uint32_t msec = pj_elapsed_msec(&audio.interval_start, &report.now); msec > report.audio_stopped_ms)
+        report.add(call_tx_avg_bitrate, bitrate(interval.octets_sent, msec - report.audio_stopped_ms));
     report.add(hbh_key_inconsistency_cnt, ctx.relays.hbh_key_mismatches);
     fill_srtp_tx(report);
     if (!ctx.media.transport)
@@ -427,9 +423,9 @@ void transport_fill_self_field_stats(const call_report& report, const pjmedia_rt
     if (sending != TRANSPORT_TYPE_NONE)
         fill_socket(report, stats);
     if (report.audio_active_ms != 0)
-        report.add(tx_total_bitrate, bitrate(static_cast<double>(stats.traffic.tx_bytes), report.audio_active_ms));
+        report.add(tx_total_bitrate, bitrate(stats.traffic.tx_bytes, report.audio_active_ms));
     if (report.active_ms != 0)
-        report.add(rx_total_bitrate, bitrate(static_cast<double>(stats.traffic.rx_bytes), report.active_ms));
+        report.add(rx_total_bitrate, bitrate(stats.traffic.rx_bytes, report.active_ms));
     if (ctx.group.is_group_call)
         report.add(network_failover_triggered_count, stats.relays.failovers);
 }
@@ -437,16 +433,13 @@ void transport_fill_self_field_stats(const call_report& report, const pjmedia_rt
 void transport_fill_peer_field_stats(const call_report& report, const pjmedia_rtcp_stat& audio)
 {
     fill_srtp_rx(report);
-    const pjmedia_rtcp_interval_start& start = audio.interval_start;
-    if (const uint32_t msec = pj_elapsed_msec(&start.time, &report.now); msec != 0)
-        report.add(call_rx_avg_bitrate, bitrate(static_cast<double>(audio.rx.bytes - start.bytes), msec));
+    if (const uint32_t msec = pj_elapsed_msec(&audio.interval_start, &report.now); msec != 0)
+        report.add(call_rx_avg_bitrate, bitrate(audio.interval.bytes, msec));
     add_times(report, audio.rx.loss_period.interval, call_rx_min_loss_period, call_rx_avg_loss_period,
               call_rx_max_loss_period);
     add_times(report, audio.tx.loss_period.interval, call_tx_min_loss_period, call_tx_avg_loss_period,
               call_tx_max_loss_period);
-    const losses_of_interval losses = get_losses(audio);
-    report.add_percent(call_rx_pkt_loss_pct, losses.received, losses.expected);
-    report.add_percent(call_tx_pkt_loss_pct, losses.told, losses.sent);
+    fill_losses(report, audio.interval, {.received = call_rx_pkt_loss_pct, .sent = call_tx_pkt_loss_pct});
 
     if (ko_trov_mcs* const session = session_of(report))
         fill_peer_link(report, session);

@@ -48,7 +48,8 @@ bool count_packets(ko_call_participant* participant, packet_counts* counts)
         PJ_LOG(1, SENDER, "Error: can not obtain stream stats for %s", participant->log_text);
         return false;
     }
-    counts->now = participant->info.is_self ? stat.sent.packets : stat.rx.packets;
+    counts->now =
+        participant->info.is_self ? stat.sent.packets : participant->media->earlier_rx_audio_packets + stat.rx.packets;
     counts->before = std::exchange(participant->packet_count, counts->now);
     return true;
 }

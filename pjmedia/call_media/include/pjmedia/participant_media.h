@@ -10,7 +10,6 @@
 struct ko_vid_rate_control;
 struct ko_vid_rc_params;
 struct pjmedia_stream;
-struct pjmedia_stream_stat;
 struct pjmedia_vid_dev_param;
 struct pjmedia_vid_port;
 struct pjmedia_vid_stream;
@@ -52,11 +51,12 @@ struct participant_media {
     // Sound
 
     pjmedia_stream* audio_stream = nullptr;
-    bool audio_created = false;   ///< its port is on the conference bridge
-    bool audio_started = false;   ///< connected there and started
-    int32_t conf_slot = -1;       ///< -1: not on the bridge
-    rbwe* receive_bwe = nullptr;  ///< peers only: estimates what comes in
-    pjmedia_stream_stat* carried_audio_stat = nullptr;
+    bool audio_created = false;             ///< its port is on the conference bridge
+    bool audio_started = false;             ///< connected there and started
+    int32_t conf_slot = -1;                 ///< -1: not on the bridge
+    rbwe* receive_bwe = nullptr;            ///< peers only: estimates what comes in
+    uint32_t earlier_rx_audio_packets = 0;  ///< of the streams before this one
+    uint16_t last_tx_audio_seq[3] = {};     ///< from which the next one goes on; see pjmedia_stream_stat
 
     // Pictures
 
@@ -81,7 +81,3 @@ struct participant_media {
     size_t peers_video_disabled = 0;  ///< self only: peers that don't take the own video
     int32_t srtp_option = 0;
 };
-
-/// Clears what the participant's streams counted, once a report of statistics has taken it. The sequence numbers from
-/// which new streams go on stay.
-void pjmedia_rtcp_history_clear(participant_media* media);

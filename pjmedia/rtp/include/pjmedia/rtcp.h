@@ -273,20 +273,24 @@ struct pjmedia_rtcp_packet_stat {
     pjmedia_rtcp_npsi last_npsi_received;
 };
 
-/// How far the counters were when an interval of statistics began.
-struct pjmedia_rtcp_interval_start {
-    pj_timestamp time;
-    uint32_t packets_sent = 0;  ///< or failed
-    uint32_t told_lost = 0;
+/// What was counted until a moment, or between two of them.
+struct pjmedia_rtcp_traffic {
+    uint32_t packets_sent = 0;
+    uint32_t send_errors = 0;
+    uint64_t octets_sent = 0;
+    uint32_t told_lost = 0;  ///< own packets that the peer misses
+    uint32_t feedback_bytes_sent = 0;
+    uint32_t feedback_bytes_received = 0;
     uint32_t packets = 0;  ///< received, like the rest
-    uint32_t lost = 0;
+    uint32_t lost = 0;     ///< also those that may still come
     uint64_t bytes = 0;
+    uint64_t payload_bytes = 0;
 };
 
 struct pjmedia_rtcp_stat {
     pj_time_val start_time;
     pj_timestamp start;
-    pjmedia_rtcp_interval_start interval_start;
+    pj_timestamp interval_start;
     pjmedia_rtt_stat rtt;  ///< from report blocks
     uint32_t lsr_ms = 0;
     pjmedia_rtcp_tx_stat tx;
@@ -294,7 +298,11 @@ struct pjmedia_rtcp_stat {
     pjmedia_rtcp_rx_stat rx;
     pjmedia_rtcp_peer_stat peer;
     pjmedia_rtcp_packet_stat rtcp;
-    pjmedia_rtcp_sent sent;  ///< filled only in copies that the queries hand out
+
+    // Filled only in copies that the queries hand out.
+
+    pjmedia_rtcp_sent sent;
+    pjmedia_rtcp_traffic interval;  ///< since `interval_start`
 };
 
 // ---- sessions ----
@@ -423,6 +431,8 @@ struct pjmedia_rtcp_session {
     uint32_t transit = 0;
     uint32_t jitter = 0;  ///< RTP units, times 16
     pjmedia_loss_ring loss_ring;
+    uint32_t lost_in_outages = 0;            ///< sound that the ring is too short for
+    pjmedia_rtcp_traffic at_interval_start;  ///< of the statistics
     bool initial_window_over = false;
     pj_timestamp rate_interval_start;  ///< of the receive rate
     uint64_t rate_interval_bytes = 0;

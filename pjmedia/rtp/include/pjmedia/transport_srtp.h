@@ -105,12 +105,13 @@ pj_status_t pjmedia_transport_srtp_update_trov_roc(pjmedia_transport* transport,
 // ---- statistics ----
 
 struct transport_srtp_stats {
+    pj_timestamp start;  ///< since then it is counted
     uint32_t rx_packets = 0;
     uint32_t rx_bytes = 0;
     uint32_t rx_max_packet = 0;        ///< bytes
     uint32_t rx_accepted_packets = 0;  ///< unprotected
     uint32_t rx_accepted_bytes = 0;
-    pj_timestamp rx_last_accepted;  ///< 0: never
+    pj_timestamp rx_last_accepted = {};  ///< 0: never
     uint32_t rx_duplicates = 0;
     uint32_t rtcp_rejected = 0;
     uint32_t tx_packets = 0;

@@ -34,7 +34,7 @@ void pjmedia_transport_srtp_reset_stats(pjmedia_transport* transport)
 {
     transport_srtp* srtp = srtp_of(transport);
     const pj_mutex_guard lock(srtp->lock);
-    srtp->stats = {.rx_last_accepted = srtp->stats.rx_last_accepted};
+    srtp->stats = {.start = pj_now(), .rx_last_accepted = srtp->stats.rx_last_accepted};
     srtp->hbh_counters = {};
 }
 

@@ -43,7 +43,7 @@ struct transport_srtp : pjmedia_transport {
     pjmedia_transport_user user;  ///< the first that attached
     int32_t attach_count = 0;
 
-    transport_srtp_stats stats;
+    transport_srtp_stats stats = {.start = pj_now()};
     srtcp_counters hbh_counters;
     uint32_t srtcp_rejected = 0;  ///< of the peers
     uint32_t unknown_ssrcs = 0;

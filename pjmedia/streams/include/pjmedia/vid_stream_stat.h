@@ -91,9 +91,9 @@ struct pjmedia_vid_enc_stat {
     running_stat all_ltrp_size;   ///< bytes of pictures during that time
     pjmedia_vid_screen_stat screen;
     uint32_t packets = 0;
-    uint32_t bytes = 0;  ///< of payload
+    uint64_t bytes = 0;  ///< of payload
     uint32_t fec_packets = 0;
-    uint32_t fec_bytes = 0;
+    uint64_t fec_bytes = 0;
     uint32_t piggybacked_bytes = 0;  ///< sound that went along
 
     uint32_t key_frame_requests = 0;
@@ -146,7 +146,7 @@ struct pjmedia_vid_dec_stat {
     uint32_t ltrp_errors = 0;             ///< of these, pictures that could not be decoded
     running_stat ltrp_delay_ms;           ///< from the request to the picture
     uint32_t key_frames_before_ltrp = 0;  ///< that came first after a request
-    uint32_t bytes = 0;                   ///< of payload that came, error correction included
+    uint64_t bytes = 0;                   ///< of payload that came, error correction included
     uint32_t initial_bytes[4] = {};       ///< the same in the stream's first 2, 4, 8 and 16 s
     pj_timestamp first_packet_at;         ///< 0: not yet
     uint32_t codec_switches = 0;
@@ -170,7 +170,7 @@ struct pjmedia_vid_dec_stat {
     uint32_t answers = 0;    ///< of them that came
     uint32_t recovered = 0;  ///< packets that error correction rebuilt
     uint32_t fec_packets = 0;
-    uint32_t fec_bytes = 0;
+    uint64_t fec_bytes = 0;
 
     uint32_t decode_pauses = 0;  ///< of 5 seconds and more
     running_stat decode_pause_ms;

@@ -78,12 +78,6 @@ void add_carried(const pjmedia_rtcp_stat& carried, pjmedia_rtcp_stat* stat)
     stat->rx.payload_bytes += carried.rx.payload_bytes;
     stat->rx.lost += carried.rx.lost;
     stat->rx.discarded += carried.rx.discarded;
-    // The present interval is that of this stream.
-    pjmedia_rtcp_interval_start& start = stat->interval_start;
-    start.told_lost += carried.tx.lost;
-    start.packets += carried.rx.packets;
-    start.lost += carried.rx.lost;
-    start.bytes += carried.rx.bytes;
     const pjmedia_rtcp_packet_stat& before = carried.rtcp;
     for (const auto kind :
          {&pjmedia_rtcp_packet_stat::pli, &pjmedia_rtcp_packet_stat::fir, &pjmedia_rtcp_packet_stat::rpsi,
