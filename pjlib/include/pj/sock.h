@@ -29,13 +29,14 @@ enum pj_option_level : uint16_t {
 
 /// Options, each with its level. All values are 32-bit integers.
 enum pj_socket_option : uint16_t {
-    PJ_SO_REUSEADDR = 4,       ///< PJ_SOL_SOCKET
-    PJ_SO_SNDBUF = 0x1001,     ///< PJ_SOL_SOCKET, bytes
-    PJ_SO_RCVBUF = 0x1002,     ///< PJ_SOL_SOCKET, bytes
-    PJ_SO_TYPE = 0x1008,       ///< PJ_SOL_SOCKET, read only: pj_socket_type
-    PJ_TCP_NODELAY = 1,        ///< PJ_SOL_TCP
-    PJ_TCP_USER_TIMEOUT = 18,  ///< PJ_SOL_TCP, ms: so long may data be without an answer
-    PJ_IPV6_V6ONLY = 27,       ///< PJ_SOL_IPV6
+    PJ_SO_REUSEADDR = 4,        ///< PJ_SOL_SOCKET
+    PJ_SO_SNDBUF = 0x1001,      ///< PJ_SOL_SOCKET, bytes
+    PJ_SO_RCVBUF = 0x1002,      ///< PJ_SOL_SOCKET, bytes
+    PJ_SO_TYPE = 0x1008,        ///< PJ_SOL_SOCKET, read only: pj_socket_type
+    PJ_TCP_NODELAY = 1,         ///< PJ_SOL_TCP
+    PJ_TCP_USER_TIMEOUT = 18,   ///< PJ_SOL_TCP, ms: so long may data be without an answer
+    PJ_TCP_NOTSENT_LOWAT = 25,  ///< PJ_SOL_TCP, bytes: so much may wait in the system
+    PJ_IPV6_V6ONLY = 27,        ///< PJ_SOL_IPV6
 };
 
 /// Makes a blocking socket that child processes do not inherit. IPv6 sockets carry IPv6 only until

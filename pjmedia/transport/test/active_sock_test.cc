@@ -321,6 +321,8 @@ TEST_F(ActiveSock, WhatASlowConnectionTakesArrivesWholeAndInOrder)
             server.accept();
     }
     EXPECT_GE(sent, config_.num_tcp_tunnel_buffer_slots - 1);
+    let_time_pass(std::chrono::milliseconds(500));
+    EXPECT_GE(ko_transport_active_sock_get_wait_ms(client.sock, loopback(server.port)), 500U);
     for (uint32_t i = 0; i < sent; i++) {
         const datagram frame = server.receive(2 + data.size());
         ASSERT_EQ(frame.size(), 2 + data.size());

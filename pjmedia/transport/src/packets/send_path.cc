@@ -211,6 +211,8 @@ pj_status_t send_to_relay(transport_p2p* transport, const outgoing_packet& packe
         PJ_LOG(1, SENDER, "num_conns == 0 while sending packets over relay");
         return PJ_EBUG;
     }
+    if (packet.is_video && !packet.is_rtcp && ko_transport_is_congested(transport, route.protocol, route.relay_address))
+        return PJ_EBUSY;
     ko_send_slot* slot = ko_transport_get_send_slot(transport);
     if (!slot)
         return PJ_EBUSY;

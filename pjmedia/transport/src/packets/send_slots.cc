@@ -132,6 +132,14 @@ pj_status_t ko_transport_send_packet(transport_p2p* transport, size_t connection
     return status;
 }
 
+bool ko_transport_is_congested(transport_p2p* transport, int32_t protocol, const pj_sockaddr& destination)
+{
+    constexpr uint32_t LONGEST_WAIT_MS = 200;
+    const pj_mutex_guard lock(transport->send_mutex);
+    ko_transport_active_sock* sock = transport->connections[0].sockets[protocol];
+    return sock && ko_transport_active_sock_get_wait_ms(sock, as_seen_by(sock, destination)) > LONGEST_WAIT_MS;
+}
+
 size_t ko_packet_overhead(const pj_sockaddr& destination)
 {
     constexpr size_t udp = 8;

@@ -31,6 +31,9 @@ void ko_transport_release_send_slot(transport_p2p* transport, ko_send_slot* slot
 pj_status_t ko_transport_send_packet(transport_p2p* transport, size_t connection, int32_t protocol, ko_send_slot* slot,
                                      size_t length, const pj_sockaddr& destination);
 
+/// Whether the way is so slow that pictures would hold up the sound behind them.
+bool ko_transport_is_congested(transport_p2p* transport, int32_t protocol, const pj_sockaddr& destination);
+
 /// What IP and UDP put in front of a datagram to that address.
 size_t ko_packet_overhead(const pj_sockaddr& destination);
 /// Counts a datagram that was sent, with its overhead: here and for the limit of cellular data.

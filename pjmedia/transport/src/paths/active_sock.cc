@@ -71,6 +71,10 @@ pj_status_t ko_create_active_sock_connection_with_qos_and_type(const ko_transpor
     constexpr int32_t ON = 1;
     if (is_tcp && pj_sock_setsockopt(*sock, PJ_SOL_TCP, PJ_TCP_NODELAY, &ON, sizeof ON) != PJ_SUCCESS)
         PJ_LOG(2, SENDER, "Warning: TCP_NODELAY setting failed");
+    // What the system has taken holds up all that comes later.
+    constexpr int32_t MOST_UNSENT = 8192;
+    if (is_tcp && pj_sock_setsockopt(*sock, PJ_SOL_TCP, PJ_TCP_NOTSENT_LOWAT, &MOST_UNSENT, sizeof MOST_UNSENT))
+        PJ_LOG(2, SENDER, "Warning: TCP_NOTSENT_LOWAT setting failed");
     return PJ_SUCCESS;
 }
 
@@ -183,6 +187,11 @@ void ko_transport_active_sock_close(ko_transport_active_sock* sock)
     if (sock->tcp)
         ko_tcp_tunnel_close(sock->tcp);
     pjmedia_endpt_release_pool(sock->setting.endpoint, sock->pool);
+}
+
+uint32_t ko_transport_active_sock_get_wait_ms(ko_transport_active_sock* sock, const pj_sockaddr& destination)
+{
+    return sock && sock->tcp ? ko_tcp_tunnel_get_wait_ms(sock->tcp, destination) : 0;
 }
 
 pj_status_t ko_transport_active_sock_send(ko_transport_active_sock* sock, pj_ioqueue_op_key_t* op_key, const void* data,

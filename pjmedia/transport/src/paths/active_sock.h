@@ -45,6 +45,9 @@ void ko_transport_active_sock_close(ko_transport_active_sock* sock);
 pj_status_t ko_transport_active_sock_send(ko_transport_active_sock* sock, pj_ioqueue_op_key_t* op_key, const void* data,
                                           size_t size, const pj_sockaddr& destination);
 
+/// How long the next datagram to that place has been waiting for the connection. Over UDP none waits here.
+uint32_t ko_transport_active_sock_get_wait_ms(ko_transport_active_sock* sock, const pj_sockaddr& destination);
+
 void* ko_transport_active_sock_get_user_data(const ko_transport_active_sock* sock);
 ko_transport_protocol ko_transport_active_sock_get_protocol(const ko_transport_active_sock* sock);
 /// With the port that it got. TCP: as it was set.

@@ -41,4 +41,5 @@ pj_status_t ko_tcp_tunnel_create(ko_transport_active_sock* owner, ko_tcp_tunnel*
 void ko_tcp_tunnel_close(ko_tcp_tunnel* tunnel);
 pj_status_t ko_tcp_tunnel_send(ko_tcp_tunnel* tunnel, std::span<const uint8_t> datagram,
                                const pj_sockaddr& destination);
+uint32_t ko_tcp_tunnel_get_wait_ms(ko_tcp_tunnel* tunnel, const pj_sockaddr& destination);
 void ko_tcp_tunnel_get_stats(ko_tcp_tunnel* tunnel, ko_transport_active_sock_stats* out);

@@ -439,12 +439,20 @@ pj_status_t open_link(ko_tcp_connection* connection)
 
 // ---- places ----
 
-/// The connection to that relay. A new one takes the place that was idle longest: relays come and go.
+/// None when there was nothing to send there yet.
 ko_tcp_connection* find_connection(ko_tcp_tunnel* tunnel, const pj_sockaddr& remote)
 {
     for (ko_tcp_connection& connection : tunnel->connections)
         if (connection.remote.family == remote.family && pj_sockaddr_cmp(&connection.remote, &remote) == 0)
             return &connection;
+    return nullptr;
+}
+
+/// A new one takes the place that was idle longest: relays come and go.
+ko_tcp_connection* find_or_add_connection(ko_tcp_tunnel* tunnel, const pj_sockaddr& remote)
+{
+    if (ko_tcp_connection* connection = find_connection(tunnel, remote))
+        return connection;
     ko_tcp_connection* place =
         &*std::ranges::min_element(tunnel->connections, {}, [](const ko_tcp_connection& c) { return c.last_used.u64; });
     PJ_LOG(4, SENDER, "Start new TCP connection");
@@ -489,7 +497,7 @@ void ko_tcp_tunnel_close(ko_tcp_tunnel* tunnel)
 pj_status_t ko_tcp_tunnel_send(ko_tcp_tunnel* tunnel, std::span<const uint8_t> datagram, const pj_sockaddr& destination)
 {
     const std::lock_guard lock(tunnel->mutex);
-    ko_tcp_connection* connection = find_connection(tunnel, destination);
+    ko_tcp_connection* connection = find_or_add_connection(tunnel, destination);
     connection->last_used = pj_now();
     if (!connection->link)
         if (const pj_status_t status = ko_transport_active_sock_connect(connection))
@@ -497,6 +505,13 @@ pj_status_t ko_tcp_tunnel_send(ko_tcp_tunnel* tunnel, std::span<const uint8_t> d
     if (const pj_status_t status = queue_frame(connection, datagram))
         return status;
     return connection->is_connecting ? PJ_SUCCESS : flush_all_queued_data(connection);
+}
+
+uint32_t ko_tcp_tunnel_get_wait_ms(ko_tcp_tunnel* tunnel, const pj_sockaddr& destination)
+{
+    const std::lock_guard lock(tunnel->mutex);
+    const ko_tcp_connection* connection = find_connection(tunnel, destination);
+    return connection && connection->count > 0 ? pj_msec_since(connection->slots[connection->first].queued) : 0;
 }
 
 void ko_tcp_tunnel_get_stats(ko_tcp_tunnel* tunnel, ko_transport_active_sock_stats* out)
