@@ -221,8 +221,8 @@ pj_status_t handle_peer_video_request_upgrade(ko_call_ctx* ctx, ko_call_particip
     }
     if (own == kVideoStateUpgradeRequest) {
         PJ_LOG(3, SENDER, "ko_call_video_upgrade both sides try to upgrade to video call");
-        peer->info.video_state =
-            kVideoStateUpgradeRequest;  // it gets an answer, should the own wish not have reached it
+        // So it gets an answer, should the own wish not have reached it.
+        peer->info.video_state = kVideoStateUpgradeRequest;
         return do_video_upgrade(ctx);
     }
     return ask_user(ctx, peer);
