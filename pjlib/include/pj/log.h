@@ -61,8 +61,8 @@ bool pj_log_is_suspended();
 /// The writer at start: prints to standard output.
 void pj_log_write_stdout(int level, const char* text, int length);
 
-/// The log core: builds one line of at most 3,999 bytes without taking a lock or memory. Of lines with one format, a
-/// hundred a minute are written, and the others counted.
+/// The log core: builds one line of at most 3,999 bytes without taking a lock or memory. Of a flood of lines with one
+/// format most are only counted.
 void pj_log(const char* sender, int level, const char* format, va_list args);
 
 [[gnu::format(printf, 2, 3)]] void pj_log_1(const char* sender, const char* format, ...);

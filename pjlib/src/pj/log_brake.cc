@@ -11,6 +11,7 @@
 namespace {
 
 constexpr auto relaxed = std::memory_order_relaxed;
+constexpr uint32_t UNUSED_SEC = 600;
 
 uint32_t seconds_now()
 {
@@ -31,13 +32,14 @@ log_brake::kind* log_brake::find(uintptr_t name, uint32_t now)
     if (known != places.end())
         return known;
     const auto free = std::ranges::find_if(places, [&](const kind& each) {
-        return each.name.load(relaxed) == 0 || now - each.since.load(relaxed) >= 2 * PERIOD_SEC;
+        return each.name.load(relaxed) == 0 || now - each.since.load(relaxed) >= UNUSED_SEC;
     });
     if (free == places.end())
         return nullptr;
     free->name.store(name, relaxed);
     free->since.store(now, relaxed);
     free->count.store(0, relaxed);
+    free->left_out.store(0, relaxed);
     return free;
 }
 
@@ -50,9 +52,15 @@ log_brake::verdict log_brake::look_at(const char* sender, const char* format)
     if (!lines)
         return {};
     uint32_t since = lines->since.load(relaxed);
-    if (now - since >= PERIOD_SEC && lines->since.compare_exchange_strong(since, now, relaxed)) {
-        const uint32_t before = lines->count.exchange(1, relaxed);
-        return {true, before > MOST_ALIKE ? before - MOST_ALIKE : 0};
+    if (now != since && lines->since.compare_exchange_strong(since, now, relaxed)) {
+        const uint64_t forgotten = uint64_t{now - since} * MOST_PER_SECOND;
+        const uint32_t before = lines->count.load(relaxed);
+        lines->count.store(before > forgotten ? static_cast<uint32_t>(before - forgotten) : 0, relaxed);
     }
-    return {lines->count.fetch_add(1, relaxed) < MOST_ALIKE, 0};
+    if (lines->count.load(relaxed) >= MOST_ALIKE) {
+        lines->left_out.fetch_add(1, relaxed);
+        return {false, 0};
+    }
+    const bool is_calm = lines->count.fetch_add(1, relaxed) < MOST_ALIKE / 2;
+    return {true, is_calm ? lines->left_out.exchange(0, relaxed) : 0};
 }

@@ -5,16 +5,17 @@
 #include <atomic>
 #include <cstdint>
 
-/// Lines are alike when they have their sender and their format in common. Within a minute so many of a kind are
-/// written; the others are counted. Takes neither a lock nor memory, so threads that meet in a kind may miscount a bit.
+/// Lines are alike when they have their sender and their format in common. Of a kind, so many may come at once, and so
+/// many a second for as long as it lasts; the others are counted. Takes neither a lock nor memory, so threads that meet
+/// in a kind may miscount a bit.
 class log_brake {
 public:
     static constexpr uint32_t MOST_ALIKE = 100;
-    static constexpr uint32_t PERIOD_SEC = 60;
+    static constexpr uint32_t MOST_PER_SECOND = 3;
 
     struct verdict {
         bool is_written = true;
-        uint32_t left_out = 0;  ///< of that kind, in the minute before: told with the first line of the next one
+        uint32_t left_out = 0;  ///< of that kind: told once the flood is over
     };
     verdict look_at(const char* sender, const char* format);
 
@@ -22,7 +23,8 @@ private:
     struct kind {
         std::atomic<uintptr_t> name{0};  ///< 0: not used yet
         std::atomic<uint32_t> since{0};  ///< seconds on the engine's clock
-        std::atomic<uint32_t> count{0};
+        std::atomic<uint32_t> count{0};  ///< falls with time
+        std::atomic<uint32_t> left_out{0};
     };
     kind* find(uintptr_t name, uint32_t now);
 
