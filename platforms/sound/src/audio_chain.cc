@@ -101,9 +101,10 @@ std::shared_ptr<audio_device_facade> audio_chain::audio_chain_factory()
 
     audio_stats_handle_ = std::make_shared<mic_speaker_stats>();
     const auto counted = audio_driver_stats_decorator_create(audio_driver_create(system_), audio_stats_handle_);
-    const auto facade = std::make_shared<audio_device_facade>(
-        audio_driver_watchdog_decorator_create(manager_, counted, audio_stats_handle_),
-        manager_->get_device_for_call(DEVICE_AUDIO_CAPTURE), manager_->get_device_for_call(DEVICE_AUDIO_PLAYBACK));
+    const auto watched = audio_driver_watchdog_decorator_create(manager_, counted, audio_stats_handle_);
+    const auto facade = std::make_shared<audio_device_facade>(audio_driver_worker_decorator_create(watched),
+                                                              manager_->get_device_for_call(DEVICE_AUDIO_CAPTURE),
+                                                              manager_->get_device_for_call(DEVICE_AUDIO_PLAYBACK));
     audio_chain_handle_ = facade;
     return facade;
 }

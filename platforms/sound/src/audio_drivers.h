@@ -21,3 +21,8 @@ std::shared_ptr<audio_driver> audio_driver_stats_decorator_create(std::shared_pt
 std::shared_ptr<audio_driver> audio_driver_watchdog_decorator_create(std::shared_ptr<device_manager_base> manager,
                                                                      std::shared_ptr<audio_driver> inner,
                                                                      std::shared_ptr<mic_speaker_stats> stats);
+
+/// Has a thread of its own use the driver inside it: a sound server may take seconds, and whoever starts and stops the
+/// sound of a call holds the engine's mutexes. Its operations return at once, and always succeed. Any thread may use
+/// it.
+std::shared_ptr<audio_driver> audio_driver_worker_decorator_create(std::shared_ptr<audio_driver> inner);

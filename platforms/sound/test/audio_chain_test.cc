@@ -101,10 +101,10 @@ TEST_F(AudioChain, MovesWholeFramesBothWays)
     EXPECT_TRUE(happens_meanwhile([&] { return heard > 5 && asked > 5; }));
     EXPECT_EQ(microphone->stop(), 0);
     EXPECT_EQ(speaker->stop(), 0);
-    EXPECT_FALSE(sound->is_running("m1"));
     const int before = heard;
     sound->tick();
     EXPECT_EQ(heard, before);
+    EXPECT_TRUE(happens([&] { return !sound->is_running("m1"); }));
     EXPECT_THAT(sound->take_played(), testing::Contains(SOUND));
 }
 
@@ -211,8 +211,13 @@ TEST_F(AudioChain, SilenceTakesOverAtOnceWhenTheNewDeviceCantBeOpened)
     sound->refuse("m2", device_failure::IN_USE);
     const standing_clock clock;
     EXPECT_EQ(manager->set_selected_audio_devices("m2", "s1"), 0);
-    let_time_pass(20ms);
-    EXPECT_TRUE(happens([&] { return silent > 0; }));
+    auto passed = 0ms;
+    EXPECT_TRUE(happens([&] {
+        let_time_pass(20ms);
+        passed += 20ms;
+        return silent > 0;
+    }));
+    EXPECT_LT(passed, 2s) << "only the watchdog noticed";
 }
 
 TEST_F(AudioChain, WhatIsChosenBetweenCallsIsOpenedInTheNextOne)
