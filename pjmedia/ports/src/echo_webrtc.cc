@@ -35,7 +35,7 @@ struct echo_backend {
 
     // ---- for the capture thread ----
 
-    int64_t next_played = 0;  ///< the number of the block that goes with the next captured one
+    int64_t next_played = INT64_MIN / 2;  ///< the number of the block that goes with the next captured one
     /// Blocks that are played by then and go with later ones: devices come in bursts, so it is an average, once over a
     /// fifth of a second and once over five.
     float lead = 0;
@@ -162,6 +162,8 @@ void pair_blocks(echo_backend* backend)
     backend->missing += FEW * (static_cast<float>(next >= count) - backend->missing);
     if (backend->missing > 2 * FEW) {  // again and again, it wasn't played yet
         next--;
+        backend->lead++;
+        backend->usual_lead++;
         backend->missing = 0;
     }
     backend->lead += SOON * (static_cast<float>(count - next) - backend->lead);
