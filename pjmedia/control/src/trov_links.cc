@@ -144,6 +144,7 @@ void trov_add_loss(const ko_trov_mcs* session, float loss, trov_link_stats* link
 void trov_add_rtt(const ko_trov_mcs* session, int32_t rtt_ms, trov_rtt_stat* rtt)
 {
     running_stat_add(&rtt->all, rtt_ms);
+    running_stat_add(&rtt->segment, rtt_ms);
     update_rtt_ema(&rtt->average, rtt_ms, RTT_WEIGHT);
     update_rtt_min_ema(&rtt->min_average, rtt_ms, session->config.rtt_min_ema_alpha);
 }
@@ -152,6 +153,7 @@ void trov_update_peer_loss(ko_trov_mcs* session, trov_peer* peer)
 {
     const float loss = trov_combine_losses(session->stats.uplink.loss, peer->stat.downlink_loss);
     running_stat_add(&peer->stat.e2e_loss, trov_per_million(loss));
+    running_stat_add(&peer->stat.segment_e2e_loss, trov_per_million(loss));
     trov_add_loss(session, loss, &peer->stat.e2e_loss_average);
 }
 

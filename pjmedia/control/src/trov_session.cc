@@ -128,6 +128,16 @@ void ko_trov_mcs_reset_self_stats(ko_trov_mcs* session)
     }
 }
 
+namespace {
+
+void forget_all_but_last(running_stat* stat)
+{
+    if (stat->count > 0)
+        running_stat_add(stat, std::exchange(*stat, {}).last);
+}
+
+}  // namespace
+
 void ko_trov_mcs_begin_segment(ko_trov_mcs* session)
 {
     const pj_mutex_guard lock(session->mutex);
@@ -135,8 +145,15 @@ void ko_trov_mcs_begin_segment(ko_trov_mcs* session)
         sender_bwe_reset_stats(bwe);
     ko_trov_mcs_stats& stats = session->stats;
     stats.loss_imbalance = stats.rtt_imbalance = {};
-    for (trov_link_stats* link : {&stats.uplink, &stats.downlink})
-        link->initial_losses = link->initial_combined = {};
+    stats.rtt.segment = stats.combined_rtt = {};
+    stats.expected_packets = stats.received_packets = 0;
+    for (trov_link_stats* link : {&stats.uplink, &stats.downlink}) {
+        link->losses = link->initial_losses = link->initial_combined = {};
+        for (running_stat* estimate : {&link->sender, &link->remote, &link->combined})
+            forget_all_but_last(estimate);
+    }
+    for (trov_peer& peer : session->all_peers())
+        peer.stat.e2e_rtt.segment = peer.stat.segment_e2e_loss = {};
 }
 
 uint32_t trov_connected_ms(const ko_trov_mcs* session)

@@ -273,5 +273,6 @@ TEST_F(TrovSession, EstimatorsGoByPacketsAndReports)
 
     ko_trov_mcs_begin_segment(session_);
     EXPECT_EQ(stats().uplink.combined.last, 90'000) << "the call goes on";
+    EXPECT_EQ(stats().uplink.combined.max, 90'000) << "what was before isn't of this segment";
     EXPECT_EQ(stats().uplink.initial_combined.count, 0);
 }

@@ -321,7 +321,7 @@ void fill_peer_link(const call_report& report, ko_trov_mcs* session)
     trov_peer_network_stat peer;
     if (!ko_trov_sfu_get_peer_network_conn_stat(session, report.peer->info.device_raw_jid, &peer))
         return;
-    if (const running_stat& rtt = peer.e2e_rtt.all; rtt.max > 0) {
+    if (const running_stat& rtt = peer.e2e_rtt.segment; rtt.max > 0) {
         report.add(call_min_rtt, rtt.min);
         report.add(call_avg_rtt, rtt.mean);
         report.add(call_max_rtt, rtt.max);
@@ -366,8 +366,14 @@ void fill_jitter(const call_report& report, const pjmedia_rtcp_stat& audio)
 
 void fill_losses(const call_report& report, const pjmedia_rtcp_traffic& interval, const loss_columns& columns)
 {
-    const double sent = double{1} * interval.packets_sent + interval.send_errors;
     report.add_percent(columns.received, interval.lost, double{1} * interval.lost + interval.packets);
+    if (ko_trov_mcs* const session = session_of(report)) {
+        trov_peer_network_stat peer;
+        if (ko_trov_sfu_get_peer_network_conn_stat(session, report.peer->info.device_raw_jid, &peer))
+            add_loss(report, columns.sent, peer.segment_e2e_loss);
+        return;
+    }
+    const double sent = double{1} * interval.packets_sent + interval.send_errors;
     report.add_percent(columns.sent, std::min<double>(interval.told_lost, sent), sent);  // told of earlier ones, too
 }
 
@@ -472,7 +478,7 @@ void fill_sfu_uplink_field_stats(const call_report& report)
         report.add_percent(sfu_downlink_avg_pkt_loss_pct, stats.expected_packets - stats.received_packets,
                            stats.expected_packets);
     add_loss(report, sfu_downlink_init_pkt_loss_pct_3s, stats.downlink.initial_losses);
-    if (const running_stat& rtt = stats.rtt.all; rtt.max > 0) {
+    if (const running_stat& rtt = stats.rtt.segment; rtt.max > 0) {
         report.add(sfu_uplink_min_rtt, rtt.min);
         report.add(sfu_uplink_avg_rtt, rtt.mean);
         report.add(sfu_uplink_max_rtt, rtt.max);

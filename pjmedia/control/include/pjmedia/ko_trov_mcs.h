@@ -148,6 +148,7 @@ void ko_trov_mcs_get_link_stats_for_bwa(ko_trov_mcs* session, trov_participant_l
 /// Round-trip times in milliseconds. No average is 0 but without samples.
 struct trov_rtt_stat {
     running_stat all;
+    running_stat segment;  ///< of the statistics
     uint32_t average = 0;
     uint32_t min_average = 0;  ///< follows the low ones
 };
@@ -167,7 +168,8 @@ struct trov_peer_network_stat {
     trov_rtt_stat rtt;  ///< between the peer and the server
     // From this client to the peer, through the server.
     trov_rtt_stat e2e_rtt;
-    running_stat e2e_loss;  ///< per million
+    running_stat e2e_loss;          ///< per million
+    running_stat segment_e2e_loss;  ///< the same in the segment of statistics
     float e2e_loss_average = 0;
 };
 /// False for a peer that is not known.
