@@ -106,7 +106,7 @@ const CHANGES = [
     change: async ({ net, ben }) => net.block('direct', `iifname ${net.devicesOf(ben.user)} ip daddr != ${RELAYS} drop`),
   },
   {
-    name: 'translation', text: "the router's address translation begins anew", rules: NO_DIRECT_PATH,
+    name: 'translation', text: "the router's address translation begins anew", rules: NO_DIRECT_PATH, limit: 6,
     begin: ({ net, ben }) => net.move(ben.user, 'home'),
     change: async ({ net }) => net.restartTranslation(),
   },

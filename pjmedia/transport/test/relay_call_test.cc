@@ -340,7 +340,10 @@ TEST(RelayCall, TellsOnceThatNoRelayAnswersAndGoesOnAsking)
     ends.meet({&relay});
     ASSERT_TRUE(happens([&] { return ends.a.count(kRelayBindsFailed) == 1; }));
     EXPECT_EQ(ends.a.count(kRelayConnectionCreated), 0);
-    ASSERT_TRUE(happens([&] { return ends.a.transport->relays[0].binds[0].retries > 5; }));
+    ASSERT_TRUE(happens([&] {
+        const ko_mutex_guard lock(ends.a.transport->relay_api_mutex);
+        return ends.a.transport->relays[0].binds[0].retries > 5;
+    }));
     relay.tell("mood normal");
     EXPECT_TRUE(happens([&] { return ends.are_connected(); }));
     EXPECT_EQ(ends.a.count(kRelayBindsFailed), 1);

@@ -170,19 +170,18 @@ void update_absolute_rtt(transport_p2p* transport, size_t peer_index)
     peer.absolute_rtt_ms = rtt;
 }
 
-/// UDP, unless only TCP leads to the relay now. What was measured earlier says nothing about that.
-int32_t choose_protocol(const transport_p2p* transport, const transport_relay& relay)
-{
-    const bool is_udp_in_doubt = transport->protocol == kTransportProtocolUDP && relay.is_in_doubt();
-    if (relay.binds[kTransportProtocolUDP].is_bound && !is_udp_in_doubt)
-        return kTransportProtocolUDP;
-    return relay.binds[kTransportProtocolTCP].is_bound ? kTransportProtocolTCP : transport->protocol.load();
-}
-
+/// Packets go to that relay, over UDP unless only TCP leads there now. What was measured earlier says nothing about
+/// that.
 void use_relay(transport_p2p* transport, int32_t index)
 {
-    if (transport->options.tp.transport_protocol_policy == BOTH_PROTOCOLS)
-        set_best_transport_protocol(transport, choose_protocol(transport, transport->relays[index]));
+    const transport_relay& relay = transport->relays[index];
+    const bool is_udp_in_doubt = transport->protocol == kTransportProtocolUDP && relay.is_in_doubt();
+    if (transport->options.tp.transport_protocol_policy == BOTH_PROTOCOLS) {
+        if (relay.binds[kTransportProtocolUDP].is_bound && !is_udp_in_doubt)
+            set_best_transport_protocol(transport, kTransportProtocolUDP);
+        else if (relay.binds[kTransportProtocolTCP].is_bound)
+            set_best_transport_protocol(transport, kTransportProtocolTCP);
+    }
     set_elected_relay(transport, index);
 }
 
