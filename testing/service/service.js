@@ -287,22 +287,23 @@ class Service extends EventEmitter {
   /** `from` is a JID, `to` a device. An acknowledgement has the tag of what it answers. */
   deliver(way, from, to, stanza) {
     const [tag] = stanza;
+    const sent = Date.now();
     for (const delay of this.route({ way, tag, from, to, stanza })) {
       if (delay > 0)
-        setTimeout(() => this.handOver(way, from, to, stanza), delay);
+        setTimeout(() => this.handOver(way, from, to, stanza, sent), delay);
       else
-        this.handOver(way, from, to, stanza);
+        this.handOver(way, from, to, stanza, sent);
     }
   }
 
-  async handOver(way, from, to, stanza) {
+  async handOver(way, from, to, stanza, sent) {
     const host = this.hosts.get(to);
     if (!host)
       return;
     const [tag, attributes, content] = stanza;
     const message = way === 'ack'
       ? { type: tag, error: 0, peer_jid: from, ack: ['ack', null, content] }
-      : { peer_jid: from, epoch_msec: `${Date.now()}`, elapsed_msec: '0', payload: stanza };
+      : { peer_jid: from, epoch_msec: `${sent}`, elapsed_msec: `${Date.now() - sent}`, payload: stanza };
     // The caller is a contact, and the application was awake.
     const details = way === 'offer' ? [0, 0] : [];
     let status;

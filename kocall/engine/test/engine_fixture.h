@@ -276,10 +276,11 @@ protected:
         const ko_xmpp_msg_args args = message_args(pool, offer, sender);
         return ko_call_handle_incoming_xmpp_offer(&args, &extra);
     }
-    static pj_status_t receive_message(std::string_view message, std::string_view sender = PEER)
+    static pj_status_t receive_message(std::string_view message, std::string_view sender = PEER, uint64_t sent_msec = 0)
     {
         test_pool pool;
-        const ko_xmpp_msg_args args = message_args(pool, message, sender);
+        ko_xmpp_msg_args args = message_args(pool, message, sender);
+        args.epoch_msec = sent_msec;
         return ko_call_handle_incoming_xmpp_msg(&args);
     }
     static pj_status_t receive_receipt(std::string_view receipt, std::string_view sender = PEER)

@@ -480,6 +480,18 @@ TEST_F(GroupUpdate, ParticipantsTellAboutThemselves)
     EXPECT_EQ(count_events(KO_EVENT_MUTED_BY_PARTICIPANT), 1U);
 }
 
+TEST_F(GroupUpdate, TheLastWordOfAParticipantCountsInWhateverOrderStanzasCome)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(receive_message("<mute_v2 call-id='A' mute-state='0'/>", PEER, 2000), PJ_SUCCESS);
+    EXPECT_EQ(receive_message("<mute_v2 call-id='A' mute-state='1'/>", PEER, 1000), PJ_EIGNORED);
+    EXPECT_FALSE(participant_of("200")->info.is_muted);
+    EXPECT_EQ(receive_message("<mute_v2 call-id='A' mute-state='1'/>", "300@@", 1000), PJ_SUCCESS);
+    EXPECT_EQ(receive_message("<mute_v2 call-id='A' mute-state='1'/>", PEER, 3000), PJ_SUCCESS);
+    EXPECT_TRUE(participant_of("200")->info.is_muted);
+}
+
 TEST_F(GroupUpdate, SelfMayWaitForOthers)
 {
     settings.group_lonely_wait = 1;

@@ -58,6 +58,7 @@ struct call_message_header {
     const ko_jid* target_user_jid = nullptr;      ///< received: the sender's user; none for the server
     const ko_jid* target_device_jid = nullptr;    ///< received: the sender's device, device 0 for a user
     const ko_jid* call_creator = nullptr;         ///< the device that made the call
+    uint64_t sent_msec = 0;                       ///< received: when it was sent, since 1970; 0: not told
 };
 
 // ---- parts of several messages ----

@@ -45,6 +45,13 @@ struct early_rekey {
     int32_t key_version = 0;
 };
 
+/// When somebody sent what is known of him. Stanzas overtake each other: what he said before doesn't count any more.
+struct ko_told_times {
+    uint64_t video = 0;  ///< camera on, off or paused
+    uint64_t mute = 0;
+    uint64_t interruption = 0;
+};
+
 /// For how long a peer's video was wanted.
 struct ko_subscription_stat {
     ko_stopwatch subscribed;
@@ -72,6 +79,7 @@ struct ko_call_participant {
     offer_message* sent_offer = nullptr;   ///< there; goes out again at the time below, unless that is 0
     pj_timestamp offer_resend_time;
 
+    ko_told_times told_msec;
     bool has_hung_up = false;  ///< he told this device; the service hasn't yet
     pj_timestamp ring_start;
     pj_timestamp connected_time;

@@ -1,5 +1,7 @@
 /// What participants tell about themselves, and ask of others: sound, video, limits, a shared screen.
 
+#include <algorithm>
+
 #include <ko/call_api.h>
 #include <ko/voip_settings.h>
 #include <pj/log.h>
@@ -30,6 +32,23 @@ ko_call_participant* peer_of(const ko_call_ctx* ctx, const call_message_header& 
 {
     ko_call_participant* participant = call_find_participant(ctx, message.target_user_jid);
     return participant && !participant->info.is_self ? participant : nullptr;
+}
+
+/// `latest` is when the sender told the last thing of this kind.
+bool is_overtaken(const call_message_header& message, uint64_t* latest)
+{
+    if (message.sent_msec != 0 && message.sent_msec < *latest) {
+        PJ_LOG(3, SENDER, "ignore %s that was sent %u ms before the last one", call_message_type_name(message.type),
+               static_cast<uint32_t>(*latest - message.sent_msec));
+        return true;
+    }
+    *latest = std::max(*latest, message.sent_msec);
+    return false;
+}
+
+bool tells_camera(ko_video_state state)
+{
+    return state == kVideoStateEnabled || state == kVideoStatePaused || state == kVideoStateStopped;
 }
 
 // ---- sound ----
@@ -121,7 +140,8 @@ pj_status_t start_peer_screen_share(ko_call_ctx* ctx, ko_call_participant* share
 pj_status_t handle_mute(ko_call_ctx* ctx, const mute_message& message)
 {
     PJ_LOG(3, SENDER, "Handle MESSAGE Mute call_id: %s (muted: %d)", message.call_id, message.is_muted);
-    if (ko_call_participant* participant = peer_of(ctx, message))
+    ko_call_participant* participant = peer_of(ctx, message);
+    if (participant && !is_overtaken(message, &participant->told_msec.mute))
         set_muted(ctx, participant, message.is_muted);
     return PJ_SUCCESS;
 }
@@ -140,6 +160,8 @@ pj_status_t handle_mute_v2(ko_call_ctx* ctx, const mute_v2_message& message)
                message.mute_state);
         return pj_invalid_arg();
     }
+    if (is_overtaken(message, &participant->told_msec.mute))
+        return PJ_EIGNORED;
     handle_mute_report(ctx, participant, message.mute_state == 1);
     return PJ_SUCCESS;
 }
@@ -157,6 +179,9 @@ pj_status_t handle_notify(ko_call_ctx* ctx, const notify_message& message)
 pj_status_t handle_interruption(ko_call_ctx* ctx, const interruption_message& message)
 {
     PJ_LOG(3, SENDER, "Handle MESSAGE Interruption call_id: %s (interrupted: %d)", message.call_id, message.has_begun);
+    ko_call_participant* participant = peer_of(ctx, message);
+    if (participant && is_overtaken(message, &participant->told_msec.interruption))
+        return PJ_EIGNORED;
     return set_peer_interrupted(ctx, message.target_user_jid, message.has_begun, message.interruption_type);
 }
 
@@ -175,6 +200,8 @@ pj_status_t handle_video_state(ko_call_ctx* ctx, const video_state_message& mess
                SHOWN(message.target_user_jid));
         return PJ_ENOTFOUND;
     }
+    if (tells_camera(message.state) && is_overtaken(message, &participant->told_msec.video))
+        return PJ_EIGNORED;
     PJ_LOG(3, SENDER, "handle_video_state: %s video state %s -> %s", participant->log_text,
            ko_video_state_name(participant->info.video_state), ko_video_state_name(message.state));
     const ko_call_watch call(ctx);

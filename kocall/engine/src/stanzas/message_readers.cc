@@ -246,6 +246,7 @@ pj_status_t read_message(const ko_xmpp_msg_args& args, call_message_type type, r
         if (!call_message_header_init_from_jid(out->pool(), message, type, call_id, field_text(args.peer_jid_text),
                                                args.peer_jid, stanza.text("call-creator")))
             return PJ_EINVAL;
+        message->sent_msec = args.epoch_msec;
         return read_content({out->pool(), args, stanza}, message) ? PJ_SUCCESS : PJ_EINVAL;
     }
     return pj_invalid_arg(PJ_EBUG);
