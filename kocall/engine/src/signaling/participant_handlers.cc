@@ -202,6 +202,12 @@ pj_status_t handle_video_state(ko_call_ctx* ctx, const video_state_message& mess
     }
     if (tells_camera(message.state) && is_overtaken(message, &participant->told_msec.video))
         return PJ_EIGNORED;
+    // Who is new says so to all, perhaps before the service has told that he is there.
+    if (tells_camera(message.state) && call_is_group(ctx) && !participant_is_connected(participant)) {
+        if (ctx->video.is_enabled)
+            participant->info.video_state = message.state;
+        return PJ_SUCCESS;
+    }
     PJ_LOG(3, SENDER, "handle_video_state: %s video state %s -> %s", participant->log_text,
            ko_video_state_name(participant->info.video_state), ko_video_state_name(message.state));
     const ko_call_watch call(ctx);
