@@ -45,7 +45,7 @@ TEST_F(TwoEngines, AgreeOnVideo)
     ASSERT_TRUE(begin_call());
     if (is_caller()) {
         EXPECT_EQ(ko_call_video_request_upgrade(), PJ_SUCCESS);
-        ASSERT_TRUE(carry_until([] { return ctx()->video.is_enabled; }));
+        ASSERT_TRUE(carry_until([] { return call_get_self(ctx())->info.video_state == kVideoStateEnabled; }));
         EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
     } else {
         ASSERT_TRUE(carry_until([] {
