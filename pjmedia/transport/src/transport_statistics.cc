@@ -165,6 +165,7 @@ void ko_transport_reset_stats(transport_p2p* transport)
     transport->relay_state->anomalies = 0;
     transport->relay_state->other_elections = 0;
     std::ranges::fill(transport->family_choices, 0);
+    transport->family_choices[transport->relay_address_family == PJ_AF_INET6] = 1;  // it stays in use
     for (transport_peer& peer : std::span(transport->peers, transport->peer_count))
         peer.rx_from_current_relay = peer.rx_from_other_relay = peer.rx_without_relay = 0;
 }

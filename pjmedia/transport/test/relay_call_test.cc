@@ -10,6 +10,7 @@
 #include <testing/test_clock.h>
 
 #include "call_over_relays.h"
+#include "relays/relay_state.h"
 #include "transport_p2p_state.h"
 
 namespace {
@@ -175,8 +176,42 @@ TEST(RelayCall, AnotherRelayTakesOverFromASilentOne)
 
     const ko_transport_stats stats = ko_transport_get_stats(ends.a.transport);
     EXPECT_TRUE(stats.relays.is_bound && stats.relays.bound_ms && stats.relays.first_elected_ms);
-    EXPECT_GT(stats.relays.failovers + ko_transport_get_stats(ends.b.transport).relays.failovers, 0);
+    const ko_transport_relay_stats of_b = ko_transport_get_stats(ends.b.transport).relays;
+    EXPECT_GT(stats.relays.failovers + of_b.failovers, 0);
+    EXPECT_GT(stats.relays.resets.own_packets.count + stats.relays.resets.both.count + of_b.resets.own_packets.count +
+                  of_b.resets.both.count,
+              0)
+        << "how long it was silent";
     EXPECT_EQ(pj_sockaddr_get_port(&stats.relays.elected), next.udp_port);
+}
+
+/// The service chose the relay. It chooses another one when it learns that this one failed.
+TEST(RelayCall, TheServiceLearnsThatItsRelayFailed)
+{
+    relay_process relays[2];
+    two_ends ends;
+    ends.a.options.tp.relay_unresponsive_timeout = 600;
+    ends.a.options.tp.relay_unresponsive_reset_timeout = 300;
+    ends.a.options.tp.relay_ping_interval = 100;
+    ends.a.options.tp.relay_latency_batch_params.send_batched_relay_latencies = true;
+    ends.meet({&relays[0], &relays[1]});
+    transport_p2p* const transport = ends.a.transport;
+    {
+        const ko_mutex_guard lock(transport->relay_api_mutex);
+        transport->has_server_election = true;
+    }
+    ASSERT_TRUE(happens([&] { return transport->relays[0].is_allocated.load(); }));
+    ASSERT_EQ(ko_transport_p2p_handle_server_elected_relay(transport, transport->relays[0].addresses[0].primary),
+              PJ_SUCCESS);
+    ends.a.start_media();
+    transport_latency_batch batch;
+    ko_transport_take_batched_relay_latencies(transport, &batch);
+    EXPECT_EQ(batch.report_type, kReportServerElection);
+    relays[0].tell("mood silent");
+    ASSERT_TRUE(happens([&] { return ko_transport_get_stats(transport).relays.failovers > 0; }));
+    ASSERT_TRUE(happens([&] { return ko_transport_prepare_batched_relay_latencies(transport, true); }));
+    ko_transport_take_batched_relay_latencies(transport, &batch);
+    EXPECT_EQ(batch.report_type, kReportServerElectionAfterFailover);
 }
 
 TEST(RelayCall, TellsWhenAPeerComesThroughAnotherRelay)
@@ -224,6 +259,12 @@ TEST(RelayCall, GoesOverTcpWhereUdpIsBlocked)
         EXPECT_TRUE(happens([&] { return ends.a.relay_in_use() == 0 && ends.b.relay_in_use() == 0; }))
             << framing << counts_of(next);
         EXPECT_TRUE(ends.packets_arrive()) << framing << counts_of(next);
+
+        relay.tell("mood silent");
+        for (ko_relay_bind_params& params : ends.a.options.re.relay_bind_params)
+            params.max_bind_retries = 2;
+        ends.meet({&relay});
+        EXPECT_TRUE(happens([&] { return ends.a.count(kRelayBindsFailed) == 1; })) << framing;
     }
 }
 
