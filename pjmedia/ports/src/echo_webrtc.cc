@@ -59,7 +59,7 @@ constexpr uint32_t MIN_CLOCK_RATE = 8000;
 constexpr uint32_t MAX_CLOCK_RATE = 48000;
 constexpr int BLOCK_MS = 10;
 constexpr int64_t KEPT_BLOCKS = 128;  ///< more than the finder's longest delay
-// With this one reported, the filter finds echoes that come after 15 to 140 ms.
+// With this one reported, the filter learns rooms well whose echo comes after 10 to 120 ms.
 constexpr int REPORTED_DELAY_MS = 40;
 constexpr int SHORTEST_DELAY_MS = 15;
 constexpr int USUAL_DELAY_MS = 50;
