@@ -162,6 +162,21 @@ TEST_F(ComputerSound, TellsWhatIsWrongWithADevice)
     EXPECT_EQ(driver->start_render(), DEVICE_OKAY);
 }
 
+/// Who gave up waiting doesn't know that the server opens the microphone later.
+TEST_F(ComputerSound, NoMicrophoneStaysOpenBecauseTheServerStoodStill)
+{
+    init();
+    start();
+    EXPECT_TRUE(happens([&] { return frames > 5; }));
+    EXPECT_EQ(driver->stop_capture(), DEVICE_OKAY);
+    server.block();
+    EXPECT_EQ(driver->start_capture(), DEVICE_CAPTURE_TIMEOUT);
+    driver->stop_render();
+    server.go_on();
+    EXPECT_EQ(driver->start_render(), DEVICE_OKAY);  // the server has answered everything by now
+    EXPECT_TRUE(happens([&] { return !server.control("list short source-outputs | grep -q protocol-native"); }));
+}
+
 TEST_F(ComputerSound, StartsAndStopsAgainAndAgain)
 {
     init();
