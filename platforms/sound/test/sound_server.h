@@ -30,7 +30,12 @@ public:
     ~sound_server()
     {
         end();
-        std::filesystem::remove_all(folder_);
+        // Clients may still look for the server, and leave files.
+        EXPECT_TRUE(happens([this] {
+            std::error_code error;
+            std::filesystem::remove_all(folder_, error);
+            return !error;
+        }));
     }
 
     sound_server(const sound_server&) = delete;
