@@ -92,6 +92,7 @@ pjmedia_rtcp_traffic count_traffic(const pjmedia_rtcp_session& session)
             .send_errors = sent.errors,
             .octets_sent = sent.octets,
             .told_lost = stat.tx.lost,
+            .nacks_received = stat.rtcp.nack.received,
             .feedback_bytes_sent = stat.rtcp.transport_feedback_bytes_sent,
             .feedback_bytes_received = stat.rtcp.transport_feedback_bytes_received,
             .packets = stat.rx.packets,
@@ -105,7 +106,8 @@ pjmedia_rtcp_traffic traffic_between(const pjmedia_rtcp_traffic& start, const pj
     pjmedia_rtcp_traffic traffic = end;
     for (const auto count :
          {&pjmedia_rtcp_traffic::packets_sent, &pjmedia_rtcp_traffic::send_errors, &pjmedia_rtcp_traffic::packets,
-          &pjmedia_rtcp_traffic::feedback_bytes_sent, &pjmedia_rtcp_traffic::feedback_bytes_received})
+          &pjmedia_rtcp_traffic::nacks_received, &pjmedia_rtcp_traffic::feedback_bytes_sent,
+          &pjmedia_rtcp_traffic::feedback_bytes_received})
         traffic.*count -= start.*count;
     for (const auto count :
          {&pjmedia_rtcp_traffic::octets_sent, &pjmedia_rtcp_traffic::bytes, &pjmedia_rtcp_traffic::payload_bytes})

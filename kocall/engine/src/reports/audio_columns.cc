@@ -341,7 +341,7 @@ void fill_audio_rx_field_stats(const call_report& report, const pjmedia_rtcp_sta
     const pjmedia_stream_counters counters = pjmedia_stream_get_counters(stream);
     report.add(audio_nack_hbh_enabled, info.hbh_nack);
     fill_rx_counters(report, counters.rx);
-    report.add(audio_nack_req_pkts_recvd, audio.rtcp.nack.received);
+    report.add(audio_nack_req_pkts_recvd, audio.interval.nacks_received);
 
     pjmedia_codec_stat codec;
     if (pjmedia_stream_get_codec_stat(stream, PJMEDIA_DIR_DECODING, &codec) == PJ_SUCCESS) {

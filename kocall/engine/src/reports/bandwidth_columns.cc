@@ -160,10 +160,10 @@ void fill_bwe_peer_field_stats(const call_report& report, const pjmedia_rtcp_sta
         sender_bwe_get_stats(estimator, &own);
         fill_tx_bwe_field_stats(report, average_of(own.estimate));
     } else if (is_known) {
-        fill_tx_bwe_field_stats(report, average_of(stat.tx.remb.total));
+        fill_tx_bwe_field_stats(report, average_of(stat.tx.remb.interval));
     }
     if (is_known)
-        fill_rx_bwe_field_stats(report, average_of(stat.rtcp.remb_sent_value.total));
+        fill_rx_bwe_field_stats(report, average_of(stat.rtcp.remb_sent_value.interval));
 }
 
 void fill_video_sender_bwe_field_stats(const call_report& report, sender_bwe* estimator)

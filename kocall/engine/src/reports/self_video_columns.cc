@@ -410,10 +410,10 @@ void get_self_field_stats(const call_report& report)
     }
     fill_capture(report, video);
     fill_video_rc_field_stats(report, video.slot->rate_control);
-    const pj_timestamp& connected = report.times.first_connect;
-    const pj_timestamp& rendered = ctx.media.first_render_time;
-    if (connected.u64 != 0 && rendered.u64 != 0)
-        report.add(video_render_delay_t, rendered.u64 > connected.u64 ? pj_elapsed_msec(&connected, &rendered) : 0);
+    const pj_timestamp& start = report.times.last_active_start;
+    const pj_timestamp& rendered = ctx.media.first_render_time;  // since then
+    if (start.u64 != 0 && rendered.u64 != 0)
+        report.add(video_render_delay_t, rendered.u64 > start.u64 ? pj_elapsed_msec(&start, &rendered) : 0);
     report.add(video_decode_paused_count, ctx.media.video_decode_paused_count);
 }
 

@@ -278,7 +278,8 @@ struct pjmedia_rtcp_traffic {
     uint32_t packets_sent = 0;
     uint32_t send_errors = 0;
     uint64_t octets_sent = 0;
-    uint32_t told_lost = 0;  ///< own packets that the peer misses
+    uint32_t told_lost = 0;       ///< own packets that the peer misses
+    uint32_t nacks_received = 0;  ///< with which it asked for them
     uint32_t feedback_bytes_sent = 0;
     uint32_t feedback_bytes_received = 0;
     uint32_t packets = 0;  ///< received, like the rest
