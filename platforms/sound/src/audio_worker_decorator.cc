@@ -120,11 +120,9 @@ public:
     }
 
     bool has_builtin_effect(audio_effect effect) override { return thread_->driver().has_builtin_effect(effect); }
-    audio_driver_state get_capture_state() override
-    {
-        return state_of(capture_, thread_->driver().get_capture_state());
-    }
-    audio_driver_state get_render_state() override { return state_of(render_, thread_->driver().get_render_state()); }
+    /// What is wanted of it: a device that fails is started anew inside.
+    audio_driver_state get_capture_state() override { return state_of(capture_); }
+    audio_driver_state get_render_state() override { return state_of(render_); }
 
 private:
     struct side {
@@ -174,11 +172,10 @@ private:
         return DEVICE_OKAY;
     }
 
-    /// One that is to run does, unless it has failed.
-    audio_driver_state state_of(const side& which, audio_driver_state real)
+    audio_driver_state state_of(const side& which)
     {
         const std::lock_guard lock(mutex_);
-        return which.state == kAudioDriverRunning && real == kAudioDriverFailed ? real : which.state;
+        return which.state;
     }
 
     const std::shared_ptr<driver_thread> thread_;

@@ -193,7 +193,7 @@ TEST_F(AudioChain, AnotherDeviceTakesOverInMidCall)
     start();
     EXPECT_TRUE(happens_meanwhile([&] { return heard > 5 && asked > 5; }));
     sound->pull_out(DEVICE_AUDIO_CAPTURE, "m1");
-    EXPECT_TRUE(happens([&] { return microphone->get_state() == kAudioDriverFailed; }));
+    EXPECT_TRUE(happens([&] { return !sound->is_running("m1"); }));
 
     heard = 0;
     EXPECT_EQ(manager->set_selected_audio_devices("m2", "s1"), 0);

@@ -39,7 +39,7 @@ TEST(SoundRoad, ACallHearsWhatItSaysAlsoWhenItsMicrophoneIsPulledOutAndReplaced)
     EXPECT_TRUE(server.control("load-module module-remap-source source_name=second master=room.monitor"));
     EXPECT_TRUE(happens([&] { return manager->enumerate_devices(DEVICE_AUDIO_CAPTURE).size() == 2; }));
     EXPECT_TRUE(server.control("unload-module 2"));
-    EXPECT_TRUE(happens([&] { return chain->capture_driver()->get_state() == kAudioDriverFailed; }));
+    EXPECT_TRUE(happens([&] { return manager->enumerate_devices(DEVICE_AUDIO_CAPTURE).size() == 1; }));
     EXPECT_EQ(manager->set_selected_audio_devices("second", "room"), 0);
     const size_t before = call.heard().size();
     EXPECT_TRUE(happens([&] {
