@@ -113,12 +113,14 @@ void bound_numbers(ko_voip_params* params)
     constexpr uint32_t MOST_CACHED_PACKETS = 2000;
     constexpr uint16_t LEAST_STREAMS = 2;  // the own microphone, and somebody
     constexpr int32_t LEAST_BITRATE = 6000;
+    constexpr uint32_t MOST_PREFETCH_MS = 1500;  // of the two seconds that a voice may wait
 
     ko_media_params& media = params->media;
     for (ko_relay_bind_params& binds : params->re.relay_bind_params)
         binds.num_binds_in_a_burst = std::min(binds.num_binds_in_a_burst, MOST_BINDS);
     media.tp.tx_cache_size_pkts = std::min(media.tp.tx_cache_size_pkts, MOST_CACHED_PACKETS);
     media.max_streams_to_mix_grp_call = std::max(media.max_streams_to_mix_grp_call, LEAST_STREAMS);
+    media.jb.jb_prefetch_delay = std::min(media.jb.jb_prefetch_delay, MOST_PREFETCH_MS);
     for (int32_t* bitrate : {&media.encode.bitrate, &media.encode.min_bitrate})
         if (*bitrate > 0)  // else it isn't set
             *bitrate = std::max(*bitrate, LEAST_BITRATE);

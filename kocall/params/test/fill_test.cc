@@ -110,6 +110,7 @@ TEST_F(VoipParamFill, TakesOverTheFieldsOfEveryObject)
          10},
         {R"({"options": {"tx_cache_size_pkts": "200000"}})", FIELD(media.tp.tx_cache_size_pkts), 2000},
         {R"({"options": {"max_streams_to_mix_grp_call": "0"}})", FIELD(media.max_streams_to_mix_grp_call), 2},
+        {R"({"options": {"jb_prefetch_delay": "2000"}})", FIELD(media.jb.jb_prefetch_delay), 1500},
         {R"({"encode": {"bitrate": "1"}})", FIELD(media.encode.bitrate), 6000},
         {R"({"vid_rc": {"min_packets_per_frame": "-1"}})", FIELD(media.vid_rc.encoder_param.min_packets_per_frame), 16},
         {R"({"agc": {"agc_use_webrtc_m89": "1"}})", FIELD(media.agc.use_webrtc_m89), 0},

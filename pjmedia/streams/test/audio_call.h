@@ -241,8 +241,9 @@ public:
         for (int passed = 0; passed < msec; passed += frame_ms_) {
             alice.speak(frame_size);
             bob.speak(frame_size);
-            for (int step = 0; step < frame_ms_; step += STEP_MS) {
-                let_time_pass(std::chrono::milliseconds(STEP_MS));
+            const int step_ms = std::min(STEP_MS, frame_ms_ / 2);
+            for (int step = 0; step < frame_ms_; step += step_ms) {
+                let_time_pass(std::chrono::milliseconds(step_ms));
                 alice.transport.receive();
                 bob.transport.receive();
                 posted_events_.wait();

@@ -181,31 +181,36 @@ TEST(AudioStream, GoesOnAfterAnOutage)
     EXPECT_NEAR(missing_ms() - before, 3'000, 300);
 }
 
-/// No silence can be left out, so all is played a little faster until the voice is in time again.
+/// Hardly any silence can be left out, so all is played a little faster until the voice is in time again.
 TEST(AudioStream, CatchesUpWithWhoSpeaksWithoutPauses)
 {
-    test_talk talk;
-    const samples words = spoken_words(16000);
-    for (size_t at = 0; talk.alice.voice.size() < 16000 * 25; at = (at + talk.frame_size) % words.size()) {
-        const auto piece = std::span(words).subspan(at, std::min(talk.frame_size, words.size() - at));
-        if (*std::ranges::max_element(piece) > 1500)
-            talk.alice.voice.insert(talk.alice.voice.end(), piece.begin(), piece.end());
+    constexpr int LATEST_MS = 1'200, SLOW_FROM_MS = 2'000;
+    for (const uint16_t frame_ms : {60, 20, 10}) {
+        SCOPED_TRACE(frame_ms);
+        test_talk talk(16000, frame_ms);
+        const samples words = spoken_words(16000);
+        constexpr size_t PIECE = 960;
+        for (size_t at = 0; talk.alice.voice.size() < 16000 * 25; at = (at + PIECE) % words.size()) {
+            const auto piece = std::span(words).subspan(at, std::min(PIECE, words.size() - at));
+            if (*std::ranges::max_element(piece) > 1500)
+                talk.alice.voice.insert(talk.alice.voice.end(), piece.begin(), piece.end());
+        }
+        // Packets come later and later, then all at once.
+        talk.alice.transport.network.delay_ms = [frame_ms](int packet) {
+            const int late = packet * frame_ms - SLOW_FROM_MS;
+            return 25 + (late > 0 && late < LATEST_MS ? LATEST_MS - late : 0);
+        };
+        talk.begin();
+        talk.run(4'000);
+        pjmedia_jbuf_state state;
+        pjmedia_stream_get_jbuf_state(talk.bob.other, &state);
+        EXPECT_GT(state.size * frame_ms, 900);
+        talk.run(20'000);
+        pjmedia_stream_get_jbuf_state(talk.bob.other, &state);
+        EXPECT_LE(state.size * frame_ms, 300);
+        // Among short frames are some between two words, which may be left out.
+        EXPECT_LE((state.shrink_discard + state.discard) * frame_ms, frame_ms < 60 ? LATEST_MS / 2 : 0);
     }
-    constexpr int FRAME_MS = 60, LATEST_MS = 1'200, SLOW_FROM = 2'000 / FRAME_MS;
-    // Packets come later and later, then all at once.
-    talk.alice.transport.network.delay_ms = [](int packet) {
-        const int late = (packet - SLOW_FROM) * FRAME_MS;
-        return 20 + (late > 0 && late < LATEST_MS ? LATEST_MS - late : 0);
-    };
-    talk.begin();
-    talk.run(4'000);
-    pjmedia_jbuf_state state;
-    pjmedia_stream_get_jbuf_state(talk.bob.other, &state);
-    EXPECT_GT(state.size * FRAME_MS, 900);
-    talk.run(20'000);
-    pjmedia_stream_get_jbuf_state(talk.bob.other, &state);
-    EXPECT_LE(state.size * FRAME_MS, 300);
-    EXPECT_EQ(state.shrink_discard + state.discard, 0u);
 }
 
 TEST(AudioStream, LosesNothingWhenTheMicrophoneIsLate)

@@ -149,7 +149,7 @@ struct pjmedia_vid_codec_op {
                                 size_t capacity, pjmedia_frame* out, bool* has_more) = nullptr;
     /// The next payload of the same picture.
     pj_status_t (*encode_more)(pjmedia_vid_codec* codec, size_t capacity, pjmedia_frame* out, bool* has_more) = nullptr;
-    /// All packets of one picture, in order. The picture lies in a buffer of the codec's until the next call.
+    /// All packets of one picture, in order. The picture lies in a buffer of the codec's, and outlives the next call.
     pj_status_t (*decode)(pjmedia_vid_codec* codec, size_t count, const pjmedia_frame* packets, size_t capacity,
                           pjmedia_frame* out) = nullptr;
     pj_status_t (*recover)(pjmedia_vid_codec* codec, size_t capacity, pjmedia_frame* out) = nullptr;

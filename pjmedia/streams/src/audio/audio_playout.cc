@@ -214,21 +214,8 @@ void stream_update_speaker(pjmedia_stream* stream, const pjmedia_frame& frame)
         audio_stream_publish(stream, PJMEDIA_EVENT_SPEAKING_STATE_CHANGED, status);
 }
 
-/// After the network was slow, the buffer may be full of words without a pause. They go a little faster then, in the
-/// same voice. Returns how many samples are left.
-uint32_t catch_up(pjmedia_stream* stream, uint32_t size)
-{
-    constexpr uint32_t INTERVAL_MS = 60, LEAST_MS = 5;
-    audio_receiver* receiver = stream->receiver;
-    receiver->since_shortened_ms += receiver->frame_ms;
-    if (!pjmedia_jbuf_is_late(receiver->jbuf) || receiver->since_shortened_ms < INTERVAL_MS)
-        return size;
-    receiver->since_shortened_ms = 0;
-    return size - pjmedia_wsola_shorten(receiver->shortener, receiver->sound, size, stream->clock_khz * LEAST_MS);
-}
-
 /// The next frame of the peer's, whatever takes its place.
-void stream_decode_frame(pjmedia_stream* stream, playout_news* news)
+void stream_decode_frame(pjmedia_stream* stream, int16_t* out, playout_news* news)
 {
     audio_receiver* receiver = stream->receiver;
     pjmedia_jbuf_sample_delay(receiver->jbuf);
@@ -237,17 +224,39 @@ void stream_decode_frame(pjmedia_stream* stream, playout_news* news)
     coded.capacity = sizeof receiver->packet;
     const pjmedia_jb_frame_type type = pjmedia_jbuf_get(receiver->jbuf, &coded);
     pjmedia_frame sound;
-    sound.buf = receiver->sound;
+    sound.buf = out;
     if (type == PJMEDIA_JB_NORMAL_FRAME)
         play_frame(stream, coded, &sound, news);
     else
         play_gap(stream, type, &sound, news);
-    const uint32_t samples = stream->received_samples();
-    sound.size = samples * sizeof(int16_t);
+    sound.size = stream->received_samples() * sizeof(int16_t);
     stream_update_speaker(stream, sound);
-    receiver->remainder = {receiver->sound, catch_up(stream, samples)};
     judge_losses(stream, news);
     stream_nack_on_playout(stream, &news->nacks);
+}
+
+/// After the network was slow, the buffer may be full of words without a pause. They go a little faster then, in the
+/// same voice.
+void stream_decode_sound(pjmedia_stream* stream, playout_news* news)
+{
+    constexpr uint32_t INTERVAL_MS = 60, LEAST_MS = 5;
+    constexpr uint32_t SHORTEST_MS = 20;  // in which a voice repeats itself
+    audio_receiver* receiver = stream->receiver;
+    uint32_t msec = 0, size = 0;
+    bool is_late = false;
+    do {
+        stream_decode_frame(stream, receiver->sound + size, news);
+        msec += receiver->frame_ms;
+        size += stream->received_samples();
+        is_late = pjmedia_jbuf_is_late(receiver->jbuf);
+    } while (is_late && msec < SHORTEST_MS);
+
+    receiver->since_shortened_ms += msec;
+    if (is_late && receiver->since_shortened_ms >= INTERVAL_MS) {
+        receiver->since_shortened_ms = 0;
+        size -= pjmedia_wsola_shorten(receiver->shortener, receiver->sound, size, stream->clock_khz * LEAST_MS);
+    }
+    receiver->remainder = {receiver->sound, size};
 }
 
 /// The device's frames are as long as it likes, and the peer's as he likes.
@@ -256,7 +265,7 @@ void fill(pjmedia_stream* stream, std::span<int16_t> out, playout_news* news)
     std::span<const int16_t>& remainder = stream->receiver->remainder;
     while (!out.empty()) {
         if (remainder.empty())
-            stream_decode_frame(stream, news);
+            stream_decode_sound(stream, news);
         const size_t count = std::min(out.size(), remainder.size());
         std::copy_n(remainder.begin(), count, out.begin());
         out = out.subspan(count);

@@ -258,7 +258,7 @@ bool stream_codec_parse_and_put(pjmedia_stream* stream, const received_packet& p
         return false;
     }
     if (frames.frame_ms != receiver->frame_ms) {
-        if (!packet.has_advanced())
+        if (packet.is_answer || !packet.has_advanced())
             return false;  // from before the change
         change_frame_length(stream, frames.frame_ms);
     }

@@ -151,7 +151,7 @@ struct audio_receiver {
     // ---- playout ----
 
     uint8_t packet[AUDIO_MAX_PACKET] = {};
-    int16_t* sound = nullptr;            ///< of the last frame
+    int16_t* sound = nullptr;            ///< of the last frames
     std::span<const int16_t> remainder;  ///< of that, what the device didn't take yet
     pjmedia_wsola* shortener = nullptr;
     uint32_t since_shortened_ms = 0;  ///< of sound
