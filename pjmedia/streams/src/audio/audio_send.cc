@@ -309,12 +309,14 @@ pj_status_t stream_cache_flush(pjmedia_stream* stream, bool force)
     return PJ_SUCCESS;
 }
 
-/// Whether RTCP tells the peers what they may send: packet headers do it instead.
+/// Whether RTCP tells the peers what they may send. Packet headers may do it instead, but not for several peers.
 bool sends_remb(const pjmedia_stream* stream)
 {
     const pjmedia_stream_tuning& tuning = stream->info.tuning;
-    return !tuning.disable_rtcp_remb && (!tuning.enable_fast_remb || tuning.video_has_remb ||
-                                         !stream->sender->rtp.kinds.fast_remb || stream->peer_count > 1);
+    if (tuning.enable_fast_remb && stream->peer_count > 1)
+        return true;
+    return !tuning.disable_rtcp_remb &&
+           (!tuning.enable_fast_remb || tuning.video_has_remb || !stream->sender->rtp.kinds.fast_remb);
 }
 
 pj_status_t put_frame_imp(pjmedia_stream* stream, const pjmedia_frame& frame)

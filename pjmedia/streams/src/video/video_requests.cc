@@ -199,8 +199,8 @@ void video_send_nack(pjmedia_vid_stream* stream, std::span<const uint16_t> missi
     const pjmedia_vid_stream_info& info = stream->info;
     const uint32_t estimate = info.receive_bwe ? bwe_get_estimate(info.receive_bwe) : 0;
     // Losses mostly come with a new one, and without an own camera nothing else goes out for up to a second.
-    const bool tells_estimate = estimate != 0 && estimate != RBWE_NO_ESTIMATE && !info.is_sfu && !info.hbh_nack &&
-                                !info.tuning.run_bwe_on_sender_side && !info.tuning.disable_rtcp_remb;
+    bool tells_estimate = estimate != 0 && estimate != RBWE_NO_ESTIMATE && !info.is_sfu && !info.hbh_nack &&
+                          !info.tuning.run_bwe_on_sender_side;
     if (stream->info.tuning.fast_rr_params.send_fast_rr_on_nack)
         video_stream_publish(stream, PJMEDIA_EVENT_SEND_FAST_RR);
     {
@@ -211,6 +211,7 @@ void video_send_nack(pjmedia_vid_stream* stream, std::span<const uint16_t> missi
         pjmedia_rtcp_nack_list& list = session->stat.rtcp.last_nack_sent;
         list.count = static_cast<uint32_t>(missing.size());
         std::ranges::copy(missing, list.seq);
+        tells_estimate = tells_estimate && video_sends_remb(stream);
     }
     video_rtcp_request request = {.flags = PJMEDIA_RTCP_NACK, .nacks = missing};
     if (tells_estimate)

@@ -373,7 +373,7 @@ void video_send_bwe_feedback(pjmedia_vid_stream* stream, bool in_headers)
 {
     video_sender* sender = stream->sender;
     const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
-    bool has_fallen = false, is_exceeded = false;
+    bool has_fallen = false, is_exceeded = false, sends_remb = false;
     {
         const std::lock_guard lock(video_rtcp_mutex());
         bool has_estimate = false;
@@ -386,13 +386,14 @@ void video_send_bwe_feedback(pjmedia_vid_stream* stream, bool in_headers)
         const pjmedia_rtp_extenders& kinds = sender->rtp.media.kinds;
         const pjmedia_rtcp_session& session = *stream->peers[0].session;
         is_exceeded = exceeds_estimate(session);
+        sends_remb = video_sends_remb(stream);
         if (kinds.fast_remb && tuning.enable_fast_remb)
             fast_remb_extender_set_bitrate(kinds.fast_remb, session.local_estimate, has_fallen);
         if (kinds.fast_rr && tuning.enable_fast_rr)
             send_fast_rr(kinds.fast_rr, tuning.fast_rr_params.payload_type, session);
         video_update_fast_extensions(stream);
     }
-    if (in_headers || tuning.disable_rtcp_remb || !is_remb_due(sender, has_fallen, is_exceeded))
+    if (in_headers || !sends_remb || !is_remb_due(sender, has_fallen, is_exceeded))
         return;
     if (vid_stream_send_rtcp(stream, {.flags = PJMEDIA_RTCP_REMB}) == PJ_SUCCESS)
         sender->last_remb = pj_now();
