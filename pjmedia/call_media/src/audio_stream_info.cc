@@ -122,7 +122,6 @@ void set_opus_settings(pj_pool_t* pool, const call_facts& facts, pjmedia_codec_p
 {
     const ko_audio_encode_params& encode = facts.params.encode;
     const ko_audio_decode_params& decode = facts.params.decode;
-    constexpr uint16_t DEFAULT_FRAME_MS = 60;
     if (encode.encoder_complexity >= 1 && encode.encoder_complexity <= 10)
         set_codec_text(pool, &param->setting.enc_fmtp, "encoder_complexity", encode.encoder_complexity);
     set_codec_text(pool, &param->setting.enc_fmtp, "cbr", encode.enable_cbr);
@@ -142,8 +141,7 @@ void set_opus_settings(pj_pool_t* pool, const call_facts& facts, pjmedia_codec_p
     set_bitrate(pool, encode.bitrate, param);
     if (decode.decoder_gain && decode.decoder_gain >= INT16_MIN && decode.decoder_gain <= INT16_MAX)
         set_codec_text(pool, &param->setting.dec_fmtp, "decoder_gain", decode.decoder_gain);
-    param->info.frm_ptime =
-        pjmedia_codec_opus_has_frame_length(encode.frame_length_ms) ? encode.frame_length_ms : DEFAULT_FRAME_MS;
+    param->info.frm_ptime = pjmedia_codec_opus_usable_frame_length(encode.frame_length_ms);
     param->info.max_frames_per_packet = encode.max_frames_per_packet;
     param->application = facts.rc.app_mode;
     param->max_bandwidth = static_cast<int32_t>(facts.rc.opus_max_bandwidth);

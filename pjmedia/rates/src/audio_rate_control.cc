@@ -15,6 +15,7 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/time.h>
+#include <pjmedia/audio_codecs.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/sender_bwe.h>
@@ -91,8 +92,7 @@ struct packet_bounds {
 
 uint32_t frame_length_ms(const ko_media_params& params)
 {
-    constexpr uint32_t DEFAULT = 60;
-    return params.encode.frame_length_ms ? params.encode.frame_length_ms : DEFAULT;
+    return pjmedia_codec_opus_usable_frame_length(params.encode.frame_length_ms);
 }
 
 uint32_t ko_rate_control_max_fpp(const ko_media_params& params, const ko_rc_params& rc)

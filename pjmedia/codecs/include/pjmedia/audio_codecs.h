@@ -17,3 +17,8 @@ constexpr bool pjmedia_codec_opus_has_frame_length(uint32_t msec)
 {
     return msec == 10 || (msec > 0 && msec <= 120 && msec % 20 == 0);
 }
+/// What takes the place of a length that it doesn't have.
+constexpr uint16_t pjmedia_codec_opus_usable_frame_length(uint16_t msec)
+{
+    return pjmedia_codec_opus_has_frame_length(msec) ? msec : 60;
+}
