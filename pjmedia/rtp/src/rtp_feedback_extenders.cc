@@ -438,7 +438,7 @@ struct loss_info_extender : pjmedia_rtp_extender {
 pj_status_t loss_info_get_len(pjmedia_rtp_extender* ext, size_t* length)
 {
     auto* info = static_cast<loss_info_extender*>(ext);
-    if (pj_msec_since(info->sent_at) < info->interval_ms)
+    if (!info->enabled || pj_msec_since(info->sent_at) < info->interval_ms)
         return PJ_EIGNORED;
     info->sent_at = pj_now();
     *length = 2;
@@ -757,6 +757,7 @@ pj_status_t loss_info_extender_create(pj_pool_t* pool, uint32_t send_interval_ms
 {
     PJ_LOG(4, SENDER, "EXT_HDR: loss_info_extender_create");
     loss_info_extender info;
+    info.enabled = true;
     info.interval_ms = send_interval_ms;
     info.sent_at = pj_now();
     return rtp_extender_create(pool, info, out);

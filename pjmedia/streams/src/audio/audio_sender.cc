@@ -171,8 +171,10 @@ void audio_stream_update_extenders(pjmedia_stream* stream, uint32_t wanted_mask)
             continue;
         create_rtp_extenders_of_types(stream, rtp, wanted_mask & MASK & ~rtp->ext_flags);
         const pjmedia_rtp_extenders& kinds = rtp->kinds;
-        if (kinds.loss_info)
+        if (kinds.loss_info) {
+            kinds.loss_info->enabled = tuning.enable_loss_info_ext;
             kinds.loss_info->interval_ms = tuning.loss_info_ext_int_msec;
+        }
         if (kinds.fast_remb)
             kinds.fast_remb->interval_ms = tuning.fast_remb_params.fast_remb_send_interval_ms;
         if (kinds.stream_subscription)
