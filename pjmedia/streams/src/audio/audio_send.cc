@@ -277,11 +277,11 @@ pj_status_t send_packet(pjmedia_stream* stream, std::span<stream_cache_entry* co
     return PJ_SUCCESS;
 }
 
-/// Sound that couldn't be sent in time would only delay what follows.
-std::span<stream_cache_entry*> drop_stale(std::span<stream_cache_entry*> entries, uint32_t due_after_ms)
+/// Sound that couldn't be sent in time would only delay what follows. For pictures it may have waited `piggyback_ms`.
+std::span<stream_cache_entry*> drop_stale(std::span<stream_cache_entry*> entries, uint32_t piggyback_ms)
 {
     constexpr uint32_t LONGEST_WAIT_MS = 200;
-    while (!entries.empty() && pj_msec_since(entries[0]->time) > due_after_ms + LONGEST_WAIT_MS) {
+    while (!entries.empty() && pj_msec_since(entries[0]->time) > piggyback_ms + LONGEST_WAIT_MS) {
         ko_stream_cache_mark_sent(entries[0], 1);
         entries = entries.subspan(1);
     }
@@ -294,9 +294,8 @@ pj_status_t stream_cache_flush(pjmedia_stream* stream, bool force)
     const bool waits_for_video = sender->can_piggyback && sender->video_takes_packets && !force;
     stream_cache_entry* found[AUDIO_MAX_FRAMES];
     size_t count = 0;
-    const uint32_t due_after_ms = waits_for_video ? sender->piggyback_timeout_ms : 0;
-    ko_stream_cache_get_unsent(sender->cache, due_after_ms, found, &count);
-    std::span<stream_cache_entry*> entries = drop_stale(std::span(found).first(count), due_after_ms);
+    ko_stream_cache_get_unsent(sender->cache, waits_for_video ? sender->piggyback_timeout_ms : 0, found, &count);
+    std::span<stream_cache_entry*> entries = drop_stale(std::span(found).first(count), sender->piggyback_timeout_ms);
     while (!entries.empty() && (force || entries.size() >= sender->frames_per_packet)) {
         size_t used = 0;
         const pj_status_t status = send_packet(stream, entries, &used);
