@@ -41,11 +41,12 @@ protected:
     }
 
     static ko_call_participant* peer() { return call_get_peer_participant(ctx()); }
-    static pj_status_t peer_says(ko_video_state state, const char* decoders = "VP8")
+    static pj_status_t peer_says(ko_video_state state, const char* decoders = "VP8", uint64_t sent_msec = 0)
     {
         const auto message = std::make_unique<video_state_message>();
         message->type = kCallMessageVideoState;
         message->state = state;
+        message->sent_msec = sent_msec;
         set_text(message->video.vid_dec, decoders);
         const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
         const ko_stream_mutex_guard lock;
@@ -114,35 +115,63 @@ TEST_F(AudioVideoSwitch, WishesEndForAReason)
     EXPECT_EQ(ko_call_video_cancel_upgrade(0), KO_ECALL_INVALID_STATE);
 }
 
-/// Each may answer what the other one has taken back, or asked before.
+/// Each may answer what the other one has taken back, or asked before, and of several words only the last may count.
 TEST_F(AudioVideoSwitch, MessagesThatCrossLeaveNobodyAlone)
 {
+    constexpr ko_video_state OFF = kVideoStateDisabled;
+    constexpr ko_video_state ON = kVideoStateEnabled;
+    constexpr ko_video_state ASKS = kVideoStateUpgradeRequest;
+    constexpr ko_video_state DARK = kVideoStateStopped;
     const struct {
         const char* description;
-        ko_video_state own, peers, message, own_then;
-        bool tells_that_it_is_off;
+        ko_video_state own, peers, message, own_then, peers_then;
+        std::vector<const char*> answers;
     } cases[] = {
-        {"refused was an earlier wish, and there they ask for this one", kVideoStateUpgradeRequest, kVideoStateDisabled,
-         kVideoStateUpgradeReject, kVideoStateDisabled, true},
-        {"the wish was taken back before it was granted", kVideoStateEnabled, kVideoStateEnabled,
-         kVideoStateUpgradeCancel, kVideoStateDisabled, true},
-        {"the user is asked for what nobody wants any more", kVideoStateDisabled, kVideoStateUpgradeRequest,
-         kVideoStateDisabled, kVideoStateDisabled, false},
-        {"granted was what was taken back", kVideoStateDisabled, kVideoStateDisabled, kVideoStateUpgradeAccept,
-         kVideoStateDisabled, true},
+        {"refused was an earlier wish, and there they ask for this one",
+         ASKS,
+         OFF,
+         kVideoStateUpgradeReject,
+         OFF,
+         OFF,
+         {"state='0'"}},
+        {"the wish was taken back before it was granted", ON, ON, kVideoStateUpgradeCancel, OFF, OFF, {"state='0'"}},
+        {"the user is asked for what nobody wants any more", OFF, ASKS, OFF, OFF, OFF, {}},
+        {"who refuses doesn't ask any more", OFF, ASKS, kVideoStateUpgradeReject, OFF, OFF, {}},
+        {"granted was what was taken back", OFF, OFF, kVideoStateUpgradeAccept, OFF, OFF, {"state='0'"}},
+        {"the peer has video alone", OFF, OFF, ON, OFF, OFF, {"state='0'"}},
+        {"the wish was granted, with the camera off", ASKS, OFF, DARK, ON, DARK, {}},
+        {"the peer has missed that there is video", DARK, ON, ASKS, DARK, ON, {"state='4'", "state='6'"}},
+        {"the camera is on again", ON, DARK, kVideoStateUpgradeAccept, ON, ON, {}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.description);
         clear();
-        ctx()->video.is_enabled = c.own != kVideoStateDisabled || c.peers != kVideoStateDisabled;
+        ctx()->video.is_enabled = c.own != OFF || c.peers != OFF;
         call_get_self(ctx())->info.video_state = c.own;
         peer()->info.video_state = c.peers;
         peer_says(c.message);
         EXPECT_EQ(call_get_self(ctx())->info.video_state, c.own_then);
-        EXPECT_EQ(peer()->info.video_state, kVideoStateDisabled);
-        EXPECT_EQ(ctx()->video.is_enabled, c.own_then != kVideoStateDisabled);
-        EXPECT_EQ(sent().size() == 1 && sent()[0].text.find("state='0'") != std::string::npos, c.tells_that_it_is_off);
+        EXPECT_EQ(peer()->info.video_state, c.peers_then);
+        EXPECT_EQ(ctx()->video.is_enabled, c.own_then != OFF);
+        ASSERT_EQ(sent().size(), c.answers.size());
+        for (size_t i = 0; i < c.answers.size(); i++)
+            EXPECT_THAT(sent()[i].text, HasSubstr(c.answers[i]));
     }
+}
+
+TEST_F(AudioVideoSwitch, OnlyThePeersLastWordCounts)
+{
+    EXPECT_EQ(peer_says(kVideoStateUpgradeCancel, "VP8", 2000), PJ_SUCCESS);
+    EXPECT_EQ(peer_says(kVideoStateUpgradeRequest, "VP8", 1000), PJ_EIGNORED) << "it was taken back";
+    EXPECT_EQ(peer_says(kVideoStateUpgradeRequest, "VP8", 3000), PJ_SUCCESS);
+    EXPECT_EQ(ko_call_video_reject_upgrade(0), PJ_SUCCESS);
+    EXPECT_EQ(peer_says(kVideoStateUpgradeRequest, "VP8", 3000), PJ_EIGNORED) << "it came twice";
+    EXPECT_THAT(peer_states(), ElementsAre(kVideoStateUpgradeRequest));
+
+    ASSERT_EQ(ko_call_video_request_upgrade(), PJ_SUCCESS);
+    EXPECT_EQ(peer_says(kVideoStateStopped, "VP8", 4000), PJ_SUCCESS);
+    EXPECT_EQ(peer_says(kVideoStateUpgradeAccept, "VP8", 4000), PJ_EIGNORED);
+    EXPECT_EQ(peer()->info.video_state, kVideoStateStopped) << "it agreed with its camera off";
 }
 
 TEST_F(AudioVideoSwitch, WishesThatCantComeTrueAreTurnedAway)

@@ -47,9 +47,10 @@ struct early_rekey {
 
 /// When somebody sent what is known of him. Stanzas overtake each other: what he said before doesn't count any more.
 struct ko_told_times {
-    uint64_t video = 0;  ///< camera on, off or paused
+    uint64_t video = 0;
     uint64_t mute = 0;
     uint64_t interruption = 0;
+    ko_video_state video_state = kVideoStateDisabled;  ///< what he said then
 };
 
 /// For how long a peer's video was wanted.

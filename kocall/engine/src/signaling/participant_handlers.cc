@@ -51,6 +51,20 @@ bool tells_camera(ko_video_state state)
     return state == kVideoStateEnabled || state == kVideoStatePaused || state == kVideoStateStopped;
 }
 
+/// Wishes for video and their answers change what the next one means: of those that come twice, or after a later one,
+/// only the last counts.
+bool is_overtaken_about_video(const video_state_message& message, ko_told_times* told)
+{
+    const bool is_same_moment = message.sent_msec != 0 && message.sent_msec == told->video;
+    // Whoever agrees with his camera off tells both at once.
+    const bool was_known = message.state == kVideoStateUpgradeAccept && tells_camera(told->video_state);
+    const bool comes_again = message.state == told->video_state && !tells_camera(message.state);
+    if (is_overtaken(message, &told->video) || (is_same_moment && (was_known || comes_again)))
+        return true;
+    told->video_state = message.state;
+    return false;
+}
+
 // ---- sound ----
 
 void set_muted(ko_call_ctx* ctx, ko_call_participant* participant, bool is_muted)
@@ -200,7 +214,7 @@ pj_status_t handle_video_state(ko_call_ctx* ctx, const video_state_message& mess
                SHOWN(message.target_user_jid));
         return PJ_ENOTFOUND;
     }
-    if (tells_camera(message.state) && is_overtaken(message, &participant->told_msec.video))
+    if (is_overtaken_about_video(message, &participant->told_msec))
         return PJ_EIGNORED;
     // Who is new says so to all, perhaps before the service has told that he is there.
     if (tells_camera(message.state) && call_is_group(ctx) && !participant_is_connected(participant)) {
@@ -213,6 +227,8 @@ pj_status_t handle_video_state(ko_call_ctx* ctx, const video_state_message& mess
     const ko_call_watch call(ctx);
     if (message.video.codec_scheme == kVideoCodecSchemeVPX)
         follow_peer_to_vp8(ctx);
+    if (!call.is_over() && tells_camera(message.state))
+        agree_with_peer_about_video(ctx, participant, message.video);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
     switch (message.state) {

@@ -41,6 +41,9 @@ pj_status_t handle_peer_video_downgrade(ko_call_ctx* ctx, ko_call_participant* p
                                         const video_state_message& message);
 /// The other side of a call between two went over to VP8: its H.264 has failed, and may decode nothing any more.
 void follow_peer_to_vp8(ko_call_ctx* ctx);
+/// Who tells of his camera has video, and between two both have it or neither: this side follows where it has asked for
+/// that, and else says that it has none. An answer may be late, lost to a later word, or meant for an earlier wish.
+void agree_with_peer_about_video(ko_call_ctx* ctx, ko_call_participant* peer, const signaling_video_info& video);
 pj_status_t call_video_enabled_for_participant(ko_call_ctx* ctx, ko_call_participant* peer,
                                                const signaling_video_info& video);
 pj_status_t handle_peer_video_paused(ko_call_ctx* ctx, ko_call_participant* peer);

@@ -30,11 +30,17 @@ void tell_peer_state(ko_call_ctx* ctx, ko_video_state state)
     ko_call_send_event(ctx, KO_EVENT_PEER_VIDEO_STATE_CHANGED, ko_call_event_number(state));
 }
 
+/// With the camera on or off.
+bool has_video(const ko_call_ctx* ctx)
+{
+    const ko_video_state own = call_get_self(ctx)->info.video_state;
+    return own != kVideoStateDisabled && own != kVideoStateUpgradeRequest;
+}
+
 /// This side has no video that a peer's could go with.
 bool is_without_video(const ko_call_ctx* ctx, const char* operation)
 {
-    const ko_video_state own = call_get_self(ctx)->info.video_state;
-    if (own != kVideoStateDisabled && own != kVideoStateUpgradeRequest)
+    if (has_video(ctx))
         return false;
     PJ_LOG(4, SENDER, "%s unexpected video state message while video is not enabled.", operation);
     return true;
@@ -115,6 +121,15 @@ void stop_rendering(ko_call_ctx* ctx, ko_call_participant* peer, ko_video_state 
     tell_peer_state(ctx, state);
 }
 
+void show_peer(ko_call_ctx* ctx, ko_call_participant* peer)
+{
+    if (peer->info.video_state == kVideoStateEnabled)
+        return;
+    peer->info.video_state = kVideoStateEnabled;
+    set_peer_video_render_paused(participant_snapshot_of(peer), false);
+    tell_peer_state(ctx, kVideoStateEnabled);
+}
+
 void turn_picture(ko_call_ctx* ctx, ko_call_participant* peer, ko_device_orientation orientation)
 {
     if (peer->device.video_orientation == orientation)
@@ -126,6 +141,14 @@ void turn_picture(ko_call_ctx* ctx, ko_call_participant* peer, ko_device_orienta
     if (ctx->app_settings.follow_peer_orientation && call_has_two_connected(ctx))
         call_update_video_rate_control_for_group(ctx);
     ko_call_send_event(ctx, KO_EVENT_PEER_DISPLAY_ORIENTATION_CHANGED, peer->user_jid);
+}
+
+bool is_only_audio(const ko_call_ctx* ctx, const ko_call_participant* peer, ko_video_state state)
+{
+    if (call_get_self(ctx)->info.video_state != kVideoStateDisabled || peer->info.video_state != kVideoStateDisabled)
+        return false;
+    PJ_LOG(3, SENDER, "ignore video state %s, there is neither video nor a wish for it.", ko_video_state_name(state));
+    return true;
 }
 
 /// The wish for video, or the video itself, is over. Wishes and answers cross: by now the peer may have video, or ask
@@ -190,15 +213,13 @@ pj_status_t handle_peer_video_request_upgrade(ko_call_ctx* ctx, ko_call_particip
     if (status != PJ_SUCCESS)
         return status;
 
-    const ko_video_state own = call_get_self(ctx)->info.video_state;
-    if (own == kVideoStateEnabled) {
+    const ko_call_participant* self = call_get_self(ctx);
+    if (has_video(ctx)) {
         PJ_LOG(3, SENDER, "handle_peer_video_request_upgrade ignore kVideoStateUpgradeRequest, already in video call.");
-        if (peer->info.video_state != kVideoStateEnabled) {
-            peer->info.video_state = kVideoStateEnabled;
-            set_peer_video_render_paused(participant_snapshot_of(peer), false);
-            tell_peer_state(ctx, kVideoStateEnabled);
-        }
         answer(ctx, peer, kVideoStateUpgradeAccept);  // it has taken its wish back meanwhile, and missed the first one
+        if (self->info.video_state != kVideoStateEnabled)
+            make_and_send_video_state_msg(ctx, self->info.video_state, self->device.video_orientation);
+        show_peer(ctx, peer);
         return PJ_EIGNORED;
     }
     if (message.voip_params_type == kMediaTypeVideo)
@@ -219,7 +240,7 @@ pj_status_t handle_peer_video_request_upgrade(ko_call_ctx* ctx, ko_call_particip
         answer(ctx, peer, kVideoStateError);
         return PJ_SUCCESS;
     }
-    if (own == kVideoStateUpgradeRequest) {
+    if (self->info.video_state == kVideoStateUpgradeRequest) {
         PJ_LOG(3, SENDER, "ko_call_video_upgrade both sides try to upgrade to video call");
         // So it gets an answer, should the own wish not have reached it.
         peer->info.video_state = kVideoStateUpgradeRequest;
@@ -236,7 +257,9 @@ pj_status_t handle_peer_video_accept_upgrade(ko_call_ctx* ctx, ko_call_participa
         return status;
     if (call_get_self(ctx)->info.video_state != kVideoStateUpgradeRequest) {
         PJ_LOG(3, SENDER, "handle_peer_video_accept_upgrade ignore kVideoStateUpgradeAccept, not in requesting state.");
-        if (call_get_self(ctx)->info.video_state == kVideoStateDisabled)
+        if (has_video(ctx))
+            show_peer(ctx, peer);
+        else
             answer(ctx, peer, kVideoStateDisabled);  // the peer answers an earlier wish, and has video alone
         return PJ_EIGNORED;
     }
@@ -250,11 +273,9 @@ pj_status_t handle_peer_video_reject_upgrade(ko_call_ctx* ctx, ko_call_participa
     if (const pj_status_t status =
             check_audio_video_switch_and_log(ctx, peer, true, "handle_peer_video_reject_upgrade"))
         return status;
-    if (call_get_self(ctx)->info.video_state != kVideoStateDisabled)
-        return go_back_to_audio(ctx, peer, state);  // also when an answer to an earlier wish was taken for this one's
-    PJ_LOG(3, SENDER, "handle_peer_video_reject_upgrade ignore %s, not in requesting state.",
-           ko_video_state_name(state));
-    return PJ_EIGNORED;
+    if (is_only_audio(ctx, peer, state))
+        return PJ_EIGNORED;
+    return go_back_to_audio(ctx, peer, state);  // also when an answer to an earlier wish was taken for this one's
 }
 
 pj_status_t handle_peer_video_downgrade(ko_call_ctx* ctx, ko_call_participant* peer, const video_state_message& message)
@@ -264,15 +285,23 @@ pj_status_t handle_peer_video_downgrade(ko_call_ctx* ctx, ko_call_participant* p
         return status;
     if (message.voip_params_type == kMediaTypeAudio)
         store_raw_voip_params_for_role(ctx->voip_settings, false, &message.voip_params, true);
-    if (call_get_self(ctx)->info.video_state == kVideoStateDisabled && peer->info.video_state == kVideoStateDisabled) {
-        PJ_LOG(3, SENDER, "handle_peer_video_downgrade ignore %s, there is neither video nor a wish for it.",
-               ko_video_state_name(message.state));
-        return PJ_SUCCESS;
-    }
-    return go_back_to_audio(ctx, peer, message.state);
+    return is_only_audio(ctx, peer, message.state) ? PJ_SUCCESS : go_back_to_audio(ctx, peer, message.state);
 }
 
 // ---- the peer's camera ----
+
+void agree_with_peer_about_video(ko_call_ctx* ctx, ko_call_participant* peer, const signaling_video_info& video)
+{
+    if (check_audio_video_switch(ctx, peer, true) != PJ_SUCCESS || has_video(ctx))
+        return;
+    if (call_get_self(ctx)->info.video_state == kVideoStateDisabled) {
+        answer(ctx, peer, kVideoStateDisabled);
+        return;
+    }
+    take_device(ctx, peer, video);
+    take_decoders(ctx, peer, video);
+    do_video_upgrade(ctx);
+}
 
 void follow_peer_to_vp8(ko_call_ctx* ctx)
 {
@@ -305,11 +334,7 @@ pj_status_t call_video_enabled_for_participant(ko_call_ctx* ctx, ko_call_partici
                peer->log_text, video.vid_dec);
     }
     const ko_call_watch call(ctx);
-    if (peer->info.video_state != kVideoStateEnabled) {
-        peer->info.video_state = kVideoStateEnabled;
-        set_peer_video_render_paused(participant_snapshot_of(peer), false);
-        tell_peer_state(ctx, kVideoStateEnabled);
-    }
+    show_peer(ctx, peer);
     if (!call.is_over())
         turn_picture(ctx, peer, video.device_orientation);
     return PJ_SUCCESS;
