@@ -17,6 +17,7 @@
 #include <pjmedia/media_context.h>
 
 #include "signaling/message_dispatch.h"
+#include "state/call_summary.h"
 #include "state/engine_state.h"
 #include "state/message_buffer.h"
 
@@ -95,6 +96,7 @@ pj_status_t start_engine(ko_engine& engine)
     if (const pj_status_t status = pjmedia_event_mgr_create(engine.callbacks.engine_pool, 0, nullptr))
         return failed("pjmedia_event_mgr_create", status);
     engine.message_handler = dispatch_incoming_message;
+    engine.tell_call = tell_call_info;
     if (const pj_status_t status = message_buffer_create(engine.pool_factory, &engine.message_buffer))
         return failed("message_buffer_create", status);
 

@@ -6,7 +6,6 @@
 #include <pj/log.h>
 #include <pj/status.h>
 
-#include "state/call_summary.h"
 #include "state/engine_state.h"
 
 namespace {
@@ -137,7 +136,7 @@ int ko_call_send_event(ko_call_ctx* ctx, ko_call_event_id event, const void* dat
     if (ko_mutex_is_held(ko_call_engine().stream_mutex)) {
         // Who asks when the event arrives finds the call at least as it is now.
         ko_call_info info;
-        tell_call_info(&info);
+        ko_call_engine().tell_call(&info);
     }
     return callbacks.event(event, callbacks.event_user_data, data);
 }

@@ -36,6 +36,8 @@ struct ko_engine {
     ko_message_buffer* message_buffer = nullptr;
     /// dispatch_incoming_message(), for messages that were held back: its own handlers let them go on.
     ko_message_handler message_handler = nullptr;
+    /// tell_call_info(), for whoever sends events: it asks files that send some themselves.
+    pj_status_t (*tell_call)(ko_call_info* info) = nullptr;
 
     // Outlive the calls. Under the API mutex.
 
