@@ -91,6 +91,7 @@ pjmedia_rtcp_traffic count_traffic(const pjmedia_rtcp_session& session)
     return {.packets_sent = sent.packets,
             .send_errors = sent.errors,
             .octets_sent = sent.octets,
+            .told_of = stat.tx.told_of,
             .told_lost = stat.tx.lost,
             .nacks_received = stat.rtcp.nack.received,
             .feedback_bytes_sent = stat.rtcp.transport_feedback_bytes_sent,
@@ -106,8 +107,8 @@ pjmedia_rtcp_traffic traffic_between(const pjmedia_rtcp_traffic& start, const pj
     pjmedia_rtcp_traffic traffic = end;
     for (const auto count :
          {&pjmedia_rtcp_traffic::packets_sent, &pjmedia_rtcp_traffic::send_errors, &pjmedia_rtcp_traffic::packets,
-          &pjmedia_rtcp_traffic::nacks_received, &pjmedia_rtcp_traffic::feedback_bytes_sent,
-          &pjmedia_rtcp_traffic::feedback_bytes_received})
+          &pjmedia_rtcp_traffic::told_of, &pjmedia_rtcp_traffic::nacks_received,
+          &pjmedia_rtcp_traffic::feedback_bytes_sent, &pjmedia_rtcp_traffic::feedback_bytes_received})
         traffic.*count -= start.*count;
     for (const auto count :
          {&pjmedia_rtcp_traffic::octets_sent, &pjmedia_rtcp_traffic::bytes, &pjmedia_rtcp_traffic::payload_bytes})
@@ -141,6 +142,7 @@ void pjmedia_rtcp_session_reset_stats(pjmedia_rtcp_session* session)
     pjmedia_told_losses* told = &stat->tx.told_losses;
     if (params.loss_period_slide_window_size <= std::size(told->longest_runs))
         told->size = std::max<uint32_t>(params.loss_period_slide_window_size, MIN_TOLD_LOSSES);
+    stat->tx.told_of = session->sender->sent.packets + session->sender->sent.errors;
     pj_gettimeofday(&stat->start_time);
     stat->start = pj_now();
     begin_interval(session);

@@ -203,6 +203,7 @@ void read_reception(pjmedia_rtcp_session* session, const uint8_t* block, bool ig
     tx->fraction_lost = block[4];
     rtcp_ema_u32(&tx->fraction_lost_average, tx->fraction_lost, session->params.plr_ema_alpha);
     tx->lost = read_be24(block + 5);
+    tx->told_of = session->sender->sent.packets + session->sender->sent.errors;
     tx->ext_highest_seq = read_be32(block + 8);
     if (const uint32_t before = session->stat.previous_tx.lost; tx->lost > before)
         rtcp_add_sample(&tx->loss_period, rtcp_loss_period(session, tx->lost - before, session->sent_packet_length));

@@ -373,8 +373,7 @@ void fill_losses(const call_report& report, const pjmedia_rtcp_traffic& interval
             add_loss(report, columns.sent, peer.segment_e2e_loss);
         return;
     }
-    const double sent = double{1} * interval.packets_sent + interval.send_errors;
-    report.add_percent(columns.sent, std::min<double>(interval.told_lost, sent), sent);  // told of earlier ones, too
+    report.add_percent(columns.sent, std::min(interval.told_lost, interval.told_of), interval.told_of);
 }
 
 void fill_simulcast_switch_field_stats(const call_report& report)

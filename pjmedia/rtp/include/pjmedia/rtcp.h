@@ -176,7 +176,8 @@ struct pjmedia_told_losses {
 
 /// How the peer receives what this side sends.
 struct pjmedia_rtcp_tx_stat {
-    uint32_t lost = 0;  ///< 24 bits
+    uint32_t lost = 0;     ///< 24 bits
+    uint32_t told_of = 0;  ///< packets that had been sent, or failed, when the last report came
     uint32_t ext_highest_seq = 0;
     pjmedia_interval_stat loss_period;  ///< microseconds
     uint32_t fraction_lost = 0;
@@ -278,7 +279,8 @@ struct pjmedia_rtcp_traffic {
     uint32_t packets_sent = 0;
     uint32_t send_errors = 0;
     uint64_t octets_sent = 0;
-    uint32_t told_lost = 0;       ///< own packets that the peer misses
+    uint32_t told_of = 0;         ///< own packets that the peer has reported about
+    uint32_t told_lost = 0;       ///< those that it misses
     uint32_t nacks_received = 0;  ///< with which it asked for them
     uint32_t feedback_bytes_sent = 0;
     uint32_t feedback_bytes_received = 0;
