@@ -89,6 +89,9 @@ TEST(AddrResolv, ListsTheAddressesOfAllInterfaces)
         has_loopback |= addresses[i].ipv4 == pj_inet_addr("127.0.0.1");
     }
     EXPECT_TRUE(has_loopback);
+    EXPECT_TRUE(pj_is_interface_address(addresses[0]));
+    ASSERT_EQ(pj_sockaddr_init(PJ_AF_INET, &addresses[0], "192.0.2.1", 0), PJ_SUCCESS);
+    EXPECT_FALSE(pj_is_interface_address(addresses[0]));
 
     count = 1;
     EXPECT_EQ(pj_enum_interface_addresses(PJ_AF_INET, &count, addresses), PJ_SUCCESS);

@@ -160,10 +160,15 @@ TEST_F(Log, AFloodIsCounted)
     EXPECT_EQ(lines.size(), 100U);
     PJ_LOG(1, "relay", "another line");
     EXPECT_EQ(lines.back(), "another line");
+    for (int second = 0; second < 60; second++) {
+        let_time_pass(std::chrono::seconds(1));
+        complain(5000);
+    }
+    EXPECT_LT(lines.size(), 120U);
     lines.clear();
     let_time_pass(std::chrono::minutes(1));
     complain(1);
-    EXPECT_THAT(lines, ElementsAre("4900 lines like the next one were left out", "datagram 0 is forged"));
+    EXPECT_THAT(lines, ElementsAre("304900 lines like the next one were left out", "datagram 0 is forged"));
 }
 
 }  // namespace

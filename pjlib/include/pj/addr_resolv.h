@@ -33,6 +33,8 @@ pj_status_t pj_enum_ip_interface_default(int family, uint32_t* count, pj_sockadd
 /// All addresses of one family, on whatever interfaces are up, loopback included. `count` is the room and becomes the
 /// number found.
 pj_status_t pj_enum_interface_addresses(int family, uint32_t* count, pj_sockaddr* addresses);
+/// This machine has that address, however many interfaces there are.
+bool pj_is_interface_address(pj_sockaddr address);
 
 /// The best local address: that from which packets leave, else one of any interface, and loopback at last. Asks nobody.
 pj_status_t pj_gethostip(int family, pj_sockaddr* address);

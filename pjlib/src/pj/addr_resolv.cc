@@ -169,6 +169,17 @@ pj_status_t pj_enum_interface_addresses(int family, uint32_t* count, pj_sockaddr
     return *count > 0 ? PJ_SUCCESS : PJ_ENOTFOUND;
 }
 
+bool pj_is_interface_address(pj_sockaddr address)
+{
+    pj_sock_t sock;
+    if (pj_sock_socket(address.family, PJ_SOCK_DGRAM, 0, &sock) != PJ_SUCCESS)
+        return true;  // nobody knows
+    pj_sockaddr_set_port(&address, 0);
+    const pj_status_t status = pj_sock_bind(sock, &address, pj_sockaddr_get_len(&address));
+    pj_sock_close(sock);
+    return status != pj_status_from_os(EADDRNOTAVAIL);
+}
+
 // ---- the best local address ----
 
 namespace {

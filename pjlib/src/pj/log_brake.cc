@@ -12,6 +12,7 @@ namespace {
 
 constexpr auto relaxed = std::memory_order_relaxed;
 constexpr uint32_t UNUSED_SEC = 600;
+constexpr uint32_t FEW_LEFT_OUT = 10'000;
 
 uint32_t seconds_now()
 {
@@ -32,7 +33,7 @@ log_brake::kind* log_brake::find(uintptr_t name, uint32_t now)
     if (known != places.end())
         return known;
     const auto free = std::ranges::find_if(places, [&](const kind& each) {
-        return each.name.load(relaxed) == 0 || now - each.since.load(relaxed) >= UNUSED_SEC;
+        return each.name.load(relaxed) == 0 || now >= each.since.load(relaxed) + UNUSED_SEC;
     });
     if (free == places.end())
         return nullptr;
@@ -40,6 +41,7 @@ log_brake::kind* log_brake::find(uintptr_t name, uint32_t now)
     free->since.store(now, relaxed);
     free->count.store(0, relaxed);
     free->left_out.store(0, relaxed);
+    free->left_out_before.store(0, relaxed);
     return free;
 }
 
@@ -52,15 +54,22 @@ log_brake::verdict log_brake::look_at(const char* sender, const char* format)
     if (!lines)
         return {};
     uint32_t since = lines->since.load(relaxed);
-    if (now != since && lines->since.compare_exchange_strong(since, now, relaxed)) {
-        const uint64_t forgotten = uint64_t{now - since} * MOST_PER_SECOND;
+    if (now > since && lines->since.compare_exchange_strong(since, now, relaxed)) {
+        const uint32_t left_out = lines->left_out.load(relaxed);
+        const uint32_t lately = left_out - lines->left_out_before.exchange(left_out, relaxed);
+        const uint32_t seconds = now - since;
+        const bool is_flood = seconds == 1 && lately > FLOOD_PER_SECOND;
+        const uint64_t forgotten = is_flood ? 0 : uint64_t{seconds} * MOST_PER_SECOND;
         const uint32_t before = lines->count.load(relaxed);
         lines->count.store(before > forgotten ? static_cast<uint32_t>(before - forgotten) : 0, relaxed);
     }
     if (lines->count.load(relaxed) >= MOST_ALIKE) {
-        lines->left_out.fetch_add(1, relaxed);
-        return {false, 0};
+        const uint32_t left_out = lines->left_out.fetch_add(1, relaxed) + 1;
+        const bool is_told = left_out > FEW_LEFT_OUT && std::has_single_bit(left_out);
+        return {is_told, is_told ? left_out : 0};
     }
-    const bool is_calm = lines->count.fetch_add(1, relaxed) < MOST_ALIKE / 2;
-    return {true, is_calm ? lines->left_out.exchange(0, relaxed) : 0};
+    if (lines->count.fetch_add(1, relaxed) >= MOST_ALIKE / 2)
+        return {};
+    lines->left_out_before.store(0, relaxed);
+    return {true, lines->left_out.exchange(0, relaxed)};
 }

@@ -311,11 +311,7 @@ pj_status_t ko_transport_check_network_condition(transport_p2p* transport)
         PJ_LOG(1, SENDER, "Failed to get active socket address: %d", status);
         return status;
     }
-    pj_sockaddr addresses[20];
-    uint32_t count = std::size(addresses);
-    pj_enum_interface_addresses(PJ_AF_INET, &count, addresses);
-    if (std::none_of(addresses, addresses + count,
-                     [&](const pj_sockaddr& address) { return ko_sockaddr_equal_addr(&address, &active); })) {
+    if (!pj_is_interface_address(active)) {
         PJ_LOG(2, SENDER, "Current active network is no longer available");
         ko_transport_alt_network_reset_test(transport);
         return PJ_EIGNORED;

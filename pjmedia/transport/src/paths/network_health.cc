@@ -73,17 +73,9 @@ bool is_bound_address_gone(transport_p2p* transport)
         PJ_LOG(2, SENDER, "can't get_active_sockaddr()");
         return false;
     }
-    pj_sockaddr addresses[20];
-    uint32_t count = std::size(addresses);
-    if (ko_sockaddr_is_any(&bound) || pj_enum_interface_addresses(bound.family, &count, addresses) != PJ_SUCCESS)
-        return false;
-    const std::span known(addresses, count);
-    if (std::ranges::any_of(known, [&](const pj_sockaddr& entry) { return ko_sockaddr_equal_addr(&entry, &bound); }))
+    if (pj_is_interface_address(bound))
         return false;
     PJ_LOG(2, SENDER, "bound socket has wrong IP address: %s", address_text(bound).text);
-    for (const pj_sockaddr& address : known)
-        PJ_LOG(2, SENDER, "network interface %zd IP address is: %s", &address - known.data(),
-               address_text(address).text);
     return true;
 }
 

@@ -88,9 +88,6 @@ bool take_answer(transport_p2p* transport, const relay_datagram& datagram, const
 {
     transport_relay& relay = transport->relays[datagram.relay];
     relay_bind_state& bind = relay.binds[datagram.protocol];
-    relay.last_rx.mark();
-    if (datagram.protocol == transport->protocol)
-        relay.unanswered.clear();
     const relay_bind_request* found = bind.requests.find(answer.transaction_id);
     if (!found) {
         const bool is_strict = transport->options.tp.enable_strict_stun_tid_check;
@@ -101,8 +98,11 @@ bool take_answer(transport_p2p* transport, const relay_datagram& datagram, const
     }
     if (answer.error_code) {
         on_refusal(transport, *answer.error_code);
-        return false;
+        return false;  // no sign of life: anybody may have sent it, and such a relay is of no use
     }
+    relay.last_rx.mark();
+    if (datagram.protocol == transport->protocol)
+        relay.unanswered.clear();
     if (found) {
         *request = *found;
         if (found->carried_subscription) {

@@ -138,8 +138,9 @@ bool is_any_relay_there(const transport_p2p* transport)
                                [](const transport_relay& relay) { return relay.is_allocated.load(); });
 }
 
-bool is_bind_due(const transport_p2p* transport, const relay_bind_state& bind, int32_t protocol)
+bool is_bind_due(const transport_p2p* transport, const transport_relay& relay, int32_t protocol)
 {
+    const relay_bind_state& bind = relay.binds[protocol];
     const ko_relay_bind_params& params = bind_params(transport, protocol);
     const uint32_t most = get_max_retries(transport, protocol);
     const bool is_half =
@@ -149,8 +150,9 @@ bool is_bind_due(const transport_p2p* transport, const relay_bind_state& bind, i
         interval = std::max(interval, transport->relay_state->binds_started.age_ms() / OUTAGE_PARTS);
     if (bind.last_bind.is_within_ms(interval))
         return false;
+    // A router on the way may have given this client another address, which the relay doesn't know.
     if (bind.is_bound)
-        return bind.subscription_pending;
+        return bind.subscription_pending || relay.is_in_doubt();
     // The network may come back after any time.
     return bind.retries < most || (most > 0 && !is_any_relay_there(transport));
 }
@@ -164,7 +166,7 @@ pj_status_t transport_bind_relay(transport_p2p* transport, int32_t index, int32_
     transport_relay& relay = transport->relays[index];
     relay_bind_state& bind = relay.binds[protocol];
     const uint32_t burst = bind_params(transport, protocol).num_binds_in_a_burst;
-    if ((!options.force && !is_bind_due(transport, bind, protocol)) || burst == 0 ||
+    if ((!options.force && !is_bind_due(transport, relay, protocol)) || burst == 0 ||
         relay.addresses[protocol].primary.family == PJ_AF_UNSPEC)
         return PJ_EIGNORED;
 

@@ -61,6 +61,11 @@ void bind_again_in_silence(transport_p2p* transport)
 uint32_t get_ping_interval(const transport_p2p* transport, const transport_relay& relay)
 {
     constexpr uint32_t IN_SILENCE_MS = 1000;
+    constexpr uint32_t LATE_MS = 300;
+    constexpr uint32_t AGAIN_MS = 150;
+    // Many in a row tell a blocked way from one that loses a part of the packets.
+    if (relay.unanswered.is_within_ms(KO_DOUBT_MS) && !relay.unanswered.is_within_ms(LATE_MS))
+        return std::min(transport->options.tp.relay_ping_interval, AGAIN_MS);
     const auto is_old = [](const moment& time) { return time.is_set() && !time.is_within_ms(IN_SILENCE_MS); };
     const ko_transport_params& tp = transport->options.tp;
     const bool is_silent = is_old(transport->last_rx) || is_old(relay.unanswered);
@@ -123,8 +128,10 @@ void transport_relay_ping_step(transport_p2p* transport)
         return;
     bool has_pinged = false;
     for (int32_t i = 0; i < static_cast<int32_t>(transport->relay_count); i++) {
-        const transport_relay& relay = transport->relays[i];
-        if (relay.is_allocated && (i == transport->elected_relay || relay.used_by_peers != 0))
+        transport_relay& relay = transport->relays[i];
+        if (i != transport->elected_relay && relay.used_by_peers == 0)
+            relay.unanswered.clear();  // nobody asks it any more: should it be used again, that says nothing
+        else if (relay.is_allocated)
             has_pinged |=
                 transport_ping_relay(transport, i, get_ping_interval(transport, relay), false) == PJ_SUCCESS &&
                 !relay.pings.newest(0).is_fast_only;
@@ -210,12 +217,13 @@ void on_sized_ping_answer(transport_p2p* transport, const relay_datagram& datagr
 void on_relay_ping_answer(transport_p2p* transport, transport_relay& relay, int32_t index, const ko_transaction_id& tid)
 {
     const bool watches_health = transport->options.tp.enable_network_health_monitor;
-    relay.unanswered.clear();
     relay_ping* ping = relay.pings.find(tid);
     if (ping && std::exchange(ping->is_answered, true)) {
         PJ_LOG(2, SENDER, "duplicate ping response received from relay %d", index);
         return;
     }
+    if (ping)
+        relay.unanswered.clear();
     if (!watches_health || !ping || !ping->is_fast_only)
         relay.last_ping_answer.mark();
     if (!ping)

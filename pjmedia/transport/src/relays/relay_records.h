@@ -16,6 +16,8 @@
 #include "../packets/transaction_id.h"
 
 constexpr size_t KO_MAX_TRANSPORT_PEERS = 31;
+/// For so long a relay in use may leave pings unanswered.
+constexpr uint32_t KO_DOUBT_MS = 1500;
 
 // ---- latencies ----
 
@@ -122,12 +124,12 @@ struct transport_relay {
         if (!unanswered.is_set())
             unanswered.mark();
     }
-    /// Several pings got no answer, though earlier ones did. The protocol may be blocked now, or the relay dead, also
-    /// while packets come in.
+    /// It let this client in, and then several pings in a row got no answer. The protocol may be blocked now, the
+    /// relay dead, or this client's address another one; also while packets come in, if the relay ever answered pings.
     bool is_in_doubt() const
     {
-        constexpr uint32_t DOUBT_MS = 2000;
-        return last_ping_answer.is_set() && unanswered.is_set() && !unanswered.is_within_ms(DOUBT_MS);
+        return unanswered.is_set() && !unanswered.is_within_ms(KO_DOUBT_MS) &&
+               (last_ping_answer.is_set() || (last_rx.is_set() && !last_rx.is_within_ms(KO_DOUBT_MS)));
     }
 };
 
