@@ -61,6 +61,21 @@ void pjmedia_rtcp_sender_init(pjmedia_rtcp_sender* sender, const pjmedia_rtcp_se
     sender->is_initialised = true;
 }
 
+namespace {
+
+/// Another stream has sent other packets.
+void forget_sent_packets(pjmedia_rtcp_session* session)
+{
+    const pjmedia_rtcp_sent& sent = session->sender->sent;
+    pjmedia_rtcp_traffic& start = session->at_interval_start;
+    start.packets_sent = sent.packets;
+    start.send_errors = sent.errors;
+    start.octets_sent = sent.octets;
+    start.told_of = session->stat.tx.told_of = sent.packets + sent.errors;
+}
+
+}  // namespace
+
 void pjmedia_rtcp_session_setup(pjmedia_rtcp_session* session, const pjmedia_rtcp_setting* setting,
                                 pjmedia_rtcp_sender* sender, bool keep_receive_state)
 {
@@ -75,7 +90,7 @@ void pjmedia_rtcp_session_setup(pjmedia_rtcp_session* session, const pjmedia_rtc
     session->interval_b = setting->interval_b;
     session->interval_b_since_last_report = setting->interval_b_since_last_report;
     if (keep_receive_state)
-        return;
+        return forget_sent_packets(session);
 
     session->last_rtp_ts = 0xFFFFFFFF;
     session->sent_packet_length = session->received_packet_length = setting->samples_per_frame;
