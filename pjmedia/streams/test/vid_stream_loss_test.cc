@@ -117,8 +117,7 @@ TEST(VideoLosses, BringTheEstimateOfWhatTheNetworkCarries)
         call.info.bwe_start_bitrate = 300'000;
         call.info.fec_is_on = false;
         call.info.is_group_call = is_group;
-        // The headers of pictures are to tell it, which only works between two.
-        call.info.tuning.enable_fast_remb = call.info.tuning.disable_rtcp_remb = is_group;
+        call.info.tuning.disable_rtcp_remb = is_group;  // headers are to tell it, which only works between two
         call.bob.has_camera = false;
         call.alice.transport.network.loses_first = each(7);
 

@@ -426,11 +426,10 @@ inline bool video_has_several_peers(const pjmedia_vid_stream* stream)
 {
     return stream->peer_count > 1 || stream->info.is_group_call;
 }
-/// Whether RTCP tells what the peers may send. The headers of packets may do it instead, but not for several peers.
+/// Whether RTCP tells what the peers may send. Only between two can the headers of packets do it instead.
 inline bool video_sends_remb(const pjmedia_vid_stream* stream)
 {
-    const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
-    return !tuning.disable_rtcp_remb || (tuning.enable_fast_remb && video_has_several_peers(stream));
+    return !stream->info.tuning.disable_rtcp_remb || video_has_several_peers(stream) || stream->info.pt_remap.enabled;
 }
 size_t video_peer_count(const pjmedia_vid_stream* stream);
 /// What was asked for goes out once more, when that is due.
