@@ -134,13 +134,13 @@ pjmedia_rtcp_traffic traffic_between(const pjmedia_rtcp_traffic& start, const pj
     return traffic;
 }
 
-void begin_interval(pjmedia_rtcp_session* session)
+}  // namespace
+
+void pjmedia_rtcp_begin_interval(pjmedia_rtcp_session* session)
 {
     session->stat.interval_start = pj_now();
     session->at_interval_start = count_traffic(*session);
 }
-
-}  // namespace
 
 void pjmedia_rtcp_session_reset_stats(pjmedia_rtcp_session* session)
 {
@@ -159,8 +159,8 @@ void pjmedia_rtcp_session_reset_stats(pjmedia_rtcp_session* session)
         told->size = std::max<uint32_t>(params.loss_period_slide_window_size, MIN_TOLD_LOSSES);
     stat->tx.told_of = session->sender->sent.packets + session->sender->sent.errors;
     pj_gettimeofday(&stat->start_time);
-    stat->start = pj_now();
-    begin_interval(session);
+    stat->start = stat->interval_start = pj_now();
+    session->at_interval_start = {};
 }
 
 void pjmedia_rtcp_reset_interval_stats(pjmedia_rtcp_session* session)
@@ -176,7 +176,7 @@ void pjmedia_rtcp_reset_interval_stats(pjmedia_rtcp_session* session)
     stat->rx.packets_at_interval_start = stat->rx.packets;
     stat->rx.peak_rate = 0;
     session->sender->sent.peak_rate = 0;
-    begin_interval(session);
+    pjmedia_rtcp_begin_interval(session);
 }
 
 // ---- asking ----

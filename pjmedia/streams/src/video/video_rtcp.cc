@@ -419,6 +419,8 @@ pj_status_t pjmedia_vid_stream_associate_rtcp_session(pjmedia_vid_stream* stream
     stream->peers[stream->peer_count++] = {.session = session, .receive_bwe = peer ? peer->info.receive_bwe : nullptr};
     if (stream->sender)
         video_create_rtp_extenders(stream);
+    else
+        pjmedia_rtcp_begin_interval(session);
     PJ_LOG(4, SENDER, "Video stream %s dir = %d associated with RTCP session at index %zu", stream->name,
            stream->info.dir, stream->peer_count - 1);
     return PJ_SUCCESS;
