@@ -92,9 +92,8 @@ void fill_video_codec(const call_report& report)
 }
 
 /// The time that a stopped sound device takes from the call.
-void note_audio_times(call_report* out)
+void note_audio_times(call_report& report)
 {
-    call_report& report = *out;
     const ko_call_times& times = report.times;
     const bool is_stopped = ko_stopwatch_is_running(times.audio_stopped);
     const uint32_t stopped_now = is_stopped ? ko_stopwatch_elapsed_ms(times.audio_stopped) : 0;
@@ -179,7 +178,7 @@ void fill_self(call_report& report)
         PJ_LOG(4, SENDER, "voip-call/ko_call_get_self_field_stats could not get stream stat.");
         return;
     }
-    note_audio_times(&report);
+    note_audio_times(report);
     fill_audio_tx_field_stats(report);
     transport_fill_self_field_stats(report, audio);
     fill_audio_echo_field_stats(report);
