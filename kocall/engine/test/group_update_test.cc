@@ -350,8 +350,9 @@ TEST_F(GroupUpdate, OnlyTheServiceMakesOneInAGroup)
         EXPECT_EQ(receive_message(forged, sender), PJ_SUCCESS);
     EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected", "300 receipt"));
 
-    // Nor does somebody end the call who has not answered.
+    // Nor does somebody end the call who has not answered, or put his screen in the place of another one.
     receive_message("<terminate call-id='A'/>", "300@@");
+    EXPECT_EQ(receive_message("<screen_share call-id='A' screenshare_state='1' version='2'/>", "300@@"), PJ_SUCCESS);
     EXPECT_EQ(count_events(KO_EVENT_CALL_TERMINATE_RECEIVED), 0U);
     EXPECT_EQ(update(2, {{"100"}, {"200"}}), PJ_SUCCESS);
     EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected"));
@@ -390,6 +391,8 @@ TEST_F(GroupUpdate, BetweenTwoTheOtherSideTellsAtMostWhoIsThere)
     EXPECT_TRUE(ctx()->group.is_created_on_server);
     EXPECT_EQ(ctx()->relays.relays.count, 0);
     EXPECT_FALSE(ctx()->video.is_enabled || ctx()->key.is_rekey_pending);
+    EXPECT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS) << "his number keeps the service out";
+    EXPECT_TRUE(participant_of("300"));
 }
 
 /// Of three one leaves, the second hears of it first and hangs up, and the third still sees a group.
@@ -490,6 +493,11 @@ TEST_F(GroupUpdate, TheLastWordOfAParticipantCountsInWhateverOrderStanzasCome)
     EXPECT_EQ(receive_message("<mute_v2 call-id='A' mute-state='1'/>", "300@@", 1000), PJ_SUCCESS);
     EXPECT_EQ(receive_message("<mute_v2 call-id='A' mute-state='1'/>", PEER, 3000), PJ_SUCCESS);
     EXPECT_TRUE(participant_of("200")->info.is_muted);
+
+    // A clock that was far ahead is right again.
+    EXPECT_EQ(receive_message("<mute_v2 call-id='A' mute-state='1'/>", PEER, UINT64_MAX), PJ_SUCCESS);
+    EXPECT_EQ(receive_message("<mute_v2 call-id='A' mute-state='0'/>", PEER, 4000), PJ_SUCCESS);
+    EXPECT_FALSE(participant_of("200")->info.is_muted);
 }
 
 TEST_F(GroupUpdate, SelfMayWaitForOthers)

@@ -99,6 +99,7 @@ TEST_F(PendingCall, OfAGroupNamesTheCallerFirst)
     EXPECT_EQ(info().peer_raw_jids[1], with_user_domain("600@@"));
     EXPECT_EQ(info().peer_raw_jids[2], with_user_domain("500@@"));
 
+    EXPECT_EQ(receive_terminate("OTHER", "500@@"), PJ_EIGNORED) << "only he himself goes";
     EXPECT_EQ(reject_pending_call(ctx(), "OTHER"), PJ_SUCCESS);
     EXPECT_EQ(sent().back().target, "OTHER@call");
     EXPECT_FALSE(pending_call_exists());

@@ -112,6 +112,9 @@ pj_status_t apply_update(ko_call_ctx* ctx, const group_update_message& message)
     const pj_status_t status =
         call_update_participants(ctx, message.group_info, kCallMessageGroupUpdate,
                                  is_critical(message) ? &message.voip_params : nullptr, &message.relay_info, &changes);
+    // The number of an update from the other side never keeps out what the service says next.
+    if (!is_from_service(message) && !call.is_over())
+        ctx->group_call->transaction_id = 0;
     if (status != PJ_SUCCESS)
         return status;
     if (ctx->group.is_joinable && changes.is_participant_new)

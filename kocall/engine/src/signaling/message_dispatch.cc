@@ -296,6 +296,7 @@ bool may_say(const ko_call_ctx* ctx, ko_call_participant* sender, const call_mes
         case kCallMessageReject:
             return !is_callee_open(ctx) || takes_part(ctx, sender, message->target_device_jid);
         case kCallMessageCallRelay:
+        case kCallMessageScreenShare:
             return takes_part(ctx, sender, message->target_device_jid);
         case kCallMessageTerminate:
             if (ctx->group.is_created_on_server)

@@ -1,7 +1,5 @@
 /// What participants tell about themselves, and ask of others: sound, video, limits, a shared screen.
 
-#include <algorithm>
-
 #include <ko/call_api.h>
 #include <ko/voip_settings.h>
 #include <pj/log.h>
@@ -34,15 +32,19 @@ ko_call_participant* peer_of(const ko_call_ctx* ctx, const call_message_header& 
     return participant && !participant->info.is_self ? participant : nullptr;
 }
 
-/// `latest` is when the sender told the last thing of this kind.
+/// `latest` is when the sender told the last thing of this kind. Stanzas overtake each other by seconds: what seems
+/// older by more comes from a clock that has been set meanwhile.
 bool is_overtaken(const call_message_header& message, uint64_t* latest)
 {
-    if (message.sent_msec != 0 && message.sent_msec < *latest) {
+    constexpr uint64_t LONGEST_WAY_MS = 60'000;
+    if (message.sent_msec == 0)
+        return false;
+    if (message.sent_msec < *latest && *latest - message.sent_msec <= LONGEST_WAY_MS) {
         PJ_LOG(3, SENDER, "ignore %s that was sent %u ms before the last one", call_message_type_name(message.type),
                static_cast<uint32_t>(*latest - message.sent_msec));
         return true;
     }
-    *latest = std::max(*latest, message.sent_msec);
+    *latest = message.sent_msec;
     return false;
 }
 
@@ -242,7 +244,8 @@ pj_status_t handle_video_state(ko_call_ctx* ctx, const video_state_message& mess
         case kVideoStatePaused:
             return handle_peer_video_paused(ctx, participant);
         case kVideoStateUpgradeRequest:
-            maybe_reject_pending_call(ctx);
+            if (call_is_1_to_1_connected(ctx))  // in a group it is refused, and costs nobody the call that waits
+                maybe_reject_pending_call(ctx);
             return handle_peer_video_request_upgrade(ctx, participant, message);
         case kVideoStateUpgradeAccept:
             return handle_peer_video_accept_upgrade(ctx, participant, message);

@@ -107,7 +107,7 @@ pj_status_t buffer_message(pending_call* call, const call_message_header* messag
     return PJ_SUCCESS;
 }
 
-/// The service, this user's other devices, and those who are in the call.
+/// The service, this user's other devices, and those who are in the call. Of these only the caller takes it back.
 bool may_speak(const ko_call_ctx* ctx, const pending_call& call, const call_message_header& message)
 {
     if (is_from_service(message))
@@ -118,7 +118,8 @@ bool may_speak(const ko_call_ctx* ctx, const pending_call& call, const call_mess
         return false;
     const auto members = std::span(offer->group_info.participants).first(offer->group_info.participant_count);
     return ko_jid_equal(sender, offer->target_user_jid) || ko_jid_equal(sender, ctx->identities.self_user) ||
-           std::ranges::any_of(members, [&](const auto& member) { return ko_jid_equal(sender, member.jid); });
+           (message.type != kCallMessageTerminate &&
+            std::ranges::any_of(members, [&](const auto& member) { return ko_jid_equal(sender, member.jid); }));
 }
 
 // ---- a call begins to wait ----
