@@ -314,6 +314,15 @@ TEST_F(UserAnswers, OnAnotherDevice)
         set_on_event(nullptr);
         ko_call_end(0);
     }
+
+    // It is this one that has answered.
+    be_called();
+    {
+        const ko_stream_mutex_guard lock;
+        change_call_state(ctx(), kCallStateCallActive);
+    }
+    EXPECT_EQ(receive_message("<terminate call-id='A'/>", OTHER), PJ_SUCCESS);
+    EXPECT_NE(ctx()->pool, nullptr);
 }
 
 TEST_F(UserAnswers, AndTheServiceAcknowledgesIt)

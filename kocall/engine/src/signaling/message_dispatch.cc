@@ -266,7 +266,9 @@ bool is_device_settled(const ko_call_ctx* ctx, const ko_call_participant* sender
 {
     if (call_is_group(ctx))
         return participant_is_connected(sender);
-    return sender->info.is_self ? ctx->signaling.is_callee_device_determined : !is_callee_open(ctx);
+    if (sender->info.is_self)
+        return ctx->state != kCallStateReceivedCall && ctx->state != kCallStateReceivedCallWithoutOffer;
+    return !is_callee_open(ctx);
 }
 
 /// The service tells who is in a call. In a call between two, which becomes a group by it, the other side may do so
