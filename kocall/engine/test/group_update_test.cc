@@ -500,6 +500,22 @@ TEST_F(GroupUpdate, TheLastWordOfAParticipantCountsInWhateverOrderStanzasCome)
     EXPECT_FALSE(participant_of("200")->info.is_muted);
 }
 
+TEST_F(GroupUpdate, WhoIsNewMayTellOfHisPictureBeforeTheServiceTellsOfHim)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS);
+    {
+        const ko_stream_mutex_guard lock;
+        ctx()->video.is_enabled = true;
+    }
+    EXPECT_EQ(receive_message("<video call-id='A' state='2' device_orientation='1'/>", "300@@"), PJ_SUCCESS);
+    std::string group = group_info(2, {{"100"}, {"200"}, {"300"}});
+    group.replace(group.find("audio"), 5, "video");
+    ASSERT_EQ(receive_message("<group_update call-id='A'>" + group + "</group_update>", "A@call"), PJ_SUCCESS);
+    EXPECT_EQ(participant_of("300")->info.video_state, kVideoStatePaused);
+    EXPECT_EQ(participant_of("300")->device.video_orientation, 1) << "he would be shown lying down";
+}
+
 TEST_F(GroupUpdate, SelfMayWaitForOthers)
 {
     settings.group_lonely_wait = 1;

@@ -220,8 +220,10 @@ pj_status_t handle_video_state(ko_call_ctx* ctx, const video_state_message& mess
         return PJ_EIGNORED;
     // Who is new says so to all, perhaps before the service has told that he is there.
     if (tells_camera(message.state) && call_is_group(ctx) && !participant_is_connected(participant)) {
-        if (ctx->video.is_enabled)
+        if (ctx->video.is_enabled) {
             participant->info.video_state = message.state;
+            participant->device.video_orientation = message.video.device_orientation;
+        }
         return PJ_SUCCESS;
     }
     PJ_LOG(3, SENDER, "handle_video_state: %s video state %s -> %s", participant->log_text,

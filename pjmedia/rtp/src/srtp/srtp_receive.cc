@@ -46,7 +46,7 @@ struct incoming_packet {
 srtp_err_status_t unprotect_after_wrap(srtp_context* context, const incoming_packet& packet, uint16_t failures,
                                        int* length)
 {
-    constexpr uint32_t MOST_WRAPS = 16;  // a million packets
+    constexpr uint32_t MOST_WRAPS = 64;  // four million packets: a picture that is missing for hours
     uint32_t roc = 0;
     if (srtp_get_stream_roc(context->session, packet.ssrc, &roc) == srtp_err_status_bad_param)
         srtp_lib_add_stream(context->session, context->suite, context->key, packet.ssrc);
