@@ -8,7 +8,6 @@
 #include <deque>
 #include <memory>
 #include <mutex>
-#include <thread>
 #include <utility>
 
 #include <ko/call_info.h>
@@ -76,8 +75,6 @@ task_thread& tasks()
 void task_thread::open(uv_loop_t* loop)
 {
     is_closing_ = false;
-    if (!std::exchange(is_running_, true))
-        std::thread([this] { run(); }).detach();
     const std::lock_guard lock(mutex_);
     if (results_)
         return;
@@ -88,6 +85,8 @@ void task_thread::open(uv_loop_t* loop)
 void task_thread::post(std::unique_ptr<queued_task> task)
 {
     unanswered_++;
+    if (!is_running_)  // also when the system had none left before
+        is_running_ = ko_thread_start_detached([this] { run(); });
     const std::lock_guard lock(mutex_);
     waiting_.push_back(std::move(task));
     changed_.notify_all();

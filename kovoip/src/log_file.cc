@@ -1,4 +1,4 @@
-/// Writes the log file, on a thread of its own.
+/// Writes the log file.
 
 #include "log_file.h"
 
@@ -7,10 +7,10 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <thread>
 #include <utility>
 
-#include <ko/thread.h>
+#include <pj/disk.h>
+#include <pj/status.h>
 
 #include "trace.h"
 
@@ -47,34 +47,25 @@ void log_file::restart()
 /// With the mutex held.
 void log_file::wake_up()
 {
-    if (!std::exchange(is_running_, true))
-        std::thread([this] { run(); }).detach();
-    changed_.notify_all();
+    if (!is_posted_)
+        is_posted_ = pj_disk_post([this] { carry_out_next(); });
 }
 
 void log_file::finish(std::chrono::milliseconds longest)
 {
-    std::unique_lock lock(mutex_);
-    changed_.wait_for(lock, longest, [this] { return !is_busy_ && next_.is_empty(); });
+    pj_disk_run(static_cast<uint32_t>(longest.count()), [] { return PJ_SUCCESS; });
 }
 
-// ---- the thread ----
+// ---- the disk's thread ----
 
-void log_file::run()
+void log_file::carry_out_next()
 {
-    ko_thread_register_if_needed("log_file");
     std::unique_lock lock(mutex_);
-    while (true) {
-        is_busy_ = false;
-        changed_.notify_all();
-        changed_.wait(lock, [this] { return !next_.is_empty(); });
-        is_busy_ = true;
-        const work now = std::exchange(next_, {});
-        const std::string path = path_;
-        lock.unlock();
-        carry_out(now, path);
-        lock.lock();
-    }
+    is_posted_ = false;
+    const work now = std::exchange(next_, {});
+    const std::string path = path_;
+    lock.unlock();
+    carry_out(now, path);
 }
 
 void log_file::carry_out(const work& now, const std::string& path)

@@ -1,10 +1,9 @@
 #pragma once
 
-/// The log file. A disk may take seconds for a line, and whoever logs may hold the engine's mutexes or be the host's
-/// main thread: so a thread of its own does all that touches the file.
+/// The log file. Whoever logs may hold the engine's mutexes or be the host's main thread: the disk's own thread does
+/// all that touches the file.
 
 #include <chrono>
-#include <condition_variable>
 #include <cstdint>
 #include <mutex>
 #include <string>
@@ -30,21 +29,17 @@ private:
         bool restarts = false;
         std::string lines;
         uint32_t left_out = 0;
-
-        bool is_empty() const { return !restarts && lines.empty(); }
     };
 
     void wake_up();
-    void run();
+    void carry_out_next();
     void carry_out(const work& now, const std::string& path);
     bool open(const std::string& path, int flags);
 
-    std::mutex mutex_;  ///< guards the next five
-    std::condition_variable changed_;
+    std::mutex mutex_;  ///< guards the next three
     std::string path_;
     work next_;
-    bool is_busy_ = false;
-    bool is_running_ = false;
+    bool is_posted_ = false;
 
     int file_ = -1;  ///< the thread's
 };

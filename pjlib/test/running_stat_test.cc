@@ -5,11 +5,13 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <fstream>
 #include <string>
 
+#include <pj/disk.h>
 #include <pj/file.h>
+#include <pj/status.h>
 #include <pj/time.h>
-#include <testing/test_pool.h>
 
 TEST(RunningStat, SummarisesItsSamples)
 {
@@ -31,27 +33,26 @@ TEST(RunningStat, SummarisesItsSamples)
     EXPECT_NEAR(stat.variance_accumulator, 48.75, 3);  // each term is cut to an integer
 }
 
-TEST(RunningStat, WritesSamplesUntilTheFileFails)
+TEST(RunningStat, WritesItsSamples)
 {
-    test_pool pool;
     const std::string path = testing::TempDir() + "running_stat_samples";
     running_stat stat;
-    ASSERT_EQ(pj_file_open(pool, path.c_str(), PJ_O_WRONLY, &stat.sample_file), 0);
+    stat.sample_file = pj_disk_file_open(path.c_str(), false);
     pj_get_timestamp(&stat.start_time);
     running_stat_add(&stat, 11);
     running_stat_add(&stat, -12);
-    pj_file_close(stat.sample_file);
+    pj_disk_file_close(stat.sample_file);
 
-    ASSERT_EQ(pj_file_open(pool, path.c_str(), PJ_O_RDONLY, &stat.sample_file), 0);
     std::array<int32_t, 5> content{};
-    int64_t size = sizeof content;
-    pj_file_read(stat.sample_file, content.data(), &size);
+    std::streamsize size = 0;
+    EXPECT_EQ(pj_disk_run(5000,
+                          [&] {
+                              std::ifstream file(path, std::ios::binary);
+                              size = file.read(reinterpret_cast<char*>(content.data()), sizeof content).gcount();
+                              return pj_file_delete(path.c_str());
+                          }),
+              PJ_SUCCESS);
     EXPECT_EQ(size, 16);
     EXPECT_EQ(content[1], 11);
     EXPECT_EQ(content[3], -12);
-
-    running_stat_add(&stat, 13);  // the file is open for reading only
-    EXPECT_EQ(stat.sample_file, nullptr);
-    EXPECT_EQ(stat.count, 3);
-    pj_file_delete(path.c_str());
 }

@@ -2,6 +2,8 @@
 
 /// Files and directories. Paths are UTF-8. What is created can be read by the user alone.
 
+#include <string_view>
+
 #include <pj/types.h>
 
 /// An open file. Its record lives in the pool that it was opened with; there is none before opening and after a
@@ -44,6 +46,8 @@ int64_t pj_file_size(const char* path);
 pj_status_t pj_file_delete(const char* path);
 /// Takes the place of a file that has the new name already, at once: others see the one or the other.
 pj_status_t pj_file_rename(const char* path, const char* new_path);
+/// Writes a file that has this content as a whole or isn't changed at all, even when the computer stops meanwhile.
+pj_status_t pj_file_replace(const char* path, std::string_view content);
 
 bool pj_directory_exists(const char* path);
 /// The directory above it must exist.

@@ -4,7 +4,7 @@
 
 #include <pj/types.h>
 
-struct pj_file_t;
+struct pj_disk_file;
 
 /// Part of its owner's record, and guarded by the owner's lock. All zero is a statistic without samples.
 struct running_stat {
@@ -16,10 +16,10 @@ struct running_stat {
     int32_t sum = 0;   ///< wraps
     float float_mean = 0;
     double variance_accumulator = 0;  ///< sum of the squared deviations
-    pj_file_t* sample_file = nullptr;
+    pj_disk_file* sample_file = nullptr;
     pj_timestamp start_time;  ///< time origin of the sample file
 };
 
 /// Adds a sample. With a sample file, also appends two 32-bit integers to it: the milliseconds since `start_time`, and
-/// the sample. A file that can't be written is closed, and the statistic goes on without it.
+/// the sample.
 void running_stat_add(running_stat* stat, int32_t sample);

@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <cstdio>
+#include <string>
 
 #include <pj/file.h>
 #include <pj/pool.h>
@@ -194,6 +195,25 @@ pj_status_t pj_file_delete(const char* path)
 pj_status_t pj_file_rename(const char* path, const char* new_path)
 {
     return path && new_path ? status_of(std::rename(path, new_path)) : pj_invalid_arg();
+}
+
+pj_status_t pj_file_replace(const char* path, std::string_view content)
+{
+    if (!path)
+        return pj_invalid_arg();
+    // Other processes may do the same at the same time.
+    const std::string new_path = std::string(path) + "." + std::to_string(getpid()) + ".new";
+    pj_file_t file{open_file(new_path.c_str(), O_WRONLY | O_CREAT | O_TRUNC)};
+    if (file.fd < 0)
+        return pj_status_from_os(errno);
+    auto size = static_cast<int64_t>(content.size());
+    pj_status_t status = pj_file_write(&file, content.data(), &size);
+    if (!status)
+        status = pj_file_flush(&file);  // else a stop of the computer could leave the new name with no content
+    const pj_status_t closing = pj_file_close(&file);
+    if (status || closing)
+        return status ? status : closing;
+    return pj_file_rename(new_path.c_str(), path);
 }
 
 bool pj_directory_exists(const char* path)

@@ -7,31 +7,16 @@
 #include <cmath>
 #include <limits>
 
-#include <pj/file.h>
-#include <pj/log.h>
-#include <pj/status.h>
+#include <pj/disk.h>
 #include <pj/time.h>
 
 namespace {
 
-pj_status_t write_sample(const running_stat& stat, int32_t sample)
+void log_sample(const running_stat& stat, int32_t sample)
 {
-    pj_timestamp now;
-    if (const pj_status_t status = pj_get_timestamp(&now); status != PJ_SUCCESS)
-        return status;
+    const pj_timestamp now = pj_now();
     const std::array<int32_t, 2> record{static_cast<int32_t>(pj_elapsed_msec(&stat.start_time, &now)), sample};
-    int64_t size = sizeof record;
-    return pj_file_write(stat.sample_file, record.data(), &size);
-}
-
-void log_sample(running_stat* stat, int32_t sample)
-{
-    const pj_status_t status = write_sample(*stat, sample);
-    if (status == PJ_SUCCESS)
-        return;
-    PJ_LOG(3, "math", "Logging to file failed with status %d. Closing file and stopping future logging.", status);
-    pj_file_close(stat->sample_file);
-    stat->sample_file = nullptr;
+    pj_disk_file_write(stat.sample_file, record.data(), sizeof record);
 }
 
 int32_t rounded(double mean)
@@ -57,5 +42,5 @@ void running_stat_add(running_stat* stat, int32_t sample)
     stat->variance_accumulator += std::trunc((value - stat->float_mean) * delta);
 
     if (stat->sample_file)
-        log_sample(stat, sample);
+        log_sample(*stat, sample);
 }

@@ -7,13 +7,17 @@
 #include <cinttypes>
 #include <cstdio>
 #include <cstring>
+#include <fstream>
+#include <memory>
+#include <string>
+#include <utility>
 
+#include <pj/disk.h>
 #include <pj/file.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/string.h>
-#include <pj/thread.h>
 #include <pj/time.h>
 #include <pjlib-util/crc32.h>
 #include <pjlib-util/json.h>
@@ -21,7 +25,6 @@
 struct ko_storage {
     pj_pool_t* pool = nullptr;
     const char* path = nullptr;
-    const char* new_path = nullptr;  ///< written first, then renamed
     pj_list records;
 };
 
@@ -29,32 +32,13 @@ namespace {
 
 constexpr char SENDER[] = "ko_voip_client_storage";
 constexpr int64_t MAX_FILE_SIZE = 128'000;
+constexpr uint32_t LONGEST_WAIT_MS = 2000;  ///< for the disk
 constexpr char ROOT_NAME[] = "KO_STORAGE_ROOT_NODE";
 constexpr char TIME_NAME[] = "KO_STORAGE_TIMESTAMP";
 
 struct storage_attribute : pj_list {
     pj_str_t name;
     pj_str_t value;
-};
-
-/// A file that closes itself.
-class open_file {
-    pj_file_t* file_ = nullptr;  // first, as `status` comes with it
-
-public:
-    open_file(pj_pool_t* pool, const char* path, uint32_t flags) : status(pj_file_open(pool, path, flags, &file_)) {}
-    ~open_file() { close(); }
-    open_file(const open_file&) = delete;
-
-    operator pj_file_t*() const { return file_; }
-    pj_status_t close()
-    {
-        const pj_status_t closing = file_ ? pj_file_close(file_) : PJ_SUCCESS;
-        file_ = nullptr;
-        return closing;
-    }
-
-    pj_status_t status;
 };
 
 storage_attribute* find_attribute(const ko_storage_record* record, std::string_view name)
@@ -141,6 +125,25 @@ pj_status_t read_text(ko_storage* store, char* text, size_t size)
     return PJ_SUCCESS;
 }
 
+pj_status_t read_file(const std::string& path, std::string* content)
+{
+    const int64_t size = pj_file_size(path.c_str());
+    if (size < 0) {
+        PJ_LOG(3, SENDER, "ko_storage_load : File %s does not exist status:%d. Moving on.", path.c_str(), PJ_EINVAL);
+        return PJ_EINVAL;
+    }
+    if (size > MAX_FILE_SIZE) {
+        PJ_LOG(1, SENDER, "ko_storage_load : File %s exceeds max limit of %d bytes. Deleting the file.", path.c_str(),
+               static_cast<int>(MAX_FILE_SIZE));
+        pj_file_delete(path.c_str());
+        return PJ_ETOOBIG;
+    }
+    std::ifstream file(path, std::ios::binary);
+    content->resize(static_cast<size_t>(size));
+    content->resize(static_cast<size_t>(file.read(content->data(), size).gcount()));
+    return file.bad() ? PJ_EUNKNOWN : PJ_SUCCESS;
+}
+
 // ---- writing ----
 
 bool add_text(pj_pool_t* pool, pj_json_elem* parent, const pj_str_t& name, const pj_str_t& value)
@@ -169,13 +172,10 @@ bool add_record_element(pj_pool_t* pool, pj_json_elem* root, const ko_storage_re
     return is_complete;
 }
 
-/// The whole content of the file, in the pool.
-pj_status_t write_text(const ko_storage* store, pj_pool_t* pool, char** out, size_t* size)
+pj_status_t write_json(const ko_storage* store, pj_pool_t* pool, std::string* json)
 {
-    constexpr size_t LONGEST_CRC_LINE = 11;
-    auto* const text = static_cast<char*>(pj_pool_alloc(pool, LONGEST_CRC_LINE + MAX_FILE_SIZE));
     auto* const root = pj_pool_new<pj_json_elem>(pool);
-    if (!text || !root)
+    if (!root)
         return PJ_ENOMEM;
     const pj_str_t name = pj_str_of(ROOT_NAME);
     pj_json_elem_obj(root, &name);
@@ -183,43 +183,29 @@ pj_status_t write_text(const ko_storage* store, pj_pool_t* pool, char** out, siz
         if (!add_record_element(pool, root, *record))
             return PJ_ENOMEM;
 
-    char* const json = text + LONGEST_CRC_LINE;
-    size_t json_size = MAX_FILE_SIZE;
-    if (const pj_status_t status = pj_json_write(root, json, &json_size)) {
+    size_t size = MAX_FILE_SIZE;
+    json->resize(size);
+    if (const pj_status_t status = pj_json_write(root, json->data(), &size)) {
         PJ_LOG(1, SENDER, "ko_storage_save : JSON writing to buffer failed, status:%d", status);
         return status;
     }
-    char line[LONGEST_CRC_LINE + 1];
-    const auto line_size =
-        static_cast<size_t>(std::snprintf(line, sizeof line, "%u\n", pj_crc32_calc(json, json_size)));
-    *out = std::copy_n(line, line_size, json - line_size) - line_size;
-    *size = line_size + json_size;
-    return *size > MAX_FILE_SIZE ? PJ_ETOOBIG : PJ_SUCCESS;
+    json->resize(size);
+    return PJ_SUCCESS;
 }
 
-pj_status_t write_file(const ko_storage* store, pj_pool_t* pool)
+/// The whole content of the file.
+pj_status_t write_text(const ko_storage* store, std::string* text)
 {
-    char* text = nullptr;
-    size_t size = 0;
-    if (const pj_status_t status = write_text(store, pool, &text, &size))
-        return status;
-    open_file file(pool, store->new_path, PJ_O_WRONLY);
-    if (file.status) {
-        PJ_LOG(1, SENDER, "ko_storage_save : File %s opening for writing failed, status:%d", store->new_path,
-               file.status);
-        return file.status;
-    }
-    auto written = static_cast<int64_t>(size);
-    pj_status_t status = pj_file_write(file, text, &written);
-    if (!status)
-        status = pj_file_flush(file);  // else a stop of the computer could leave the new name with no content
-    if (!status)
-        status = file.close();
-    if (!status)
-        status = pj_file_rename(store->new_path, store->path);
+    pj_pool_t* const pool = pj_pool_create(store->pool->factory, "ko_storage_save", 4096, 4096);
+    if (!pool)
+        return PJ_ENOMEM;
+    std::string json;
+    const pj_status_t status = write_json(store, pool, &json);
+    pj_pool_release(pool);
     if (status)
-        PJ_LOG(1, SENDER, "ko_storage_save : JSON writing to file failed, status:%d", status);
-    return status;
+        return status;
+    *text = std::to_string(pj_crc32_calc(json.data(), json.size())) + '\n' + json;
+    return text->size() > MAX_FILE_SIZE ? PJ_ETOOBIG : PJ_SUCCESS;
 }
 
 }  // namespace
@@ -229,18 +215,14 @@ pj_status_t ko_storage_create(pj_pool_t* pool, const char* path, ko_storage** ou
     if (!pool || !path || !out)
         return pj_invalid_arg();
     auto* const store = pj_pool_new<ko_storage>(pool);
-    pj_str_t own_path, new_path;
+    pj_str_t own_path;
     pj_strdup2_with_null(pool, &own_path, path);
-    const size_t size = std::strlen(path) + sizeof ".4294967295.new";
-    auto* const buffer = static_cast<char*>(pj_pool_alloc(pool, size));
-    if (!store || !own_path.ptr || !buffer) {
+    if (!store || !own_path.ptr) {
         PJ_LOG(1, SENDER, "ko_storage_create : Memory allocation for client storage failed, status:%d", PJ_ENOMEM);
         return PJ_ENOMEM;
     }
-    std::snprintf(buffer, size, "%s.%u.new", path, pj_getpid());  // other processes may save at the same time
     store->pool = pool;
     store->path = own_path.ptr;
-    store->new_path = buffer;
     pj_list_init(&store->records);
     *out = store;
     return PJ_SUCCESS;
@@ -249,37 +231,28 @@ pj_status_t ko_storage_create(pj_pool_t* pool, const char* path, ko_storage** ou
 pj_status_t ko_storage_load(ko_storage* store)
 {
     pj_list_init(&store->records);
-    int64_t size = pj_file_size(store->path);
-    if (size < 0) {
-        PJ_LOG(3, SENDER, "ko_storage_load : File %s does not exist status:%d. Moving on.", store->path, PJ_EINVAL);
-        return PJ_EINVAL;
-    }
-    if (size > MAX_FILE_SIZE) {
-        PJ_LOG(1, SENDER, "ko_storage_load : File %s exceeds max limit of %d bytes. Deleting the file.", store->path,
-               static_cast<int>(MAX_FILE_SIZE));
-        pj_file_delete(store->path);
-        return PJ_ETOOBIG;
-    }
-    auto* const text = static_cast<char*>(pj_pool_calloc(store->pool, static_cast<size_t>(size) + 1, 1));
+    const auto content = std::make_shared<std::string>();
+    const pj_status_t status = pj_disk_run(
+        LONGEST_WAIT_MS, [path = std::string(store->path), content] { return read_file(path, content.get()); });
+    if (status)
+        return status;
+    auto* const text = static_cast<char*>(pj_pool_calloc(store->pool, content->size() + 1, 1));
     if (!text)
         return PJ_ENOMEM;
-    open_file file(store->pool, store->path, PJ_O_RDONLY);
-    if (file.status)
-        return file.status;
-    if (const pj_status_t status = pj_file_read(file, text, &size)) {
-        PJ_LOG(1, SENDER, "ko_storage_load : File reading failed, status:%d", status);
-        return status;
-    }
-    return read_text(store, text, static_cast<size_t>(size));
+    std::ranges::copy(*content, text);
+    return read_text(store, text, content->size());
 }
 
 pj_status_t ko_storage_save(ko_storage* store)
 {
-    pj_pool_t* const pool = pj_pool_create(store->pool->factory, "ko_storage_save", 4096, 4096);
-    if (!pool)
-        return PJ_ENOMEM;
-    const pj_status_t status = write_file(store, pool);
-    pj_pool_release(pool);
+    std::string text;
+    if (const pj_status_t status = write_text(store, &text))
+        return status;
+    const pj_status_t status = pj_disk_run(LONGEST_WAIT_MS, [path = std::string(store->path), text = std::move(text)] {
+        return pj_file_replace(path.c_str(), text);
+    });
+    if (status)
+        PJ_LOG(1, SENDER, "ko_storage_save : JSON writing to file failed, status:%d", status);
     return status;
 }
 

@@ -1,4 +1,5 @@
-/// The time-series log of a call: halves of few samples that their owners fill, and the files that "ev_thread" writes.
+/// The time-series log of a call: halves of few samples that their owners fill, and the files that "ev_thread" makes of
+/// them.
 ///
 /// A file is a segment of the call. It begins with who wrote it and the names of the events. Then come blocks of three
 /// lines: event and participant, values, times in milliseconds since the relay told its clock. It ends with a line
@@ -14,6 +15,7 @@
 #include <mutex>
 #include <string>
 
+#include <pj/disk.h>
 #include <pj/file.h>
 #include <pj/log.h>
 #include <pj/pool.h>
@@ -32,6 +34,7 @@ constexpr uint32_t HALF_SIZE = 20;
 constexpr uint64_t LOG_CALLS_PER_TRACE = 1000;
 constexpr size_t IDS_SIZE = 512;
 constexpr size_t SUBDIRECTORY_LENGTH = 6;
+constexpr uint32_t LONGEST_WAIT_MS = 100;  ///< for the disk when a call begins
 
 constexpr const char* EVENT_NAMES[] = {
 #define KO_TS_EVENT(constant, name) name,
@@ -73,7 +76,7 @@ struct log_ids {
 
 /// Written by one thread at a time: "ev_thread", and at the end whoever finishes the log.
 struct log_segment {
-    pj_file_t* file = nullptr;
+    pj_disk_file* file = nullptr;
     int32_t number = 0;
     bool has_header = false;
     log_ids ids;  ///< under the logger's mutex
@@ -123,11 +126,9 @@ bool is_register(ko_ts_event event, int32_t register_id)
 
 // ---- files ----
 
-/// What cannot be written is lost; the log goes on.
-void write_text(pj_file_t* file, std::string_view text)
+void write_text(pj_disk_file* file, std::string_view text)
 {
-    int64_t size = static_cast<int64_t>(text.size());
-    pj_file_write(file, text.data(), &size);
+    pj_disk_file_write(file, text.data(), text.size());
 }
 
 std::string make_ids_line(ko_ts_logger* logger, const log_segment& segment)
@@ -205,8 +206,7 @@ void close_segment(ko_ts_logger* logger, log_segment* segment)
         return;
     write_header_once(logger, segment);
     write_text(segment->file, "field_stats\n");
-    pj_file_flush(segment->file);
-    pj_file_close(std::exchange(segment->file, nullptr));
+    pj_disk_file_close(std::exchange(segment->file, nullptr));
 }
 
 pj_status_t open_segment(ko_ts_logger* logger, int32_t number, const log_ids& ids)
@@ -216,13 +216,10 @@ pj_status_t open_segment(ko_ts_logger* logger, int32_t number, const log_ids& id
         pj_str_util_path_join(logger->pool, logger->directory, ("segment_" + std::to_string(number)).c_str());
     if (!segment || !path)
         return PJ_ENOMEM;
-    // The old file of a log that was off for a while may still be written: it must not write into the new one.
-    if (pj_file_exists(path))
-        pj_file_delete(path);
-    if (const pj_status_t status = pj_file_open(logger->pool, path, PJ_O_WRONLY, &segment->file)) {
-        PJ_LOG(1, SENDER, "Failed to create logger file %s, status: %d", path, status);
-        return status;
-    }
+    // The old file of a log that was off for a while may still be written.
+    segment->file = pj_disk_file_open(path, false);
+    if (!segment->file)
+        return PJ_ETOOMANY;
     PJ_LOG(3, SENDER, "Created logger file with path: %s", path);
     segment->number = number;
     segment->ids = ids;
@@ -304,7 +301,11 @@ pj_status_t make_directory(ko_ts_logger* logger, const char* parent)
     logger->directory = pj_str_util_path_join(logger->pool, parent, name);
     if (!logger->directory)
         return PJ_ENOMEM;
-    if (!pj_directory_exists(logger->directory) && pj_directory_create(logger->directory) != PJ_SUCCESS) {
+    // On a slow disk it is there before the files come.
+    const pj_status_t status = pj_disk_run(LONGEST_WAIT_MS, [path = std::string(logger->directory)] {
+        return pj_directory_exists(path.c_str()) ? PJ_SUCCESS : pj_directory_create(path.c_str());
+    });
+    if (status != PJ_SUCCESS && status != PJ_ETIMEDOUT) {
         PJ_LOG(3, SENDER, "Failed to open ts_logger directory %s", logger->directory);
         return PJ_ENOTFOUND;
     }
@@ -491,6 +492,7 @@ void ko_ts_logger_finish(ko_ts_logger* logger, uint32_t msec, char* directory, s
     }
     for (log_segment* segment = logger->last_segment; segment; segment = segment->previous)
         close_segment(logger, segment);
+    pj_disk_run(msec, [] { return PJ_SUCCESS; });
     if (directory)
         pj_strncpy_status(directory, size, logger->directory);
 }

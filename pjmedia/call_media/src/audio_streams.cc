@@ -227,8 +227,7 @@ void log_samples(ko_system_context* context, const ko_participant_snapshot& part
     ko_call_info_view call;
     ko_system_context_get_call_info(context, &call);
     const pj_timestamp now = pj_now();
-    if (log_time_series(participant.media->audio_stream, ko_system_context_get_call_pool(context), call.log_directory,
-                        media.samples_begun))
+    if (log_time_series(participant.media->audio_stream, call.log_directory, media.samples_begun))
         return;
     media.logged_stream = participant.media->audio_stream;
     if (media.samples_begun.u64 == 0)

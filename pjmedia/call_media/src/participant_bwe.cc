@@ -49,7 +49,7 @@ void log_estimates(ko_system_context* context, sender_bwe* estimator, int32_t st
     if (params.ko_log_time_series) {
         ko_call_info_view call;
         ko_system_context_get_call_info(context, &call);
-        tfrc_open_log_file(estimator, ko_system_context_get_call_pool(context), call.log_directory);
+        tfrc_open_log_file(estimator, call.log_directory);
     }
     if (params.enable_client_ts_logger && media->ts_logger)
         tfrc_sender_bwe_set_ts_logger(estimator, media->ts_logger, stream_id);

@@ -3,7 +3,7 @@
 #include <string>
 #include <utility>
 
-#include <pj/file.h>
+#include <pj/disk.h>
 #include <pj/log.h>
 
 #include "tfrc_sender_bwe.h"
@@ -106,7 +106,7 @@ void tfrc_sender_bwe::set_ts_logger(ko_ts_logger* logger, int32_t participant_id
     time_series_.attach(logger, participant_id);
 }
 
-pj_status_t tfrc_sender_bwe::open_log_file(pj_pool_t* pool, const char* directory)
+pj_status_t tfrc_sender_bwe::open_log_file(const char* directory)
 {
     if (!directory || !*directory) {
         PJ_LOG(4, SENDER, "Logging to file failed because no directory given.");
@@ -115,17 +115,14 @@ pj_status_t tfrc_sender_bwe::open_log_file(pj_pool_t* pool, const char* director
     const std::string path = std::string(directory) + "/ko_log_sender_bwe.tmp";
     close_log_file();
     estimates_.start_time = pj_now();
-    const pj_status_t status = pj_file_open(pool, path.c_str(), PJ_O_WRONLY, &estimates_.sample_file);
-    if (status != PJ_SUCCESS)
-        PJ_LOG(3, SENDER, "Logging to file failed because could not open %s.", path.c_str());
-    return status;
+    estimates_.sample_file = pj_disk_file_open(path.c_str(), false);
+    return estimates_.sample_file ? PJ_SUCCESS : PJ_ETOOMANY;
 }
 
 void tfrc_sender_bwe::close_log_file()
 {
-    if (estimates_.sample_file)
-        pj_file_close(estimates_.sample_file);
-    estimates_.sample_file = nullptr;
+    if (pj_disk_file* const file = std::exchange(estimates_.sample_file, nullptr))
+        pj_disk_file_close(file);
 }
 
 void tfrc_sender_bwe::flush_ts_events()

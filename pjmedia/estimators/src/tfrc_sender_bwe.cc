@@ -563,7 +563,7 @@ void tfrc_flush_ts_events(sender_bwe* bwe)
         sender_bwe_slot<&tfrc_sender_bwe::flush_ts_events>::call(bwe);
 }
 
-pj_status_t tfrc_open_log_file(sender_bwe* bwe, pj_pool_t* pool, const char* directory)
+pj_status_t tfrc_open_log_file(sender_bwe* bwe, const char* directory)
 {
-    return bwe ? sender_bwe_slot<&tfrc_sender_bwe::open_log_file>::call(bwe, pool, directory) : pj_invalid_arg();
+    return bwe ? sender_bwe_slot<&tfrc_sender_bwe::open_log_file>::call(bwe, directory) : pj_invalid_arg();
 }

@@ -68,7 +68,7 @@ public:
     pj_status_t set_history_min_rtt(uint32_t rtt_ms);
     void set_ts_logger(ko_ts_logger* logger, int32_t participant_id);
     void flush_ts_events();
-    pj_status_t open_log_file(pj_pool_t* pool, const char* directory);
+    pj_status_t open_log_file(const char* directory);
 
 private:
     // ---- an update, in the order of its steps ----

@@ -3,6 +3,7 @@
 #include <functional>
 #include <vector>
 
+#include <pj/disk.h>
 #include <pj/file.h>
 #include <pjmedia/fast_ramp.h>
 
@@ -310,13 +311,14 @@ TEST(SenderBwe, EachEstimateGoesIntoTheFile)
 {
     const std::string directory = testing::TempDir();
     sender_side side;
-    EXPECT_EQ(tfrc_open_log_file(side.bwe, side.pool, ""), PJ_EINVAL);
-    ASSERT_EQ(tfrc_open_log_file(side.bwe, side.pool, directory.c_str()), PJ_SUCCESS);
+    EXPECT_EQ(tfrc_open_log_file(side.bwe, ""), PJ_EINVAL);
+    ASSERT_EQ(tfrc_open_log_file(side.bwe, directory.c_str()), PJ_SUCCESS);
     for (int i = 0; i < 3; ++i)
         side.tell(50);
     tfrc_flush_ts_events(side.bwe);
     side.tell(50);
     const std::string path = directory + "/ko_log_sender_bwe.tmp";
+    ASSERT_EQ(pj_disk_run(5000, [] { return PJ_SUCCESS; }), PJ_SUCCESS);
     EXPECT_EQ(pj_file_size(path.c_str()), 3 * 8);
     pj_file_delete(path.c_str());
 }

@@ -87,7 +87,7 @@ pj_status_t create_uplink_bwe(ko_system_context* context, const ko_media_params&
     if (params.ko_log_time_series) {
         ko_call_info_view call;
         ko_system_context_get_call_info(context, &call);
-        tfrc_open_log_file(all->uplink, ko_trov_mcs_get_pool(session), call.log_directory);
+        tfrc_open_log_file(all->uplink, call.log_directory);
     }
     return PJ_SUCCESS;
 }

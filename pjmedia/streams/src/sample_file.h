@@ -6,7 +6,6 @@
 
 /// Begins a file of that name in the directory. The statistic writes to it until it is closed. With the time when it
 /// was begun before, the file goes on.
-pj_status_t sample_file_open(running_stat* stat, pj_pool_t* pool, const char* directory, const char* name,
-                             pj_timestamp begun);
+pj_status_t sample_file_open(running_stat* stat, const char* directory, const char* name, pj_timestamp begun);
 /// Nothing when there is none.
-pj_status_t sample_file_close(running_stat* stat);
+void sample_file_close(running_stat* stat);

@@ -4,7 +4,6 @@
 #include <deque>
 #include <functional>
 #include <mutex>
-#include <thread>
 #include <utility>
 
 #include <ko/thread.h>
@@ -47,8 +46,8 @@ public:
     {
         const std::lock_guard lock(self->mutex_);
         self->waiting_.push_back(std::move(next));
-        if (!std::exchange(self->is_running_, true))
-            std::thread([self] { self->run(); }).detach();
+        if (!self->is_running_)
+            self->is_running_ = ko_thread_start_detached([self] { self->run(); });
         self->changed_.notify_all();
     }
 

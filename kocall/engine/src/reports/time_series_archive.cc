@@ -15,6 +15,7 @@
 #include <iterator>
 #include <string>
 
+#include <pj/disk.h>
 #include <pj/file.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -29,6 +30,7 @@ namespace {
 
 constexpr char SENDER[] = "ko_field_stats";
 constexpr char ARCHIVE[] = "ko_call_time_series.mtar.gz";
+constexpr uint32_t LONGEST_WAIT_MS = 1000;  ///< for the disk
 constexpr const char* SAMPLE_FILES[] = {"ko_log_rtt.tmp",    "ko_log_rx_jitter.tmp", "ko_log_sender_bwe.tmp",
                                         "ko_log_rx_bwe.tmp", "ko_log_tx_bwe.tmp",    "ko_log_stream_jb_delay.tmp"};
 
@@ -84,10 +86,13 @@ pj_status_t pack_call_time_series(ko_call_ctx* ctx)
 
     const ko_engine_mutexes_release released;
     PJ_LOG(4, SENDER, "time_series: Creating mini-tar");
-    const pj_status_t status = write_archive(directory);
+    const pj_status_t status = pj_disk_run(LONGEST_WAIT_MS, [=] {
+        const pj_status_t written = write_archive(directory);
+        for (const char* name : SAMPLE_FILES)
+            pj_file_delete((directory + "/" + name).c_str());
+        return written;
+    });
     if (status != PJ_SUCCESS)
-        PJ_LOG(2, SENDER, "time_series: the archive could not be written");
-    for (const char* name : SAMPLE_FILES)
-        pj_file_delete((directory + "/" + name).c_str());
+        PJ_LOG(2, SENDER, "time_series: the archive could not be written: %d", status);
     return status;
 }

@@ -27,7 +27,7 @@ void tfrc_sender_bwe_set_ts_logger(sender_bwe* bwe, ko_ts_logger* logger, int32_
 void tfrc_flush_ts_events(sender_bwe* bwe);
 /// Writes every estimate to "ko_log_sender_bwe.tmp" in the directory, as two little-endian numbers of 32 bits: the
 /// milliseconds from now on, and the bitrate. One estimator of a call may do so.
-pj_status_t tfrc_open_log_file(sender_bwe* bwe, pj_pool_t* pool, const char* directory);
+pj_status_t tfrc_open_log_file(sender_bwe* bwe, const char* directory);
 
 // ---- for a call without pictures ----
 

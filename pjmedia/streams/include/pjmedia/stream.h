@@ -205,5 +205,5 @@ ko_afb_module* pjmedia_stream_get_afb_module(const pjmedia_stream* stream);
 pj_status_t pjmedia_stream_afb_add_event(pjmedia_stream* stream, int32_t event_id, double peer_bandwidth);
 /// Files with each sample of times and rates. Those that were begun at a time go on. PJ_EBUG when one of them can't be
 /// written.
-pj_status_t log_time_series(pjmedia_stream* stream, pj_pool_t* pool, const char* directory, pj_timestamp begun);
+pj_status_t log_time_series(pjmedia_stream* stream, const char* directory, pj_timestamp begun);
 pj_status_t close_time_series(pjmedia_stream* stream);

@@ -303,15 +303,15 @@ pj_status_t pjmedia_stream_afb_add_event(pjmedia_stream* stream, int32_t event_i
                                         now);
 }
 
-pj_status_t log_time_series(pjmedia_stream* stream, pj_pool_t* pool, const char* directory, pj_timestamp begun)
+pj_status_t log_time_series(pjmedia_stream* stream, const char* directory, pj_timestamp begun)
 {
     const audio_settings_guard settings(stream);
     pjmedia_rtcp_session* session = only_session(stream, "log_time_series");
     if (!session || !stream->receiver)
         return PJ_EINVALIDOP;
-    bool is_open = pjmedia_jbuf_open_delay_log(stream->receiver->jbuf, pool, directory, begun) == PJ_SUCCESS;
+    bool is_open = pjmedia_jbuf_open_delay_log(stream->receiver->jbuf, directory, begun) == PJ_SUCCESS;
     for (const time_series& each : time_series_of(&session->stat))
-        is_open &= sample_file_open(each.stat, pool, directory, each.name, begun) == PJ_SUCCESS;
+        is_open &= sample_file_open(each.stat, directory, each.name, begun) == PJ_SUCCESS;
     return is_open ? PJ_SUCCESS : PJ_EBUG;
 }
 
@@ -321,8 +321,8 @@ pj_status_t close_time_series(pjmedia_stream* stream)
     pjmedia_rtcp_session* session = only_session(stream, "close_time_series");
     if (!session || !stream->receiver)
         return PJ_EINVALIDOP;
-    bool is_closed = pjmedia_jbuf_close_delay_log(stream->receiver->jbuf) == PJ_SUCCESS;
+    pjmedia_jbuf_close_delay_log(stream->receiver->jbuf);
     for (const time_series& each : time_series_of(&session->stat))
-        is_closed &= sample_file_close(each.stat) == PJ_SUCCESS;
-    return is_closed ? PJ_SUCCESS : PJ_EBUG;
+        sample_file_close(each.stat);
+    return PJ_SUCCESS;
 }

@@ -274,5 +274,5 @@ void pjmedia_jbuf_final_summary(pjmedia_jbuf* jbuf);
 void jb_close_empty_run(pjmedia_jbuf* jbuf);
 
 /// A file with every sample of the delay.
-pj_status_t pjmedia_jbuf_open_delay_log(pjmedia_jbuf* jbuf, pj_pool_t* pool, const char* directory, pj_timestamp begun);
-pj_status_t pjmedia_jbuf_close_delay_log(pjmedia_jbuf* jbuf);
+pj_status_t pjmedia_jbuf_open_delay_log(pjmedia_jbuf* jbuf, const char* directory, pj_timestamp begun);
+void pjmedia_jbuf_close_delay_log(pjmedia_jbuf* jbuf);

@@ -289,12 +289,12 @@ void jb_close_empty_run(pjmedia_jbuf* jbuf)
     periods++;
 }
 
-pj_status_t pjmedia_jbuf_open_delay_log(pjmedia_jbuf* jbuf, pj_pool_t* pool, const char* directory, pj_timestamp begun)
+pj_status_t pjmedia_jbuf_open_delay_log(pjmedia_jbuf* jbuf, const char* directory, pj_timestamp begun)
 {
-    return sample_file_open(&jbuf->stat[JB_STAT_DELAY].total, pool, directory, "ko_log_stream_jb_delay.tmp", begun);
+    return sample_file_open(&jbuf->stat[JB_STAT_DELAY].total, directory, "ko_log_stream_jb_delay.tmp", begun);
 }
 
-pj_status_t pjmedia_jbuf_close_delay_log(pjmedia_jbuf* jbuf)
+void pjmedia_jbuf_close_delay_log(pjmedia_jbuf* jbuf)
 {
-    return sample_file_close(&jbuf->stat[JB_STAT_DELAY].total);
+    sample_file_close(&jbuf->stat[JB_STAT_DELAY].total);
 }
