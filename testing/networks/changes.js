@@ -88,7 +88,7 @@ const CHANGES = [
 
   { name: 'udp-blocked', text: 'UDP is blocked from now on', settings: ALSO_TCP, change: async ({ net }) => net.block('udp', ...NO_UDP) },
   {
-    name: 'udp-blocked-one-way', text: "the same, but Ben's packets alone", settings: ALSO_TCP, limit: 7,
+    name: 'udp-blocked-one-way', text: "the same, but Ben's packets alone", settings: ALSO_TCP,
     change: async ({ net, ben }) => net.block('udp', `iifname ${net.devicesOf(ben.user)} meta l4proto udp drop`),
   },
   { name: 'tcp-wifi-to-wifi', text: 'to another Wi-Fi where UDP is blocked, too', settings: ALSO_TCP, rules: NO_UDP, change: async ({ net, ben }) => net.move(ben.user, 'office') },
@@ -106,7 +106,7 @@ const CHANGES = [
     change: async ({ net, ben }) => net.block('direct', `iifname ${net.devicesOf(ben.user)} ip daddr != ${RELAYS} drop`),
   },
   {
-    name: 'translation', text: "the router's address translation begins anew", rules: NO_DIRECT_PATH, limit: 6,
+    name: 'translation', text: "the router's address translation begins anew", rules: NO_DIRECT_PATH,
     begin: ({ net, ben }) => net.move(ben.user, 'home'),
     change: async ({ net }) => net.restartTranslation(),
   },

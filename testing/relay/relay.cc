@@ -172,8 +172,10 @@ void relay::allocate(const endpoint& from, byte_view datagram, const request& me
         return refuse(stranger, UNAUTHORISED, "wrong digest");
     relay_client& client = clients_.try_emplace(name_of(*named), *named).first->second;
     client.pid = named->pid;  // a call of two has become one of several
-    if (mood_ == relay_mood::REFUSING)
+    if (mood_ == relay_mood::REFUSING) {
+        places_.erase(from);
         return refuse(client, UNAUTHORISED, "not today");
+    }
 
     ++client.counts.allocates;
     places_[from] = &client;  // it may go on asking from the earlier ones

@@ -185,6 +185,29 @@ TEST(RelayCall, AnotherRelayTakesOverFromASilentOne)
     EXPECT_EQ(pj_sockaddr_get_port(&stats.relays.elected), next.udp_port);
 }
 
+TEST(RelayCall, AnotherRelayTakesOverFromOneThatRefusesItsClients)
+{
+    relay_process relays[2];
+    two_ends ends;
+    for (transport_end* end : {&ends.a, &ends.b}) {
+        end->options.tp.relay_unresponsive_timeout = 600;
+        end->options.tp.relay_unresponsive_reset_timeout = 300;
+        end->options.tp.relay_ping_interval = 100;
+        end->options.re.relay_bind_params[0].bind_timeout_in_msec = 100;
+    }
+    ends.meet({&relays[0], &relays[1]});
+    ASSERT_TRUE(happens([&] { return ends.are_settled(); }));
+    const int32_t first = ends.a.relay_in_use();
+    ends.a.start_media();
+    ends.b.start_media();
+    ASSERT_TRUE(ends.packets_arrive());
+    relays[first].tell("mood silent");
+    ASSERT_TRUE(happens([&] { return !ends.a.transport->relays[first].is_allocated; }));
+    relays[first].tell("mood refusing");
+    EXPECT_TRUE(happens([&] { return ends.a.relay_in_use() == 1 - first && ends.b.relay_in_use() == 1 - first; }));
+    EXPECT_TRUE(ends.packets_arrive()) << counts_of(relays[1 - first]);
+}
+
 /// The service chose the relay. It chooses another one when it learns that this one failed.
 TEST(RelayCall, TheServiceLearnsThatItsRelayFailed)
 {
@@ -360,9 +383,6 @@ TEST(RelayCall, TcpTakesOverWhereUdpGetsBlockedInMidCall)
     ends.a.start_media();
     ends.b.start_media();
     ASSERT_TRUE(ends.packets_arrive());
-    for (const transport_end* end : {&ends.a, &ends.b}) {
-        ASSERT_TRUE(happens([&] { return end->transport->relays[0].last_ping_answer.is_set(); }));
-    }
     ASSERT_EQ(ends.a.transport->protocol, kTransportProtocolUDP);
     relay.tell("in loss=1");  // TCP is not lost, only later
     EXPECT_TRUE(happens([&] {

@@ -457,7 +457,7 @@ void set_best_transport_protocol(transport_p2p* transport, int32_t protocol)
         transport_update_route(transport, [&](transport_route& route) { route.protocol = protocol; });
     }
     if (protocol == kTransportProtocolTCP) {
-        state.left_udp.mark();
+        state.has_left_udp = true;
     } else {
         PJ_LOG(3, SENDER, "Close TCP activesock");
         transport_close_socket(transport, 0, kTransportProtocolTCP);

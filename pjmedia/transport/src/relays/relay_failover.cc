@@ -1,6 +1,7 @@
 /// Relays that fall silent in mid-call: they are bound anew, and when that doesn't help, all relays are.
 
 #include <algorithm>
+#include <utility>
 
 #include <pj/log.h>
 #include <pj/status.h>
@@ -87,21 +88,14 @@ void reset_all_relays(transport_p2p* transport)
     ko_transport_log_ts_event(transport, KO_TS_TRANSPORT_FAILOVER, pj_now(), 2);
 }
 
-/// The relay and the peer fell silent at once, and the relay answers over TCP.
-bool is_udp_blocked(const transport_p2p* transport)
-{
-    constexpr uint32_t SILENCE_MS = 2000;
-    constexpr uint32_t LATELY_MS = 5000;  // later on a silent peer is just silent
-    return transport->protocol == kTransportProtocolTCP && transport->relay_state->left_udp.is_within_ms(LATELY_MS) &&
-           !transport->last_selected_pair_rx.is_within_ms(SILENCE_MS);
-}
-
 }  // namespace
 
 void transport_relay_failover_step(transport_p2p* transport)
 {
     ko_relay_state& state = *transport->relay_state;
-    if (transport->selected_pair >= 0 && is_udp_blocked(transport))
+    // The direct path goes over UDP, too: perhaps only the peer doesn't hear this side any more. It will be checked
+    // anew.
+    if (std::exchange(state.has_left_udp, false) && transport->selected_pair >= 0)
         transport_fall_back_to_relay(transport);
     if (transport->selected_pair >= 0 || !transport->is_relay_active ||
         state.last_failover.is_within_ms(transport->options.tp.relay_unresponsive_timeout))

@@ -124,13 +124,9 @@ struct transport_relay {
         if (!unanswered.is_set())
             unanswered.mark();
     }
-    /// It let this client in, and then several pings in a row got no answer. The protocol may be blocked now, the
-    /// relay dead, or this client's address another one; also while packets come in, if the relay ever answered pings.
-    bool is_in_doubt() const
-    {
-        return unanswered.is_set() && !unanswered.is_within_ms(KO_DOUBT_MS) &&
-               (last_ping_answer.is_set() || (last_rx.is_set() && !last_rx.is_within_ms(KO_DOUBT_MS)));
-    }
+    /// Several pings in a row got no answer. The protocol may be blocked now, the relay dead, or this client's address
+    /// another one, also while packets come in.
+    bool is_in_doubt() const { return unanswered.is_set() && !unanswered.is_within_ms(KO_DOUBT_MS); }
 };
 
 // ---- peers ----
