@@ -8,6 +8,9 @@
 namespace {
 
 constexpr double BETA = 0.85;  ///< of what comes when it was too much
+/// Of what comes without a queue: the estimate catches up with a peer that doesn't heed it yet. From there it falls
+/// when it is too much, and so tells the limit.
+constexpr double PROVEN = 0.9;
 constexpr int64_t INITIALISATION_MS = 500;
 
 }  // namespace
@@ -83,10 +86,13 @@ double aimd_rate_control::increase(uint32_t from, int64_t now_ms, double incomin
         average_max_kbps_ = -1;
     }
     const int64_t passed_ms = last_change_ms_ < 0 ? 1000 : now_ms - last_change_ms_;
-    if (is_near_max_)
-        return from + near_max_rate() * static_cast<double>(passed_ms) / 1000;
-    const double factor = std::pow(1.08, static_cast<double>(std::min<int64_t>(passed_ms, 1000)) / 1000);
-    return from + std::max((factor - 1) * from, 1000.0);
+    const auto grow = [&](double by_second) {
+        const double factor = std::pow(by_second, static_cast<double>(std::min<int64_t>(passed_ms, 1000)) / 1000);
+        return from + std::max((factor - 1) * from, 1000.0);
+    };
+    if (from < PROVEN * incoming_kbps * 1000)
+        return std::min(grow(1.5), PROVEN * incoming_kbps * 1000);
+    return is_near_max_ ? from + near_max_rate() * static_cast<double>(passed_ms) / 1000 : grow(1.08);
 }
 
 double aimd_rate_control::decrease(uint32_t from, uint32_t incoming)

@@ -26,6 +26,7 @@ public:
 
     uint32_t capacity = 0;  ///< bps
     uint32_t lost_of_100 = 0;
+    uint32_t used_of_100 = 100;  ///< of the target
 
     void run(std::chrono::seconds time)
     {
@@ -47,7 +48,7 @@ private:
 
     void send()
     {
-        for (credit_ += target() / 8000.0 * STEP.count(); credit_ >= packet_; credit_ -= packet_) {
+        for (credit_ += target() / 8000.0 * used_of_100 / 100 * STEP.count(); credit_ >= packet_; credit_ -= packet_) {
             const uint32_t number = ++sent_;
             if (queue_ms() > 1000 || number * 37 % 100 < lost_of_100) {
                 lost_++;
@@ -124,6 +125,19 @@ TEST(SenderLink, VoiceFollowsTheLink)
 {
     simulated_link link(RC_REPORT_AUDIO);
     follow(link, {{60'000, 20s}, {140'000, 30s}, {30'000, 20s}, {60'000, 20s}});
+}
+
+TEST(SenderLink, AnEstimateThatIsBehindFindsTheLimit)
+{
+    simulated_link link(RC_REPORT_VIDEO);
+    link.capacity = 600'000;
+    link.used_of_100 = 85;
+    int64_t longest_ms = 0;
+    for (int second = 0; second < 60; second++) {
+        link.run(1s);
+        longest_ms = std::max(longest_ms, link.queue_ms());
+    }
+    EXPECT_LT(longest_ms, 300);
 }
 
 TEST(SenderLink, AFewLossesAtRandomLeaveTheRateAlone)
