@@ -55,6 +55,8 @@ TEST_F(CalleeAnswers, WithTheirOnlyDevice)
     EXPECT_EQ(receive_message(ACCEPT), PJ_SUCCESS);
     EXPECT_THAT(told_states(), ElementsAre(kCallStateCalling, kCallStatePreacceptReceived, kCallStateAcceptReceived,
                                            kCallStateCallActive));
+    EXPECT_EQ(receive_message(ACCEPT), PJ_SUCCESS) << "once more";
+    EXPECT_EQ(count_events(KO_EVENT_CALL_ACCEPT_RECEIVED), 1U);
     EXPECT_EQ(ctx()->outcome.result, kCallResultConnected);
     EXPECT_THAT(sent_tags(), Not(testing::Contains("terminate")));
     EXPECT_TRUE(has_key(0));

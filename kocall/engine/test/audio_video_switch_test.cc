@@ -174,6 +174,19 @@ TEST_F(AudioVideoSwitch, OnlyThePeersLastWordCounts)
     EXPECT_EQ(peer()->info.video_state, kVideoStateStopped) << "it agreed with its camera off";
 }
 
+/// The peer's media begin a moment before the own ones.
+TEST_F(AudioVideoSwitch, AWishThatComesEarlyIsKeptUntilTheCallIsActive)
+{
+    const ko_stream_mutex_guard lock;
+    ctx()->state = kCallStateAcceptSent;
+    EXPECT_EQ(peer_says(kVideoStateUpgradeRequest), PJ_SUCCESS);
+    EXPECT_THAT(peer_states(), IsEmpty());
+    ctx()->state = kCallStateCallActive;
+    take_early_video_request(ctx());
+    take_early_video_request(ctx());
+    EXPECT_THAT(peer_states(), ElementsAre(kVideoStateUpgradeRequest));
+}
+
 TEST_F(AudioVideoSwitch, WishesThatCantComeTrueAreTurnedAway)
 {
     EXPECT_EQ(peer_says(kVideoStateUpgradeRequest, "H265"), PJ_SUCCESS);

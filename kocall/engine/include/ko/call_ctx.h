@@ -9,6 +9,8 @@
 /// The stream mutex guards it, but for the records that belong to the call-info mutex. That one is taken last and held
 /// briefly, so it may be taken for a single value.
 
+#include <optional>
+
 #include <ko/app_settings.h>
 #include <ko/participants.h>
 #include <pj/timer.h>
@@ -265,10 +267,11 @@ struct ko_call_video_state {
     bool is_front_camera = false;
     bool is_preview_ready = false;
     bool is_preview_minimize_pending = false;
-    void* preview_window = nullptr;                ///< the application's
-    bool had_segment = false;                      ///< was a video call before it went back to audio
-    uint32_t own_codecs = 0;                       ///< ko_video_codec, that this device can send
-    video_state_message* early_request = nullptr;  ///< the peer asked for video before this side was connected
+    void* preview_window = nullptr;  ///< the application's
+    bool had_segment = false;        ///< was a video call before it went back to audio
+    uint32_t own_codecs = 0;         ///< ko_video_codec, that this device can send
+    /// The peer asked for video before this side was connected: what its device is able to do.
+    std::optional<signaling_video_info> early_request;
 
     int32_t upgrades_requested = 0;
     int32_t upgrades_done = 0;

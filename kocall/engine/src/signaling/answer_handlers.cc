@@ -50,6 +50,13 @@ bool is_failure_of_companion(const reject_message& message)
 
 // ---- accept ----
 
+/// An answer tells how the call begins. One that comes again would undo what has changed since, and of those who come
+/// into a group that talks, the service tells.
+bool is_later_accept(const ko_call_ctx* ctx)
+{
+    return ctx->signaling.is_accept_received && (!call_is_group(ctx) || ctx->state == kCallStateCallActive);
+}
+
 /// Who answers, and where it can be reached.
 void take_peer(ko_call_ctx* ctx, const accept_message& message)
 {
@@ -386,6 +393,10 @@ pj_status_t handle_accept(ko_call_ctx* ctx, const accept_message& message)
 {
     PJ_LOG(3, SENDER, "Handle MESSAGE Accept call_id: %s (peer_platform: %d) peer abtest bucket: %s", message.call_id,
            message.peer_platform, message.metadata.test_bucket);
+    if (is_later_accept(ctx)) {
+        PJ_LOG(3, SENDER, "handle_accept: ignore later accept");
+        return PJ_SUCCESS;
+    }
     const pj_status_t determined =
         caller_determine_callee_device_jid(ctx, message.target_device_jid, kCallMessageAccept);
     PJ_LOG(4, SENDER, "handle_accept: determine callee device from accept stanza, status=%d", determined);

@@ -1,6 +1,7 @@
 /// What the peers' messages about their video do to the call, and the codecs that both sides have.
 
 #include <algorithm>
+#include <memory>
 #include <utility>
 
 #include <ko/call_events.h>
@@ -10,7 +11,6 @@
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pauses.h>
 
-#include "records/message_records.h"
 #include "records/participant_devices.h"
 #include "records/video_codecs.h"
 #include "signaling/message_makers.h"
@@ -181,13 +181,10 @@ pj_status_t ask_user(ko_call_ctx* ctx, ko_call_participant* peer)
     return PJ_SUCCESS;
 }
 
-/// The peer's media began a moment before the own ones.
-pj_status_t keep_early_request(ko_call_ctx* ctx, const video_state_message& message)
+void take_offered_params(ko_call_ctx* ctx, const video_state_message& message)
 {
-    video_state_message*& kept = ctx->video.early_request;
-    if (!kept)
-        kept = static_cast<video_state_message*>(call_info_clone(ctx->pool, &message, sizeof message));
-    return kept ? PJ_SUCCESS : PJ_ENOMEM;
+    if (message.voip_params_type == kMediaTypeVideo)
+        store_raw_voip_params_for_role(ctx->voip_settings, true, &message.voip_params, true);
 }
 
 }  // namespace
@@ -196,10 +193,12 @@ pj_status_t keep_early_request(ko_call_ctx* ctx, const video_state_message& mess
 
 void take_early_video_request(ko_call_ctx* ctx)
 {
-    const video_state_message* request = std::exchange(ctx->video.early_request, nullptr);
-    ko_call_participant* peer = request ? call_get_peer_participant(ctx) : nullptr;
-    if (peer)
-        handle_peer_video_request_upgrade(ctx, peer, *request);
+    ko_call_participant* peer = ctx->video.early_request ? call_get_peer_participant(ctx) : nullptr;
+    if (!peer)
+        return;
+    const auto request = std::make_unique<video_state_message>();
+    request->video = *std::exchange(ctx->video.early_request, std::nullopt);
+    handle_peer_video_request_upgrade(ctx, peer, *request);
 }
 
 pj_status_t handle_peer_video_request_upgrade(ko_call_ctx* ctx, ko_call_participant* peer,
@@ -208,8 +207,13 @@ pj_status_t handle_peer_video_request_upgrade(ko_call_ctx* ctx, ko_call_particip
     const pj_status_t status = check_audio_video_switch_and_log(ctx, peer, true, "handle_peer_video_request_upgrade");
     if (status == KO_ECALL_NO_GROUP_VIDEO_UPGRADE || status == KO_ECALL_UPGRADE_ON_HOLD || status == PJ_EINVALIDOP)
         answer(ctx, peer, kVideoStateUpgradeReject);
-    if (status == KO_ECALL_NOT_ACTIVE && (ctx->state == kCallStateAcceptSent || ctx->state == kCallStateAcceptReceived))
-        return keep_early_request(ctx, message);
+    if (status == KO_ECALL_NOT_ACTIVE &&
+        (ctx->state == kCallStateAcceptSent || ctx->state == kCallStateAcceptReceived)) {
+        // The peer's media began a moment before the own ones.
+        take_offered_params(ctx, message);
+        ctx->video.early_request = message.video;
+        return PJ_SUCCESS;
+    }
     if (status != PJ_SUCCESS)
         return status;
 
@@ -222,8 +226,7 @@ pj_status_t handle_peer_video_request_upgrade(ko_call_ctx* ctx, ko_call_particip
         show_peer(ctx, peer);
         return PJ_EIGNORED;
     }
-    if (message.voip_params_type == kMediaTypeVideo)
-        store_raw_voip_params_for_role(ctx->voip_settings, true, &message.voip_params, true);
+    take_offered_params(ctx, message);
     if (!voip_settings_store_get_active(ctx->voip_settings, true)) {
         PJ_LOG(3, SENDER,
                "handle_call_video_state_changed Reject the kVideoStateUpgradeRequest because there is no voip params "
@@ -280,7 +283,7 @@ pj_status_t handle_peer_video_reject_upgrade(ko_call_ctx* ctx, ko_call_participa
 
 pj_status_t handle_peer_video_downgrade(ko_call_ctx* ctx, ko_call_participant* peer, const video_state_message& message)
 {
-    ctx->video.early_request = nullptr;
+    ctx->video.early_request.reset();
     if (const pj_status_t status = check_audio_video_switch_and_log(ctx, peer, true, "handle_peer_video_downgrade"))
         return status;
     if (message.voip_params_type == kMediaTypeAudio)
