@@ -114,6 +114,16 @@ TEST_F(GroupUpdate, SelfIsInTheCallOnceTheServiceSaysSo)
     EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected"));
 }
 
+/// Else the caller waits in a call without others for somebody whose phone doesn't ring.
+TEST_F(GroupUpdate, ALateAcknowledgementBringsNobodyBack)
+{
+    begin();
+    ASSERT_EQ(update(2, {{"100"}, {"200"}, {"300", "rejected"}}), PJ_SUCCESS);
+    const std::string ack = "<ack>" + group_info(1, {{"100"}, {"200"}, {"300", "receipt"}}, "call-id='A'") + "</ack>";
+    EXPECT_EQ(receive_ack("offer", ack, 0, "A@call"), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected"));
+}
+
 TEST_F(GroupUpdate, EndsTheCallWhenNobodyElseIsLeft)
 {
     begin();

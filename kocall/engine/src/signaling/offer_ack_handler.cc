@@ -117,7 +117,8 @@ void note_acknowledgement(ko_call_ctx* ctx)
 
 pj_status_t update_participants(ko_call_ctx* ctx, const offer_ack_message& ack)
 {
-    if (ctx->group.is_group_call && ctx->group_call->transaction_id >= ack.group_info.transaction_id)
+    // Updates may have overtaken it, also in a group that is down to two: who has left meanwhile doesn't come back.
+    if (call_is_group(ctx) && ctx->group_call->transaction_id >= ack.group_info.transaction_id)
         return PJ_SUCCESS;
     const bool measures_first =
         ctx->group.is_group_call && ctx->video.is_enabled && ack.relay_info.relays.count > 0 && ctx->media.transport;
