@@ -156,6 +156,14 @@ TEST_F(DirectPaths, ANewAddressTakesThePlaceOfOneThatIsNotInUse)
     EXPECT_EQ(transport_->remote_candidate_count, KO_MAX_CANDIDATES);
     EXPECT_EQ(selected_port(), 5001);
     EXPECT_GE(find_pair(6000 + KO_MAX_CANDIDATES - 1), 0);
+
+    // Whoever sends the peer's checks again, from many ports, drives out no address that the peer has told.
+    add_peer_address(5002, 4);
+    for (uint16_t port = 7000; port < 7040; port++)
+        receive(build_binding_request, ko_stun_random_tid(), port, own_key_);
+    EXPECT_GE(find_pair(7039), 0);
+    EXPECT_GE(find_pair(5002), 0);
+    EXPECT_EQ(selected_port(), 5001);
 }
 
 TEST_F(DirectPaths, APathInUseKeepsItsPort)

@@ -61,25 +61,24 @@ void update_remote_candidate(transport_p2p* transport, ko_candidate& known, cons
     ko_p2p_update_cand_pair_priority(transport, &known);
 }
 
-/// Of many networks, and of whoever sends the peer's checks again, the first that is not in use makes room.
+/// Of many networks the oldest makes room, unless it is in use. Whoever sends the peer's checks again, from many ports,
+/// drives out only his own: the addresses that the peer has told count more.
 pj_status_t replace_idle_candidate(transport_p2p* transport, const ko_candidate& candidate)
 {
-    const std::span<ko_candidate> known(transport->remote_candidates, transport->remote_candidate_count);
+    ko_direct_paths& paths = *transport->direct_paths;
     const int32_t selected = transport->selected_pair;
-    const ko_candidate* used = selected < 0 ? nullptr : transport->direct_paths->pairs[selected].remote;
-    const auto idle = std::ranges::find_if(known, [&](const auto& each) { return &each != used; });
-    if (idle == known.end())
+    const ko_candidate* used = selected < 0 ? nullptr : paths.pairs[selected].remote;
+    const auto worth = [&](const ko_candidate& each) { return &each == used ? INT32_MAX : int32_t{each.priority}; };
+    const std::span<ko_candidate> known(transport->remote_candidates, transport->remote_candidate_count);
+    ko_candidate& idle = *std::min_element(known.rbegin(), known.rend(),
+                                           [&](const auto& a, const auto& b) { return worth(a) < worth(b); });
+    if (worth(idle) > candidate.priority)
         return PJ_ETOOMANY;
-    *idle = candidate;
-    for (ko_cand_pair& pair : transport->direct_paths->list()) {
-        if (pair.remote != &*idle)
-            continue;
-        ko_cand_pair anew;
-        anew.local = pair.local;
-        anew.remote = pair.remote;
-        pair = anew;
-    }
-    ko_p2p_update_cand_pair_priority(transport, &*idle);
+    const auto gone = std::ranges::remove(paths.list(), &idle, &ko_cand_pair::remote);
+    paths.pair_count -= gone.size();
+    update_best_cand_pair(transport);
+    idle = candidate;
+    update_cand_pairs_with_remote(transport, &idle);
     return PJ_SUCCESS;
 }
 
