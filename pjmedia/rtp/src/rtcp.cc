@@ -61,21 +61,6 @@ void pjmedia_rtcp_sender_init(pjmedia_rtcp_sender* sender, const pjmedia_rtcp_se
     sender->is_initialised = true;
 }
 
-namespace {
-
-/// Another stream has sent other packets.
-void forget_sent_packets(pjmedia_rtcp_session* session)
-{
-    const pjmedia_rtcp_sent& sent = session->sender->sent;
-    pjmedia_rtcp_traffic& start = session->at_interval_start;
-    start.packets_sent = sent.packets;
-    start.send_errors = sent.errors;
-    start.octets_sent = sent.octets;
-    start.told_of = session->stat.tx.told_of = sent.packets + sent.errors;
-}
-
-}  // namespace
-
 void pjmedia_rtcp_session_setup(pjmedia_rtcp_session* session, const pjmedia_rtcp_setting* setting,
                                 pjmedia_rtcp_sender* sender, bool keep_receive_state)
 {
@@ -90,7 +75,7 @@ void pjmedia_rtcp_session_setup(pjmedia_rtcp_session* session, const pjmedia_rtc
     session->interval_b = setting->interval_b;
     session->interval_b_since_last_report = setting->interval_b_since_last_report;
     if (keep_receive_state)
-        return forget_sent_packets(session);
+        return;
 
     session->last_rtp_ts = 0xFFFFFFFF;
     session->sent_packet_length = session->received_packet_length = setting->samples_per_frame;
@@ -134,13 +119,13 @@ pjmedia_rtcp_traffic traffic_between(const pjmedia_rtcp_traffic& start, const pj
     return traffic;
 }
 
-}  // namespace
-
-void pjmedia_rtcp_begin_interval(pjmedia_rtcp_session* session)
+void begin_interval(pjmedia_rtcp_session* session)
 {
     session->stat.interval_start = pj_now();
     session->at_interval_start = count_traffic(*session);
 }
+
+}  // namespace
 
 void pjmedia_rtcp_session_reset_stats(pjmedia_rtcp_session* session)
 {
@@ -157,10 +142,19 @@ void pjmedia_rtcp_session_reset_stats(pjmedia_rtcp_session* session)
     pjmedia_told_losses* told = &stat->tx.told_losses;
     if (params.loss_period_slide_window_size <= std::size(told->longest_runs))
         told->size = std::max<uint32_t>(params.loss_period_slide_window_size, MIN_TOLD_LOSSES);
-    stat->tx.told_of = session->sender->sent.packets + session->sender->sent.errors;
     pj_gettimeofday(&stat->start_time);
     stat->start = stat->interval_start = pj_now();
     session->at_interval_start = {};
+}
+
+void pjmedia_rtcp_forget_sent_packets(pjmedia_rtcp_session* session)
+{
+    const pjmedia_rtcp_sent& sent = session->sender->sent;
+    pjmedia_rtcp_traffic& start = session->at_interval_start;
+    start.packets_sent = sent.packets;
+    start.send_errors = sent.errors;
+    start.octets_sent = sent.octets;
+    start.told_of = session->stat.tx.told_of = sent.packets + sent.errors;
 }
 
 void pjmedia_rtcp_reset_interval_stats(pjmedia_rtcp_session* session)
@@ -176,7 +170,7 @@ void pjmedia_rtcp_reset_interval_stats(pjmedia_rtcp_session* session)
     stat->rx.packets_at_interval_start = stat->rx.packets;
     stat->rx.peak_rate = 0;
     session->sender->sent.peak_rate = 0;
-    pjmedia_rtcp_begin_interval(session);
+    begin_interval(session);
 }
 
 // ---- asking ----

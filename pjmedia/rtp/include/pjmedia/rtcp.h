@@ -484,9 +484,9 @@ void pjmedia_rtcp_sender_init(pjmedia_rtcp_sender* sender, const pjmedia_rtcp_se
 void pjmedia_rtcp_session_setup(pjmedia_rtcp_session* session, const pjmedia_rtcp_setting* setting,
                                 pjmedia_rtcp_sender* sender, bool keep_receive_state);
 void pjmedia_rtcp_session_reset_stats(pjmedia_rtcp_session* session);
-/// Also for a session that joins others: they share what counts the own packets, which may be growing now. So it takes
-/// the lock of their streams.
-void pjmedia_rtcp_begin_interval(pjmedia_rtcp_session* session);
+/// The session is new to its sender, whose packets went to others until now. More may go out meanwhile: it takes the
+/// lock of the sender's streams.
+void pjmedia_rtcp_forget_sent_packets(pjmedia_rtcp_session* session);
 void pjmedia_rtcp_reset_interval_stats(pjmedia_rtcp_session* session);
 
 // ---- received RTCP ----

@@ -244,7 +244,7 @@ pj_status_t pjmedia_stream_associate_rtcp_session(pjmedia_stream* stream, pjmedi
             create_rtp_extenders(stream);
             session->sent_packet_length = stream->sender->frames_per_packet * stream->rtp_per_frame();
         } else {
-            pjmedia_rtcp_begin_interval(session);
+            pjmedia_rtcp_forget_sent_packets(session);
         }
     }
     if (is_first) {

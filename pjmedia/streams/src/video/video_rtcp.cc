@@ -420,7 +420,7 @@ pj_status_t pjmedia_vid_stream_associate_rtcp_session(pjmedia_vid_stream* stream
     if (stream->sender)
         video_create_rtp_extenders(stream);
     else
-        pjmedia_rtcp_begin_interval(session);
+        pjmedia_rtcp_forget_sent_packets(session);
     PJ_LOG(4, SENDER, "Video stream %s dir = %d associated with RTCP session at index %zu", stream->name,
            stream->info.dir, stream->peer_count - 1);
     return PJ_SUCCESS;
