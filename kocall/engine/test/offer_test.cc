@@ -129,6 +129,23 @@ TEST_F(CallOffer, OfAGroupBringsItsParticipants)
     EXPECT_THAT(sent_tags(), ElementsAre("preaccept"));
 }
 
+/// The relay may answer before the service has told that this user is in the call now.
+TEST_F(CallOffer, OfAGroupBeginsOnceTheServiceSaysSo)
+{
+    ASSERT_EQ(receive("A", AUDIO + group_info(3)), PJ_SUCCESS);
+    const auto update = [](const char* number, const char* own_state) {
+        std::string text = "<group_update call-id='A'>" + group_info(3) + SETTINGS + RELAY + "</group_update>";
+        text.replace(text.find("receipt"), 7, own_state).replace(text.find("'3'"), 3, number);
+        return receive_message(text.replace(text.find("'1'><token"), 3, number), "A@call");
+    };
+    EXPECT_EQ(update("'4'", "receipt"), PJ_SUCCESS);
+    reach_relay();
+    EXPECT_EQ(ko_call_accept(), PJ_SUCCESS);
+    EXPECT_EQ(count_events(KO_EVENT_CALL_ACCEPT_FAILED), 0U);
+    EXPECT_EQ(update("'5'", "connected"), PJ_SUCCESS);
+    EXPECT_EQ(ko_call_get_call_state(), kCallStateCallActive);
+}
+
 // ---- while there is another call ----
 
 TEST_F(CallOffer, OfTheUserWhoIsBeingCalledTakesTheLowerCallId)

@@ -89,7 +89,7 @@ void send_signaling_probe(ko_call_ctx* ctx)
 bool begin_media(ko_call_ctx* ctx)
 {
     const ko_call_watch call(ctx);
-    if (!is_accepted(ctx) || start_stream(ctx) != PJ_SUCCESS || call.is_over())
+    if (!is_accepted(ctx) || !has_joined(ctx) || start_stream(ctx) != PJ_SUCCESS || call.is_over())
         return false;
     mark_call_active(ctx);
     return true;

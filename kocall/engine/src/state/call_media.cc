@@ -162,6 +162,11 @@ void note_joining(ko_call_ctx* ctx, ko_call_state previous_state)
 
 }  // namespace
 
+bool has_joined(const ko_call_ctx* ctx)
+{
+    return !call_is_group(ctx) || participant_is_connected(call_get_self(ctx));
+}
+
 pj_status_t start_transport_media_and_stream(ko_call_ctx* ctx)
 {
     if (ctx->relays.relays.count == 0) {
@@ -175,6 +180,8 @@ pj_status_t start_transport_media_and_stream(ko_call_ctx* ctx)
     }
     if (!ctx->media.is_relay_connected)
         return PJ_SUCCESS;  // the transport tells when it is
+    if (!has_joined(ctx))
+        return PJ_SUCCESS;  // the service's next list does
 
     const ko_call_watch call(ctx);
     if (const pj_status_t status = start_stream(ctx))

@@ -6,6 +6,8 @@
 
 // ---- start and stop ----
 
+/// In a group the service says who takes part, and until it has named this user there are no media.
+bool has_joined(const ko_call_ctx* ctx);
 /// Once relays are known and one is reached: builds the transports and streams, and marks the call active. Under the
 /// API or the stream mutex.
 pj_status_t start_transport_media_and_stream(ko_call_ctx* ctx);

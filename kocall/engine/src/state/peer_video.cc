@@ -355,7 +355,10 @@ pj_status_t handle_peer_video_paused(ko_call_ctx* ctx, ko_call_participant* peer
 
 pj_status_t handle_peer_video_stopped(ko_call_ctx* ctx, ko_call_participant* peer)
 {
-    const pj_status_t status = check_audio_video_switch_and_log(ctx, peer, false, "handle_peer_video_stopped");
+    // In a group this asks nobody to change the call.
+    const pj_status_t status = call_is_group(ctx) && is_call_connected_state(ctx->state)
+                                   ? check_call_for_media_op(ctx)
+                                   : check_audio_video_switch_and_log(ctx, peer, false, "handle_peer_video_stopped");
     if (status == KO_ECALL_NOT_ACTIVE && ctx->video.is_enabled) {
         peer->info.video_state = kVideoStateStopped;  // known when the call becomes active
         return PJ_SUCCESS;
