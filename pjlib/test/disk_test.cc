@@ -10,6 +10,7 @@
 
 #include <gtest/gtest.h>
 #include <pj/status.h>
+#include <testing/happens.h>
 
 TEST(Disk, HoldsNobodyUpAndHasEverythingInTheEnd)
 {
@@ -23,10 +24,12 @@ TEST(Disk, HoldsNobodyUpAndHasEverythingInTheEnd)
         all += line;
     }
     pj_disk_file_close(file);
-    EXPECT_EQ(pj_disk_run(1, [] { return PJ_SUCCESS; }), PJ_ETIMEDOUT);
+    for (const uint32_t longest : {1, 60'000})  // the second one knows better
+        EXPECT_EQ(pj_disk_run(longest, [] { return PJ_SUCCESS; }), PJ_ETIMEDOUT);
 
     std::ostringstream read;
     read << std::ifstream(path).rdbuf();
     EXPECT_EQ(read.str(), all);
-    EXPECT_EQ(pj_disk_run(5000, [=] { return unlink(path.c_str()) == 0 ? PJ_SUCCESS : PJ_EINVAL; }), PJ_SUCCESS);
+    EXPECT_TRUE(happens([] { return pj_disk_run(1000, [] { return PJ_SUCCESS; }) == PJ_SUCCESS; }));
+    unlink(path.c_str());
 }

@@ -10,7 +10,7 @@
 /// Waits for nothing. False, and the work is not done, when the system has no thread left for it.
 bool pj_disk_post(std::function<void()> work);
 /// Returns the status of the work. PJ_ETIMEDOUT when it isn't done after `msec` of real time: it will be done later, so
-/// it must own what it uses.
+/// it must own what it uses. Whoever comes after one who has waited in vain doesn't wait for a disk that still stands.
 pj_status_t pj_disk_run(uint32_t msec, std::function<pj_status_t()> work);
 
 /// A file that is only written. What can't be written is lost.

@@ -1,10 +1,10 @@
 /// The thread that works for whoever can't wait for a disk, and its files.
 
 #include <fcntl.h>
-#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <condition_variable>
@@ -25,6 +25,9 @@ namespace {
 
 class disk_thread {
 public:
+    /// Somebody has waited in vain, and nothing was done since.
+    std::atomic<bool> is_stuck{false};
+
     bool post(std::function<void()> work)
     {
         const std::lock_guard lock(mutex_);
@@ -57,6 +60,7 @@ private:
             lock.unlock();
             work();
             work = nullptr;
+            is_stuck = false;
             lock.lock();
         }
     }
@@ -67,13 +71,11 @@ private:
     bool is_running_ = false;
 };
 
-/// Never destroyed: the thread runs until the process is gone. A process that was forked begins without it.
+/// Never destroyed: the thread runs until the process is gone.
 disk_thread& disk()
 {
-    static disk_thread* the_thread = new disk_thread;
-    static const int forks = pthread_atfork(nullptr, nullptr, [] { the_thread = new disk_thread; });
-    static_cast<void>(forks);
-    return *the_thread;
+    static disk_thread& the_thread = *new disk_thread;
+    return the_thread;
 }
 
 constexpr size_t MOST_WAITING = 256 * 1024;  ///< bytes of a file
@@ -93,7 +95,16 @@ pj_status_t pj_disk_run(uint32_t msec, std::function<pj_status_t()> work)
     std::future<pj_status_t> result = task->get_future();
     if (!pj_disk_post([task] { (*task)(); }))
         return PJ_ETOOMANY;
-    return result.wait_for(std::chrono::milliseconds(msec)) == std::future_status::ready ? result.get() : PJ_ETIMEDOUT;
+    const auto is_done_after = [&](uint32_t longest) {
+        return result.wait_for(std::chrono::milliseconds(longest)) == std::future_status::ready;
+    };
+    if (!is_done_after(disk().is_stuck ? 0 : msec)) {
+        disk().is_stuck = true;
+        if (!is_done_after(0))
+            return PJ_ETIMEDOUT;
+        disk().is_stuck = false;  // the thread was through before it was told
+    }
+    return result.get();
 }
 
 // ---- files ----

@@ -11,6 +11,7 @@
 #include <unistd.h>
 
 #include <gtest/gtest.h>
+#include <pj/file.h>
 #include <pj/status.h>
 #include <testing/test_clock.h>
 #include <testing/test_pool.h>
@@ -130,11 +131,12 @@ TEST_F(call_history, a_crash_in_the_middle_of_writing_loses_nothing)
     ko_voip_history* const history = open();
     ko_voip_history_add_participants(history, {7, 2}, 1);
     ko_voip_history_save(history);
+    const std::string content = read();
     for (int i = 1; i <= 20; i++) {
         const pid_t writer = fork();
         if (writer == 0)
             for (;;)
-                ko_voip_history_save(history);
+                pj_file_replace(path().c_str(), content);
         usleep(static_cast<useconds_t>(i) * 500);
         kill(writer, SIGKILL);
         waitpid(writer, nullptr, 0);
