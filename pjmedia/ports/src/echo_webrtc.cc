@@ -7,6 +7,7 @@
 #include <memory>
 #include <mutex>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include <webrtc/modules/audio_processing/include/audio_processing.h>
@@ -21,6 +22,8 @@
 //
 // Its filter spans 128 ms, and learns a room anew whenever what it gets as played shifts against what is captured. So
 // it gets both in step here, and played sound only when its echo is due.
+
+static constexpr int64_t KEPT_BLOCKS = 128;  ///< more than the finder's longest delay
 
 /// May be used by a playback and a capture thread at a time.
 struct echo_backend {
@@ -40,6 +43,9 @@ struct echo_backend {
     /// fifth of a second and once over five.
     float lead = 0;
     float usual_lead = 0;
+    int64_t least_lead = KEPT_BLOCKS;  ///< in the last seconds, and in those before
+    int64_t earlier_least_lead = KEPT_BLOCKS;
+    int paired_blocks = 0;
     float missing = 0;  ///< the share of blocks that were captured before theirs was played
     echo_finder finder;
     int blocks_held_back = 0;   ///< for the filter
@@ -58,7 +64,6 @@ constexpr char SENDER[] = "echo_webrtc";
 constexpr uint32_t MIN_CLOCK_RATE = 8000;
 constexpr uint32_t MAX_CLOCK_RATE = 48000;
 constexpr int BLOCK_MS = 10;
-constexpr int64_t KEPT_BLOCKS = 128;  ///< more than the finder's longest delay
 // With this one reported, the filter learns rooms well whose echo comes after 10 to 120 ms.
 constexpr int REPORTED_DELAY_MS = 40;
 constexpr int SHORTEST_DELAY_MS = 15;
@@ -145,6 +150,29 @@ pj_status_t process_played(echo_backend* backend, const int16_t* samples)
     return PJ_SUCCESS;
 }
 
+/// The next captured block goes with a later one of the played blocks, or with an earlier one.
+void shift_pairs(echo_backend* backend, int64_t blocks)
+{
+    backend->next_played += blocks;
+    backend->lead -= static_cast<float>(blocks);
+    backend->usual_lead -= static_cast<float>(blocks);
+    backend->least_lead -= blocks;
+}
+
+/// A speaker whose clock is faster than the microphone's gets ever more in advance, and at last the echo would come
+/// before what was played.
+void follow_clocks(echo_backend* backend)
+{
+    constexpr int PERIOD = 200;  // blocks; longer than any burst
+    backend->least_lead = std::min(backend->least_lead, backend->played_count - backend->next_played);
+    if (++backend->paired_blocks % PERIOD != 0)
+        return;
+    const int64_t needless = std::min(backend->least_lead, backend->earlier_least_lead) - 1;
+    if (needless > 1)
+        shift_pairs(backend, needless);
+    backend->earlier_least_lead = std::exchange(backend->least_lead, KEPT_BLOCKS);
+}
+
 /// Finds the played blocks that go with the next captured one.
 void pair_blocks(echo_backend* backend)
 {
@@ -161,9 +189,7 @@ void pair_blocks(echo_backend* backend)
     }
     backend->missing += FEW * (static_cast<float>(next >= count) - backend->missing);
     if (backend->missing > 2 * FEW) {  // again and again, it wasn't played yet
-        next--;
-        backend->lead++;
-        backend->usual_lead++;
+        shift_pairs(backend, -1);
         backend->missing = 0;
     }
     backend->lead += SOON * (static_cast<float>(count - next) - backend->lead);
@@ -173,6 +199,7 @@ void pair_blocks(echo_backend* backend)
         next += std::lround(shift);
     if (std::abs(shift) > SHIFT)  // else the speaker got less in advance, and still plays in step
         backend->lead = backend->usual_lead = std::min(backend->lead, backend->usual_lead);
+    follow_clocks(backend);
 
     const auto copy_played = [&](int64_t number, std::vector<float>* block) {
         if (number < count)

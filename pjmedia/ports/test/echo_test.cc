@@ -90,6 +90,41 @@ TEST(Echo, IsGoneAfterFourSecondsInEachRoom)
     }
 }
 
+TEST(Echo, StaysAwayWhenSpeakerAndMicrophoneHaveClocksOfTheirOwn)
+{
+    constexpr uint32_t CLOCK_RATE = 16000, FRAME = 320, SECONDS = 180;
+    constexpr double SPEAKER_FRAMES = 1.001;  // while the microphone has one
+    constexpr size_t DELAY = CLOCK_RATE * 80 / 1000;
+    const std::vector<int16_t> voice = spoken_words(CLOCK_RATE);
+    test_pool pool;
+    pjmedia_echo_state* echo = nullptr;
+    const pjmedia_echo_settings settings = settings_for(PJMEDIA_ECHO_CLASSIC);
+    ASSERT_EQ(pjmedia_echo_create2(pool, CLOCK_RATE, 1, FRAME, 128, &settings, &echo), PJ_SUCCESS);
+    std::minstd_rand random(1);
+    std::uniform_real_distribution<double> lateness(0, 1);  // frames
+    double heard = 0, left = 0;
+    for (size_t i = 0, played = 0; i < SECONDS * 50; i++) {
+        const double now = static_cast<double>(i) + lateness(random);
+        for (; static_cast<double>(played) < now * SPEAKER_FRAMES; played++)
+            EXPECT_EQ(pjmedia_echo_playback(echo, &voice[played * FRAME % (voice.size() - FRAME)]), PJ_SUCCESS);
+        std::vector<int16_t> frame(FRAME);
+        for (size_t k = 0; k < FRAME && i * FRAME >= DELAY; k++) {
+            const auto position = static_cast<size_t>(static_cast<double>(i * FRAME + k - DELAY) * SPEAKER_FRAMES);
+            const size_t start = position / FRAME * FRAME % (voice.size() - FRAME);
+            frame[k] = static_cast<int16_t>(voice[start + position % FRAME] / 2);
+        }
+        const double before = energy(frame);
+        bool flag = false;
+        EXPECT_EQ(pjmedia_echo_capture(echo, frame.data(), &flag), PJ_SUCCESS);
+        if (i >= (SECONDS - 20) * 50) {
+            heard += before;
+            left += energy(frame);
+        }
+    }
+    EXPECT_GT(10 * std::log10(heard / std::max(left, 1.0)), 25);
+    pjmedia_echo_destroy(echo);
+}
+
 TEST(Echo, WhoHearsTheOtherOneInAHeadsetLosesNoWords)
 {
     constexpr uint32_t CLOCK_RATE = 16000, FRAME = 320;
