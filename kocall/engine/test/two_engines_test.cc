@@ -361,7 +361,10 @@ TEST_F(TwoEngines, ShowNoPicturesBeforeTheUserAgrees)
     ko_call_update_network_medium_2(kNetworkMediumCellular, 1400, true);
     ASSERT_TRUE(carry_until([&] { return count_events(KO_EVENT_RELAY_CREATE_SUCCESS) > relays_before; }));
     EXPECT_EQ(count_streams(), 0);
-    if (!is_caller()) {
+    if (is_caller()) {
+        EXPECT_EQ(ko_call_mute(true), PJ_SUCCESS);  // tells the callee that this side has looked
+    } else {
+        ASSERT_TRUE(carry_until([] { return count_events(KO_EVENT_MUTE_STATE_CHANGED) == 1; }));
         EXPECT_EQ(ko_call_video_upgrade_asymmetric(true), PJ_SUCCESS);
         EXPECT_EQ(count_streams(), 2);
         EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);

@@ -299,6 +299,7 @@ pj_status_t call_video_request_upgrade(ko_call_ctx* ctx)
         return do_video_upgrade(ctx);
     }
     PJ_LOG(3, SENDER, "call_video_request_upgrade sending kVideoStateUpgradeRequest");
+    self->info.video_state = kVideoStateUpgradeRequest;  // first: until the peer agrees, no stream may start
     restart_initial_bwe(ctx);
     const ko_call_watch call(ctx);
     call_setup_video_preview(ctx, nullptr, ctx->identities.call_id);
@@ -307,7 +308,6 @@ pj_status_t call_video_request_upgrade(ko_call_ctx* ctx)
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
     ctx->video.upgrades_requested++;
-    self->info.video_state = kVideoStateUpgradeRequest;
     const pj_status_t sent =
         make_and_send_audio_video_switch_msg(ctx, kVideoStateUpgradeRequest, self->device.video_orientation, peer);
     tell_self_state(ctx, kVideoStateUpgradeRequest);

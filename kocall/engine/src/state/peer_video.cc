@@ -169,13 +169,13 @@ pj_status_t go_back_to_audio(ko_call_ctx* ctx, ko_call_participant* peer, ko_vid
 /// The peer wants video, and this side can have it: the user is asked.
 pj_status_t ask_user(ko_call_ctx* ctx, ko_call_participant* peer)
 {
+    peer->info.video_state = kVideoStateUpgradeRequest;  // first: until he agrees, no stream may start
     set_call_video_enabled(ctx, true);
     const ko_call_watch call(ctx);
     call_setup_video_preview(ctx, nullptr, ctx->identities.call_id);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
     PJ_LOG(3, SENDER, "handle_peer_video_request_upgrade Starting self preview as a part of video upgrade.");
-    peer->info.video_state = kVideoStateUpgradeRequest;
     tone_playback_manager_start_tone(ctx->tones, kToneTypeVideoUpgradeRequest);
     tell_peer_state(ctx, kVideoStateUpgradeRequest);
     return PJ_SUCCESS;
