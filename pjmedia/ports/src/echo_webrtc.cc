@@ -52,7 +52,8 @@ struct echo_backend {
     std::vector<float> latest;  ///< played
     std::vector<float> reference;
     std::vector<float> captured;
-    bool does_filter_suffice = false;
+    bool does_filter_suffice = false;  ///< since the reference was last shifted
+    int looks_at_both = 0;             ///< in a row, at which hardly any of the captured sound was echo
 };
 
 namespace {
@@ -71,6 +72,8 @@ constexpr int USUAL_DELAY_MS = 50;
 constexpr int LONGEST_DELAY_MS = 110;
 /// What the filter takes away when it knows the room.
 constexpr int GOOD_FILTER_DB = 12;
+/// What is taken away in all, at least, when nobody speaks here.
+constexpr int ECHO_ALONE_DB = 15;
 constexpr float SAMPLE_SCALE = 32768;
 
 void read_block(const int16_t* samples, std::vector<float>* block)
@@ -157,6 +160,7 @@ void shift_pairs(echo_backend* backend, int64_t blocks)
     backend->lead -= static_cast<float>(blocks);
     backend->usual_lead -= static_cast<float>(blocks);
     backend->least_lead -= blocks;
+    backend->does_filter_suffice = false;
 }
 
 /// A speaker whose clock is faster than the microphone's gets ever more in advance, and at last the echo would come
@@ -196,9 +200,9 @@ void pair_blocks(echo_backend* backend)
     backend->usual_lead += SLOWLY * (backend->lead - backend->usual_lead);
     const float shift = backend->lead - backend->usual_lead;
     if (shift > SHIFT)  // the microphone has lost something
-        next += std::lround(shift);
+        shift_pairs(backend, std::lround(shift));
     if (std::abs(shift) > SHIFT)  // else the speaker got less in advance, and still plays in step
-        backend->lead = backend->usual_lead = std::min(backend->lead, backend->usual_lead);
+        backend->usual_lead = backend->lead;
     follow_clocks(backend);
 
     const auto copy_played = [&](int64_t number, std::vector<float>* block) {
@@ -223,18 +227,32 @@ void hold_back_until_echo(echo_backend* backend, int delay_ms)
     backend->does_filter_suffice = false;
 }
 
+/// There are none yet when the suppression was changed a moment ago.
+void read_metrics(echo_backend* backend)
+{
+    constexpr int UNKNOWN = -100;
+    EchoCancellation::Metrics metrics;
+    if (backend->processing->echo_cancellation()->GetMetrics(&metrics))
+        return;
+    if (metrics.a_nlp.instant >= GOOD_FILTER_DB)
+        backend->does_filter_suffice = true;
+    const int taken_db = metrics.echo_return_loss_enhancement.instant;
+    if (taken_db > UNKNOWN)
+        backend->looks_at_both = taken_db < ECHO_ALONE_DB ? backend->looks_at_both + 1 : 0;
+}
+
 /// What goes beyond the filter takes the near speaker's words along when both speak. So there is no more of it than the
-/// room needs: hardly any with a headset, and less once the filter does most of the work.
+/// room needs: hardly any with a headset and while both speak, and less once the filter does most of the work.
 void choose_suppression(echo_backend* backend)
 {
+    constexpr int SURE = 4;  // looks
+    read_metrics(backend);
+    EchoCancellation::SuppressionLevel level = backend->suppression;
+    if (!backend->finder.delay_ms() || backend->looks_at_both >= SURE)
+        level = EchoCancellation::kLowSuppression;
+    else if (backend->does_filter_suffice)
+        level = std::min(level, EchoCancellation::kModerateSuppression);
     EchoCancellation* canceller = backend->processing->echo_cancellation();
-    EchoCancellation::Metrics metrics;
-    if (canceller->GetMetrics(&metrics) == AudioProcessing::kNoError && metrics.a_nlp.instant >= GOOD_FILTER_DB)
-        backend->does_filter_suffice = true;
-    EchoCancellation::SuppressionLevel level = EchoCancellation::kLowSuppression;
-    if (backend->finder.delay_ms())
-        level = backend->does_filter_suffice ? std::min(backend->suppression, EchoCancellation::kModerateSuppression)
-                                             : backend->suppression;
     if (level != canceller->suppression_level())  // it forgets its metrics
         canceller->set_suppression_level(level);
 }

@@ -125,36 +125,46 @@ TEST(Echo, StaysAwayWhenSpeakerAndMicrophoneHaveClocksOfTheirOwn)
     pjmedia_echo_destroy(echo);
 }
 
-TEST(Echo, WhoHearsTheOtherOneInAHeadsetLosesNoWords)
+TEST(Echo, WordsStayWholeWhileBothSpeak)
 {
     constexpr uint32_t CLOCK_RATE = 16000, FRAME = 320;
     const std::vector<int16_t> voice = spoken_words(CLOCK_RATE);
     const std::vector<int16_t> own_voice = make_voice(12, CLOCK_RATE);
-    test_pool pool;
-    pjmedia_echo_state* echo = nullptr;
-    const pjmedia_echo_settings settings = settings_for(PJMEDIA_ECHO_CLASSIC);
-    ASSERT_EQ(pjmedia_echo_create2(pool, CLOCK_RATE, 1, FRAME, 128, &settings, &echo), PJ_SUCCESS);
-    constexpr size_t PIECE = 5;  // frames: what is heard comes a little later than it was said
-    int spoken = 0, lost = 0;
-    double before = 0, after = 0;
-    for (size_t i = 0; i < 1000; i++) {
-        const size_t start = i * FRAME % (voice.size() - FRAME);
-        std::vector<int16_t> own(own_voice.begin() + start, own_voice.begin() + start + FRAME);
-        before += energy(own);
-        bool flag = false;
-        EXPECT_EQ(pjmedia_echo_playback(echo, &voice[start]), PJ_SUCCESS);
-        EXPECT_EQ(pjmedia_echo_capture(echo, own.data(), &flag), PJ_SUCCESS);
-        after += energy(own);
-        if (i % PIECE != PIECE - 1)
-            continue;
-        if (i >= 200 && before > PIECE * FRAME * 500.0 * 500) {
-            spoken++;
-            lost += after < before / 10;
+    struct {
+        const char* device;
+        double echo;
+        double most_lost;  ///< share of the words
+    } cases[] = {{"headset", 0, 0.02}, {"loudspeakers", 0.3, 0.1}};
+    for (const auto& c : cases) {
+        test_pool pool;
+        pjmedia_echo_state* echo = nullptr;
+        const pjmedia_echo_settings settings = settings_for(PJMEDIA_ECHO_CLASSIC);
+        ASSERT_EQ(pjmedia_echo_create2(pool, CLOCK_RATE, 1, FRAME, 128, &settings, &echo), PJ_SUCCESS);
+        simulated_room room(CLOCK_RATE, 60, c.echo);
+        constexpr size_t PIECE = 5;  // frames: what is heard comes a little later than it was said
+        int spoken = 0, lost = 0;
+        double before = 0, after = 0;
+        for (size_t i = 0; i < 1000; i++) {
+            const size_t start = i * FRAME % (voice.size() - FRAME);
+            std::vector<int16_t> own(own_voice.begin() + start, own_voice.begin() + start + FRAME);
+            before += energy(own);
+            bool flag = false;
+            room.play(std::span(voice).subspan(start, FRAME));
+            EXPECT_EQ(pjmedia_echo_playback(echo, &voice[start]), PJ_SUCCESS);
+            room.capture(own);
+            EXPECT_EQ(pjmedia_echo_capture(echo, own.data(), &flag), PJ_SUCCESS);
+            after += energy(own);
+            if (i % PIECE != PIECE - 1)
+                continue;
+            if (i >= 200 && before > PIECE * FRAME * 500.0 * 500) {
+                spoken++;
+                lost += after < before / 10;
+            }
+            before = after = 0;
         }
-        before = after = 0;
+        EXPECT_LT(lost, c.most_lost * spoken) << "of " << spoken << " with " << c.device;
+        pjmedia_echo_destroy(echo);
     }
-    EXPECT_LT(lost, 0.02 * spoken) << "of " << spoken;
-    pjmedia_echo_destroy(echo);
 }
 
 TEST(Echo, GainControlMakesQuietVoicesLouder)
