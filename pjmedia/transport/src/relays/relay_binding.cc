@@ -198,14 +198,18 @@ bool bind_all(transport_p2p* transport, int32_t protocol, relay_bind_options opt
     return was_asked;
 }
 
+bool is_bound_over_udp(const transport_relay& relay)
+{
+    return relay.binds[kTransportProtocolUDP].is_bound;
+}
+
 /// A relay has let this client in over UDP, and the one in use still answers.
 bool is_udp_open(const transport_p2p* transport)
 {
     const std::span relays(transport->relays, transport->relay_count);
     const int32_t elected = transport->elected_relay;
     return !(elected >= 0 && transport->relays[elected].is_in_doubt()) &&
-           std::ranges::any_of(relays,
-                               [](const auto& relay) { return relay.binds[kTransportProtocolUDP].is_bound.load(); });
+           std::ranges::any_of(relays, is_bound_over_udp);
 }
 
 /// Relays answer on UDP in most networks. Where they don't, or no longer, they are asked over TCP too.
@@ -457,7 +461,8 @@ void set_best_transport_protocol(transport_p2p* transport, int32_t protocol)
         transport_update_route(transport, [&](transport_route& route) { route.protocol = protocol; });
     }
     if (protocol == kTransportProtocolTCP) {
-        state.has_left_udp = true;
+        state.has_left_udp =
+            std::ranges::any_of(std::span(transport->relays, transport->relay_count), is_bound_over_udp);
     } else {
         PJ_LOG(3, SENDER, "Close TCP activesock");
         transport_close_socket(transport, 0, kTransportProtocolTCP);

@@ -36,7 +36,7 @@ struct ko_relay_state {
     moment binds_started;
     moment first_binds_started;
     bool has_tcp_started = false;  ///< beside UDP, which stays silent
-    bool has_left_udp = false;     ///< for TCP, just now
+    bool has_left_udp = false;     ///< for TCP, just now: it had worked before
     bool has_told_binds_failed = false;
     moment last_failover;
     moment last_no_socket_event;
