@@ -123,13 +123,14 @@ void aimd_rate_control::update_max(double incoming_kbps)
     max_variance_ = std::clamp(0.95 * max_variance_ + 0.05 * normalised, 0.4, 2.5);
 }
 
-/// One packet more in each response time.
+/// One packet more in each response time, but in steps of one size for all but the slowest: so those who share a link
+/// come to equal shares.
 double aimd_rate_control::near_max_rate() const
 {
     constexpr double PICTURES_PER_SECOND = 30, PACKET_BITS = 9600, DETECTION_MS = 100;
     const double picture_bits = current_ / PICTURES_PER_SECOND;
     const double packet_bits = picture_bits / std::max(std::ceil(picture_bits / PACKET_BITS), 1.0);
-    return std::max(packet_bits * 1000 / (static_cast<double>(rtt_ms_) + DETECTION_MS), 4000.0);
+    return std::clamp(packet_bits * 1000 / (static_cast<double>(rtt_ms_) + DETECTION_MS), 4000.0, 12'000.0);
 }
 
 bool aimd_rate_control::is_time_to_reduce_further(int64_t now_ms, uint32_t incoming_bitrate) const

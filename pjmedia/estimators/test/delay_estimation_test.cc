@@ -131,6 +131,23 @@ TEST(delay_estimation, an_estimate_follows_the_path)
     apply_delay_based_bwe_trials({});
 }
 
+TEST(delay_estimation, who_shares_a_path_comes_to_equal_shares)
+{
+    constexpr double CAPACITY = 300'000;
+    aimd_rate_control controls[2];
+    controls[0].set_estimate(50'000, 0);
+    controls[1].set_estimate(240'000, 0);
+    for (int64_t now = 200; now < 90'000; now += 200) {
+        const double sum = controls[0].latest() + controls[1].latest();
+        for (aimd_rate_control& control : controls) {
+            const double incoming = control.latest() * std::min(CAPACITY / sum, 1.0);
+            control.update({sum > CAPACITY ? kBweOverusing : kBweNormal, static_cast<uint32_t>(incoming)}, now);
+            control.update_estimate(now);
+        }
+    }
+    EXPECT_GT(controls[0].latest(), 0.7 * controls[1].latest());
+}
+
 TEST(delay_estimation, a_silent_stream_is_forgotten)
 {
     rbe_single_stream estimator(44'100, {});

@@ -19,7 +19,7 @@ constexpr int64_t MAX_DRIFT_MS = 399;
 constexpr int64_t MAX_PACKET_AGE_US = 10'000'000;
 constexpr int32_t MAX_RTT_USEC = 30'000'000;
 constexpr int32_t MAX_RTT_TO_MEAN = 3;
-constexpr int32_t USUAL_RTT_USEC = 100'000;  ///< any network needs as much now and then
+constexpr int32_t USUAL_RTT_USEC = 50'000;  ///< any network needs as much now and then; no sign of congestion
 
 int64_t to_msec(const pj_time_val& time)
 {
