@@ -61,6 +61,20 @@ testCalls('two talk, add video, and one hangs up', { settings }, async (service)
   assert.deepStrictEqual(callee.states, [RECEIVED, ACCEPT_SENT, ACTIVE, NONE]);
 });
 
+testCalls('only who answers learns where the caller is, also when that changes while it rings', {}, async (service) => {
+  const hosts = [service.join(1001), service.join(1002)];
+  const [caller, callee] = hosts;
+  const told = [];
+  caller.on('stanza', (callId, target, [tag]) => told.push(tag));
+  await caller.startCall('C1', [callee]);
+  await caller.untilState(PREACCEPT_RECEIVED);
+  assert.strictEqual(await caller.run('updateNetworkMedium', 1, 1400), 0);
+  assert.ok(!told.includes('transport'), told.join());
+  await callee.run('acceptCall', true, false);
+  await untilAll(hosts, ACTIVE);
+  await caller.until(() => told.includes('transport'));
+});
+
 const overRelay = { settings: { options: { disable_p2p: 1 } } };
 
 testCalls('both sides report what the relay counted', overRelay, async (service) => {

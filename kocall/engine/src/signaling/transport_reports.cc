@@ -56,12 +56,6 @@ bool is_accepted(const ko_call_ctx* ctx)
     return ctx->is_caller ? ctx->signaling.is_accept_received : ctx->signaling.is_accept_sent;
 }
 
-/// Addresses go to the one device that takes part.
-bool may_tell_addresses(const ko_call_ctx* ctx)
-{
-    return ctx->is_caller ? ctx->signaling.is_callee_device_determined : ctx->signaling.is_accept_sent;
-}
-
 // ---- paths ----
 
 void tell_reflexive_candidate(ko_call_ctx* ctx, const ko_candidate& candidate)

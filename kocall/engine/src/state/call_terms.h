@@ -69,6 +69,12 @@ ko_network_medium get_network_medium_of_interface(const ko_call_ctx* ctx);
 /// No direct path to the peers is allowed.
 bool is_p2p_disabled(const ko_call_ctx* ctx);
 
+/// Addresses go to the one device that takes part.
+inline bool may_tell_addresses(const ko_call_ctx* ctx)
+{
+    return ctx->is_caller ? ctx->signaling.is_callee_device_determined : ctx->signaling.is_accept_sent;
+}
+
 /// The peers are to know that the battery is low.
 bool is_low_battery(const ko_call_ctx* ctx);
 

@@ -66,8 +66,8 @@ pj_status_t find_new_paths(ko_call_ctx* ctx)
     ko_transport_p2p_start_relay_binds(ctx->media.transport);
     if (gathered != PJ_SUCCESS)
         return gathered;
-    if (!ctx->is_caller && !ctx->signaling.is_accept_sent)
-        return PJ_SUCCESS;  // the accept will tell them
+    if (ctx->state != kCallStateCallActive && !may_tell_addresses(ctx))
+        return PJ_SUCCESS;  // they follow with the answer
     if (const pj_status_t status = make_and_send_transport_msg(ctx))
         PJ_LOG(1, SENDER, "send_local_transport_candidates failed: %d", status);
     return PJ_SUCCESS;
