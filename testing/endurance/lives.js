@@ -270,6 +270,7 @@ async function randomLives({ service, ledger, minutes, people: count, seed }) {
   const note = (text) => history.push(`${((Date.now() - began) / 1000).toFixed(2).padStart(8)} ${text}`);
   const fault = (text) => {
     note(text);
+    console.log(history.join('\n'));  // nothing more may come: an engine is gone
     ledger.fault(text);
   };
   const folder = Person.makeFolder();
