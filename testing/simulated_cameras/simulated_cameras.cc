@@ -150,6 +150,13 @@ void simulated_cameras::block(const std::string& id, bool on)
     change(id, [&](known_camera& device) { device.is_blocked = on; });
 }
 
+bool simulated_cameras::keeps_waiting(const std::string& id) const
+{
+    const std::lock_guard lock(mutex_);
+    const std::shared_ptr<known_camera> found = find(id);
+    return found && found->keeps_waiting;
+}
+
 bool simulated_cameras::tick(const std::string& id)
 {
     bool is_running = false;
@@ -192,7 +199,10 @@ device_error simulated_cameras::open(const std::string& id, std::unique_ptr<came
     const std::shared_ptr<known_camera> found = find(id);
     if (!found)
         return device_error_from_os(ENODEV);
-    changed_.wait(lock, [&] { return !found->is_blocked; });
+    changed_.wait(lock, [&] {
+        found->keeps_waiting = found->is_blocked;
+        return !found->is_blocked;
+    });
     open_count_++;
     *out = std::make_unique<open_camera>(this, found);
     return {};

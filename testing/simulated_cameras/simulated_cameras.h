@@ -37,6 +37,8 @@ public:
     void fail_with(const std::string& id, int os_errno);
     /// The camera neither opens nor starts nor stops until it is let go.
     void block(const std::string& id, bool on);
+    /// Somebody opens it, and is kept waiting.
+    bool keeps_waiting(const std::string& id) const;
     /// The camera makes its next picture. False while it stands still.
     bool tick(const std::string& id);
 
@@ -60,6 +62,7 @@ private:
         bool is_plugged_in = true;
         int failure = 0;
         bool is_blocked = false;
+        bool keeps_waiting = false;
         video_capability format;     ///< empty while it stands still
         uint32_t pending_count = 0;  ///< pictures that the test asked for
         uint32_t picture_count = 0;

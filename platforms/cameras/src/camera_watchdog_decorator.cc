@@ -59,8 +59,9 @@ private:
     void tell_thread();
     void run();
     int32_t carry_out(const wish& now);
-    void report(int32_t status, device_issue_context context);
+    void report(const std::string& device_id, int32_t status, device_issue_context context);
     void show(const video_capability& format);
+    void take(std::span<const uint8_t> picture, const video_capability& format);
     void hand_over(std::span<const uint8_t> picture, const video_capability& format);
 
     const std::shared_ptr<video_capture_driver> driver_;
@@ -75,22 +76,22 @@ private:
     bool has_thread_ = false;
     bool is_over_ = false;
     camera_state state_ = kCameraUninitialized;
-    int32_t status_ = DEVICE_OKAY;  ///< why there are no pictures
+    int32_t status_ = DEVICE_OKAY;  ///< why the wish brought no pictures
 
     std::mutex callback_mutex_;  ///< guards the next two, and is held while the callback runs
     video_frame_callback callback_;
     video_capability shown_;  ///< without a size: none
 
-    video_capability started_format_;   ///< the thread's
+    std::string driver_device_id_;  ///< the thread's, as the next one
+    video_capability started_format_;
     std::vector<uint8_t> black_frame_;  ///< the timer's
 };
 
-void camera_watchdog_decorator::worker::report(int32_t status, device_issue_context context)
+/// Nothing for a success.
+void camera_watchdog_decorator::worker::report(const std::string& device_id, int32_t status,
+                                               device_issue_context context)
 {
-    std::unique_lock lock(mutex_);
-    const std::string id = wish_.device_id;
-    lock.unlock();
-    manager_->report_device_issue(DEVICE_VIDEO_CAPTURE, id, status, context);  // nothing for a success
+    manager_->report_device_issue(DEVICE_VIDEO_CAPTURE, device_id, status, context);
 }
 
 int32_t camera_watchdog_decorator::worker::init(const std::string& device_id, video_frame_callback callback)
@@ -100,14 +101,12 @@ int32_t camera_watchdog_decorator::worker::init(const std::string& device_id, vi
         if (state_ != kCameraUninitialized)
             return DEVICE_ISSUE_NONE_OF_A_DEVICE;
         callback_ = std::move(callback);
-        wish_.device_id = device_id;
+        wish_.device_id = driver_device_id_ = device_id;
         state_ = kCameraInitialized;
     }
-    const int32_t status = driver_->init(device_id, [this](auto picture, const auto& format) {
-        ticks_without_pictures_ = 0;
-        hand_over(picture, format);
-    });
-    report(status, DEVICE_CONTEXT_START);
+    const int32_t status =
+        driver_->init(device_id, [this](auto picture, const auto& format) { take(picture, format); });
+    report(device_id, status, DEVICE_CONTEXT_START);
     return status;
 }
 
@@ -172,6 +171,17 @@ void camera_watchdog_decorator::worker::show(const video_capability& format)
     ticks_without_pictures_ = 0;
 }
 
+/// The camera's thread: it works.
+void camera_watchdog_decorator::worker::take(std::span<const uint8_t> picture, const video_capability& format)
+{
+    ticks_without_pictures_ = 0;
+    {
+        const std::lock_guard lock(mutex_);
+        status_ = DEVICE_OKAY;
+    }
+    hand_over(picture, format);
+}
+
 /// Those in an earlier format come from a camera that is being changed.
 void camera_watchdog_decorator::worker::hand_over(std::span<const uint8_t> picture, const video_capability& format)
 {
@@ -185,19 +195,18 @@ void camera_watchdog_decorator::worker::look()
 {
     const int ticks = ticks_without_pictures_++;
     std::unique_lock lock(mutex_);
-    if (ticks == 0)
-        status_ = DEVICE_OKAY;
-    const auto [status, wanted, context] = std::tuple(status_, wish_.format, wish_.context);
+    const int32_t status = status_;
+    const wish now = wish_;
     lock.unlock();
 
     if (status != DEVICE_OKAY) {
-        report(status, context);
+        report(now.device_id, status, now.context);
     } else if (ticks >= SILENT_AFTER && (ticks - SILENT_AFTER) % SILENT_PERIOD == 0) {
-        report(DEVICE_VIDEO_OTHER, DEVICE_CONTEXT_STREAMING);
+        report(now.device_id, DEVICE_VIDEO_OTHER, DEVICE_CONTEXT_STREAMING);
         stats_->record_issue(DEVICE_VIDEO_OTHER);
     }
-    if ((status != DEVICE_OKAY || ticks >= BLACK_AFTER) && make_black_frame(&black_frame_, wanted) == 0)
-        hand_over(black_frame_, wanted);
+    if ((status != DEVICE_OKAY || ticks >= BLACK_AFTER) && make_black_frame(&black_frame_, now.format) == 0)
+        hand_over(black_frame_, now.format);
 }
 
 // ---- the thread ----
@@ -208,6 +217,7 @@ void camera_watchdog_decorator::worker::tell_thread()
     if (!has_thread_)
         has_thread_ = ko_thread_start_detached([self = shared_from_this()] { self->run(); });
     has_news_ = true;
+    status_ = DEVICE_OKAY;
     changed_.notify_all();
 }
 
@@ -224,9 +234,10 @@ void camera_watchdog_decorator::worker::run()
         wish_.stops = wish_.selects = false;
         lock.unlock();
         const int32_t status = carry_out(now);
-        report(status, now.context);
+        report(driver_device_id_, status, now.context);
         lock.lock();
-        status_ = status;
+        if (!has_news_)
+            status_ = status;
     }
     lock.unlock();
     driver_->stop();
@@ -236,8 +247,9 @@ int32_t camera_watchdog_decorator::worker::carry_out(const wish& now)
 {
     const auto is_running = [this] { return driver_->get_state() == kCameraRunning; };
     if (is_running() && now.stops)
-        report(driver_->stop(), DEVICE_CONTEXT_STOP);
+        report(driver_device_id_, driver_->stop(), DEVICE_CONTEXT_STOP);
     if (now.selects) {
+        driver_device_id_ = now.device_id;
         started_format_ = now.format;
         if (const int32_t status = driver_->select_camera(now.device_id, now.format))
             return status;
@@ -245,7 +257,7 @@ int32_t camera_watchdog_decorator::worker::carry_out(const wish& now)
     if (!now.runs || (is_running() && now.format == started_format_))
         return DEVICE_OKAY;
     if (is_running())
-        report(driver_->stop(), DEVICE_CONTEXT_STOP);
+        report(driver_device_id_, driver_->stop(), DEVICE_CONTEXT_STOP);
     started_format_ = now.format;
     return driver_->start(now.format);
 }

@@ -86,11 +86,12 @@ protected:
         return stream->op->get_frame(stream, &frame) == PJ_SUCCESS ? frame.width : 0;
     }
 
-    bool was_reported(const std::string& id, int32_t status) const
+    int64_t report_count(const std::string& id, int32_t status) const
     {
         const std::lock_guard lock(mutex_);
-        return std::ranges::count(issues_, std::pair(id, status)) > 0;
+        return std::ranges::count(issues_, std::pair(id, status));
     }
+    bool was_reported(const std::string& id, int32_t status) const { return report_count(id, status) > 0; }
 
     test_pool pool_;
     std::shared_ptr<device_manager_base> manager_;
@@ -172,8 +173,8 @@ TEST_F(VirtualCapture, ShowsBlackWhileItsCameraIsBusy)
     EXPECT_TRUE(happens([&] { return was_reported(CAMERA, DEVICE_VIDEO_IN_USE); }));
     EXPECT_TRUE(happens([&] {
         let_time_pass(milliseconds(100));
-        return window_.count() >= 2;
-    }));
+        return window_.count() >= 2 && report_count(CAMERA, DEVICE_VIDEO_IN_USE) >= 3;
+    })) << "it is told for as long as it lasts";
     EXPECT_EQ(window_.luma(), 16);
 
     pjmedia_vid_dev_cap_value issues;
@@ -181,6 +182,26 @@ TEST_F(VirtualCapture, ShowsBlackWhileItsCameraIsBusy)
     EXPECT_EQ(stream->op->get_cap(stream, PJMEDIA_VID_DEV_CAP_CAMERA_ISSUES, &issues), PJ_SUCCESS);
     pjmedia_vid_dev_cap_value_get_double(&issues, &flags);
     EXPECT_EQ(flags, 0x10);
+    stream->op->destroy(stream);
+}
+
+TEST_F(VirtualCapture, ACameraThatHangsIsntMistakenForTheNextOne)
+{
+    plug_in_and_wait({VGA});
+    plug_in_and_wait({HD}, "usb-2");
+    pjmedia_vid_dev_stream* stream = open();
+    EXPECT_TRUE(happens([&] { return cameras_->open_count() == 0; }));
+    cameras_->block(CAMERA, true);
+    EXPECT_EQ(stream->op->start(stream), PJ_SUCCESS);
+    EXPECT_TRUE(happens([&] { return cameras_->keeps_waiting(CAMERA); }));
+    EXPECT_EQ(manager_->set_selected_video_device("usb-2"), 0);
+    EXPECT_TRUE(happens([&] {
+        let_time_pass(milliseconds(100));
+        return cameras_->tick("usb-2") && fetch(stream) == 1280;
+    }));
+    EXPECT_TRUE(was_reported(CAMERA, DEVICE_VIDEO_TIMEOUT));
+    EXPECT_FALSE(was_reported("usb-2", DEVICE_VIDEO_TIMEOUT));
+    cameras_->block(CAMERA, false);
     stream->op->destroy(stream);
 }
 
