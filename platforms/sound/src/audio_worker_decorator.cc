@@ -51,7 +51,7 @@ public:
         self->changed_.notify_all();
     }
 
-    /// What still waits is left out: the driver's own end stops everything.
+    /// What still waits is left out: the driver's own end, on its thread, stops everything.
     void end()
     {
         const std::lock_guard lock(mutex_);
@@ -69,16 +69,18 @@ private:
         while (true) {
             changed_.wait(lock, [this] { return is_over_ || !waiting_.empty(); });
             if (is_over_)
-                return;
+                break;
             const operation next = std::move(waiting_.front());
             waiting_.pop_front();
             lock.unlock();
             next(*driver_);
             lock.lock();
         }
+        lock.unlock();
+        driver_.reset();  // whoever lets go of this object last must not wait for it
     }
 
-    const std::shared_ptr<audio_driver> driver_;
+    std::shared_ptr<audio_driver> driver_;
     std::mutex mutex_;  ///< guards the rest
     std::condition_variable changed_;
     std::deque<operation> waiting_;

@@ -77,6 +77,8 @@ watched_direction::watched_direction(device_type type, const driver_operations& 
 
 watched_direction::~watched_direction()
 {
+    if (is_started_)
+        stop();
     end_watching();
     if (callback_)
         callback_->clear();
@@ -96,7 +98,7 @@ audio_frame_callback watched_direction::init(const std::string& id, const audio_
         [watched = callback_](void* frame, const audio_format& its) { return watched->call_from_device(frame, its); };
 }
 
-/// The device opens on the timer's thread: it may take its time, and the caller holds the engine's mutexes.
+/// The device opens on the timer's thread: the other direction doesn't wait for one that takes its time.
 void watched_direction::start()
 {
     end_watching();
