@@ -90,16 +90,17 @@ std::string device_manager_base::get_device_for_call(device_type type)
     return stand_in;
 }
 
-void device_manager_base::select_missed(device_type type, const std::string& id)
+bool device_manager_base::select_missed(device_type type, const std::string& id)
 {
     const std::lock_guard order(selection_order_mutex_);
     {
         const std::lock_guard lock(missed_mutex_);
         if (missed_ids_[type] != id)
-            return;
+            return false;
         missed_ids_[type].clear();
     }
     select(type, id);
+    return true;
 }
 
 void device_manager_base::set_first_selection(const std::string& capture_id, const std::string& playback_id,

@@ -115,6 +115,29 @@ TEST_F(DeviceManager, ACallWithoutItsDeviceGetsTheDefaultOneForThatTime)
     EXPECT_THAT(opened, ElementsAre("headset"));
 }
 
+TEST_F(DeviceManager, ACameraThatComesBackIsOpenedOnce)
+{
+    cameras->plug_in(DEVICE_VIDEO_CAPTURE, "c1");
+    cameras->plug_in(DEVICE_VIDEO_CAPTURE, "c2");
+    const auto manager = create();
+    int opened = 0;
+    manager->set_video_device_callback([&](const std::string& id) {
+        EXPECT_EQ(id, "c1");
+        opened++;
+        return 0;
+    });
+    for (const bool call_begins_without_it : {false, true}) {
+        SCOPED_TRACE(call_begins_without_it);
+        cameras->pull_out(DEVICE_VIDEO_CAPTURE, "c1");
+        if (call_begins_without_it) {
+            EXPECT_EQ(manager->get_device_for_call(DEVICE_VIDEO_CAPTURE), "c2");
+        }
+        opened = 0;
+        cameras->plug_in(DEVICE_VIDEO_CAPTURE, "c1");
+        EXPECT_EQ(opened, 1);
+    }
+}
+
 TEST_F(DeviceManager, ReportsProblemsButNoSuccess)
 {
     const auto manager = create();

@@ -67,8 +67,8 @@ protected:
     void select_if_none(device_type type, const std::string& id);
     /// The selected camera was pulled out and is back. Microphones and speakers start again by themselves.
     void select_video_again(const std::string& id);
-    /// A device is there: when a call had to begin without it, it is selected again.
-    void select_missed(device_type type, const std::string& id);
+    /// A device is there: when a call had to begin without it, it is selected again. False when none had to.
+    bool select_missed(device_type type, const std::string& id);
 
 private:
     void select(device_type type, const std::string& id);
