@@ -61,9 +61,15 @@ struct device_health {
 
 void measure_rates(ko_call_audio_state& audio, device_health& health, const pj_timestamp& now)
 {
+    // A device may open after its start has returned, and takes its time. Rates count from when it delivers: the first
+    // sample is of the moment before, and never compared.
+    const ko_audio_health_sample& first = audio.samples[0];
+    if (audio.sample_count == 1 &&
+        (health.rec_samples == first.rec_sample_count || health.play_samples == first.play_sample_count))
+        audio.sample_count = 0;
+
     ko_audio_health_sample& sample = audio.samples[audio.sample_count % std::size(audio.samples)];
-    const uint32_t elapsed_ms =
-        audio.sample_count >= std::size(audio.samples) ? pj_elapsed_msec(&sample.time, &now) : 0;
+    const uint32_t elapsed_ms = audio.sample_count > std::size(audio.samples) ? pj_elapsed_msec(&sample.time, &now) : 0;
     if (elapsed_ms > 0 && health.samples_per_frame > 0) {
         const double frames_per_sample = 1000.0 / elapsed_ms / health.samples_per_frame;
         health.play_fps = (health.play_samples - sample.play_sample_count) * frames_per_sample;
