@@ -133,17 +133,20 @@ void watched_direction::watch(bool shall_start)
 {
     if (was_silent_)
         feed(DEVICE_OKAY, DEVICE_CONTEXT_STREAMING);
+    // Counted from when the device is open: that alone may take longer.
+    const auto first_check = was_silent_ ? CHECK_PERIOD : FIRST_CHECK;
     timer_.emplace(
-        [this, shall_start, next_check = pj_time_limit(was_silent_ ? CHECK_PERIOD : FIRST_CHECK)]() mutable {
-            const bool is_due = next_check.stretch() == 0ns;
-            if (is_due)
-                next_check = pj_time_limit(CHECK_PERIOD);
-            if (std::exchange(shall_start, false))
+        [this, shall_start, first_check, next_check = pj_time_limit(first_check)]() mutable {
+            if (std::exchange(shall_start, false)) {
                 start_driver();
-            else if (is_due)
+                next_check = pj_time_limit(first_check);
+            } else if (next_check.stretch() == 0ns) {
                 check();
-            else if (state() == kAudioDriverFailed && callback_->is_fed_by_device())
+                next_check = pj_time_limit(CHECK_PERIOD);
+            } else if (state() == kAudioDriverFailed && callback_->is_fed_by_device()) {
                 restart_driver();  // until now it worked: many a sound server stands still for a moment
+                next_check = pj_time_limit(CHECK_PERIOD);
+            }
         },
         TICK, 0ms);
 }

@@ -188,6 +188,17 @@ TEST_F(AudioChain, ADeviceThatSaysNothingForAMomentIsHeardAtOnceAfterwards)
     EXPECT_LT(is_heard_after(700ms), 1000ms) << "it stood still";
 }
 
+TEST_F(AudioChain, ADeviceThatTakesLongToOpenIsNotInterrupted)
+{
+    sound->habits.opening = 100ms;  // five seconds by the clock of the test
+    start();
+    EXPECT_TRUE(happens_meanwhile([&] {
+        let_time_pass(50ms);
+        return heard > 50 && asked > 50;
+    }));
+    EXPECT_FALSE(is_reported("m1", DEVICE_CAPTURE_OTHER, DEVICE_CONTEXT_STREAMING));
+}
+
 TEST_F(AudioChain, AnotherDeviceTakesOverInMidCall)
 {
     start();
