@@ -121,7 +121,9 @@ TEST_F(CalleeAnswers, WithTheirAbilities)
         for (const std::string& message : messages)
             EXPECT_EQ(receive_message(message, PEER), PJ_SUCCESS);
         EXPECT_EQ(ctx()->state, kCallStateCallActive);
-        EXPECT_EQ(call_get_peer_participant(ctx())->info.is_audio_video_switch_supported, can_switch_to_video);
+        const ko_call_participant* peer = call_get_peer_participant(ctx());
+        EXPECT_EQ(peer->info.is_audio_video_switch_supported, can_switch_to_video);
+        EXPECT_EQ(peer->device.ssrcs.audio.media, peer->devices[0].ssrcs.audio.media) << "else nobody hears it";
         ko_call_end(0);
     }
 }

@@ -117,7 +117,10 @@ pj_status_t call_generate_device_ssrcs_for_participant(ko_call_participant* part
             status != PJ_SUCCESS)
             return status;
     }
-    return participant->device_count ? PJ_SUCCESS : call_generate_device_ssrc(&participant->device, call_id);
+    if (participant->device_count == 0)
+        return call_generate_device_ssrc(&participant->device, call_id);
+    participant->device.ssrcs = participant->devices[0].ssrcs;  // until another one answers, it is that one
+    return PJ_SUCCESS;
 }
 
 device_info* find_device_by_ssrc(const ko_call_ctx* ctx, uint32_t ssrc)
