@@ -50,7 +50,8 @@ public:
         }
         const pjmedia_echo_settings settings = {.options = PJMEDIA_ECHO_USE_SW_ECHO | PJMEDIA_ECHO_SUPPORTED,
                                                 .algorithm = PJMEDIA_ECHO_CLASSIC,
-                                                .noise_suppression = true};
+                                                .noise_suppression = true,
+                                                .gain_control = true};
         pjmedia_echo_create2(pool_, RATE, 1, DEVICE_FRAME, 200, &settings, &echo_);
 
         address_.sin_family = AF_INET;
