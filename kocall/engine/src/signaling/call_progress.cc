@@ -123,6 +123,7 @@ pj_status_t follow_participants(ko_call_ctx* ctx)
             mark_accept_received(ctx);
             return start_transport_media_and_stream(ctx);
         case kCallStateAcceptSent:
+        case kCallStateAcceptReceived:
             return start_media_after_accept(ctx);
         case kCallStateCallActive:
             if (peers == 0 && app_settings_group_lonely_wait_enabled(ctx->app_settings))
