@@ -89,6 +89,14 @@ public:
         ASSERT_EQ(ko_transport_p2p_start_relay_binds(transport), PJ_SUCCESS);
     }
 
+    /// Within a second, not after those of real calls.
+    void leaves_silent_relays_soon()
+    {
+        options.tp.relay_unresponsive_timeout = 600;
+        options.tp.relay_unresponsive_reset_timeout = 300;
+        options.tp.relay_ping_interval = 100;
+    }
+
     void start_media(bool has_streams = true)
     {
         pjmedia_transport* base = ko_transport_p2p_base(transport);

@@ -155,9 +155,7 @@ TEST(RelayCall, AnotherRelayTakesOverFromASilentOne)
     relay_process relays[2];
     two_ends ends;
     for (transport_end* end : {&ends.a, &ends.b}) {
-        end->options.tp.relay_unresponsive_timeout = 600;
-        end->options.tp.relay_unresponsive_reset_timeout = 300;
-        end->options.tp.relay_ping_interval = 100;
+        end->leaves_silent_relays_soon();
         end->options.sfu.enable_hbh_srtp = true;
     }
     ends.meet({&relays[0], &relays[1]});
@@ -190,9 +188,7 @@ TEST(RelayCall, AnotherRelayTakesOverFromOneThatRefusesItsClients)
     relay_process relays[2];
     two_ends ends;
     for (transport_end* end : {&ends.a, &ends.b}) {
-        end->options.tp.relay_unresponsive_timeout = 600;
-        end->options.tp.relay_unresponsive_reset_timeout = 300;
-        end->options.tp.relay_ping_interval = 100;
+        end->leaves_silent_relays_soon();
         end->options.re.relay_bind_params[0].bind_timeout_in_msec = 100;
     }
     ends.meet({&relays[0], &relays[1]});
@@ -213,9 +209,7 @@ TEST(RelayCall, TheServiceLearnsThatItsRelayFailed)
 {
     relay_process relays[2];
     two_ends ends;
-    ends.a.options.tp.relay_unresponsive_timeout = 600;
-    ends.a.options.tp.relay_unresponsive_reset_timeout = 300;
-    ends.a.options.tp.relay_ping_interval = 100;
+    ends.a.leaves_silent_relays_soon();
     ends.a.options.tp.relay_latency_batch_params.send_batched_relay_latencies = true;
     ends.meet({&relays[0], &relays[1]});
     transport_p2p* const transport = ends.a.transport;
