@@ -167,7 +167,7 @@ ko_call_ctx* ko_system_context_get_call_ctx(ko_system_context* context)
     return nullptr;
 }
 
-call_media_state* ko_system_context_get_transport_ctx(ko_system_context* context)
+call_media_state* ko_system_context_get_call_media(ko_system_context* context)
 {
     simulated_call* call = ko_system_context_get_call_ctx(context);
     return call ? &call->media : nullptr;

@@ -26,7 +26,7 @@ TEST_F(RtcpEvents, FeedbackAboutPacketsTakesATwentiethOfWhatMayBeSent)
     alignas(8) char nothing[8] = {};
     call_media_state& media = ctx()->media;
     media.sender_bwe[0] = &estimate;
-    media.tfb = reinterpret_cast<tfb_receive_state*>(nothing);  // that it is there is enough
+    media.tfb_received = reinterpret_cast<tfb_receive_state*>(nothing);  // that it is there is enough
 
     const struct {
         uint32_t bitrate;
@@ -41,7 +41,7 @@ TEST_F(RtcpEvents, FeedbackAboutPacketsTakesATwentiethOfWhatMayBeSent)
         EXPECT_EQ(media.tfb_min_interval_ms, each.interval_ms) << each.bitrate << " bps";
     }
     media.sender_bwe[0] = nullptr;
-    media.tfb = nullptr;
+    media.tfb_received = nullptr;
     media.tfb_min_interval_ms = 0;
     ctx()->network.webrtc_payload_types = 0;
 }

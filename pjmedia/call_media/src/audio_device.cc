@@ -101,7 +101,7 @@ pj_status_t create_bridge(ko_system_context* context, const ko_call_info_view& c
     const pj_status_t status =
         pjmedia_conf_create(ko_system_context_get_call_pool(context), BRIDGE_PORTS, call.conf_clock_rate, 1,
                             call.conf_samples_per_frame, BITS_PER_SAMPLE, options, fill_conf_bridge_params(params),
-                            &ko_system_context_get_transport_ctx(context)->conf_bridge);
+                            &ko_system_context_get_call_media(context)->conf_bridge);
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "conf bridge creation failed: %d", status);
     return status;
@@ -109,7 +109,7 @@ pj_status_t create_bridge(ko_system_context* context, const ko_call_info_view& c
 
 void close_sound(ko_system_context* context)
 {
-    call_media_state* media = ko_system_context_get_transport_ctx(context);
+    call_media_state* media = ko_system_context_get_call_media(context);
     const ko_conf_mutex_guard lock;
     if (media->snd_port) {
         PJ_LOG(4, SENDER, "Closing sound port");
@@ -174,7 +174,7 @@ pj_status_t create_sound_port_with_retries(pj_pool_t* pool, const pjmedia_snd_po
 
 pj_status_t create_sound_port(ko_system_context* context, const ko_call_info_view& call)
 {
-    call_media_state* media = ko_system_context_get_transport_ctx(context);
+    call_media_state* media = ko_system_context_get_call_media(context);
     const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
     const pjmedia_echo_settings echo = select_ec_agc_ns_options(params, call.conf_clock_rate);
     media->ec_options = echo.options;
@@ -189,7 +189,7 @@ pj_status_t create_sound_port(ko_system_context* context, const ko_call_info_vie
 
 pj_status_t connect_sound_port(ko_system_context* context, const ko_call_info_view& call)
 {
-    call_media_state* media = ko_system_context_get_transport_ctx(context);
+    call_media_state* media = ko_system_context_get_call_media(context);
     const bool checks_silence =
         ko_system_context_get_voip_params(context)->media.silence_detection.enable_silence_detection;
     media->silence_check_samples = checks_silence ? call.device_samples_per_frame : 0;
@@ -240,7 +240,7 @@ pj_status_t open_sound(ko_system_context* context)
 void note_setup_time(ko_system_context* context, const pj_timestamp& start)
 {
     ko_system_context_lock_call_info_mutex();
-    ko_system_context_get_transport_ctx(context)->audio_setup_ms = pj_msec_since(start);
+    ko_system_context_get_call_media(context)->audio_setup_ms = pj_msec_since(start);
     ko_system_context_unlock_call_info_mutex();
 }
 
@@ -251,7 +251,7 @@ pj_status_t setup_audio_device(ko_system_context* context)
     if (!ko_system_context_get_call_ctx(context))
         return PJ_EINVAL;
     const ko_stream_mutex_guard lock;
-    if (ko_system_context_is_call_ending(context) || ko_system_context_get_transport_ctx(context)->conf_bridge)
+    if (ko_system_context_is_call_ending(context) || ko_system_context_get_call_media(context)->conf_bridge)
         return PJ_SUCCESS;
     const pj_timestamp start = pj_now();
     pjmedia_resample_set_default_library(
@@ -267,7 +267,7 @@ pj_status_t setup_audio_device(ko_system_context* context)
 
 pj_status_t update_ec_settings(ko_system_context* context)
 {
-    call_media_state* media = ko_system_context_get_transport_ctx(context);
+    call_media_state* media = ko_system_context_get_call_media(context);
     if (!media || !media->snd_port) {
         PJ_LOG(1, SENDER, "update_ec_settings error, sound port is not created");
         return PJ_EBUG;

@@ -61,7 +61,7 @@ void take_speaking_state(ko_system_context* context, const pjmedia_event* event)
 void take_peer_estimate(ko_system_context* context, const pjmedia_event* event)
 {
     const auto remb = pjmedia_event_get_data<pjmedia_event_remb>(event);
-    const auto on_remb = ko_system_context_get_transport_ctx(context)->listener.on_remb;
+    const auto on_remb = ko_system_context_get_call_media(context)->listener.on_remb;
     if (on_remb)
         on_remb(context, remb.bitrate, remb.peer_ssrc, false);
 }
@@ -119,7 +119,7 @@ void post_event_to_audio_stream(ko_system_context* context, const pjmedia_event*
 
 bool take_peer_initial_bandwidth(ko_system_context* context, const pjmedia_event* event)
 {
-    transport_p2p* transport = ko_system_context_get_transport_ctx(context)->transport;
+    transport_p2p* transport = ko_system_context_get_call_media(context)->transport;
     if (transport) {
         const auto bandwidth = pjmedia_event_get_data<pjmedia_event_initial_bandwidth>(event);
         ko_transport_post_event(transport, kPeerInitialBandwidth, &bandwidth, sizeof bandwidth);
@@ -164,8 +164,7 @@ pj_status_t ko_call_particpant_set_num_of_peers_video_disabled(ko_system_context
         return PJ_SUCCESS;
     PJ_LOG(4, SENDER, "%s ko_call_particpant_set_num_of_peers_video_disabled: %zu",
            is_subscribed ? "decrement" : "increment", without_video);
-    const auto send_stream_subscription =
-        ko_system_context_get_transport_ctx(context)->listener.send_stream_subscription;
+    const auto send_stream_subscription = ko_system_context_get_call_media(context)->listener.send_stream_subscription;
     if (send_stream_subscription)
         send_stream_subscription(context);
     return PJ_SUCCESS;

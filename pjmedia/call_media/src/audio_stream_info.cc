@@ -45,7 +45,7 @@ call_facts get_facts(ko_system_context* context)
 {
     call_facts facts = {.params = ko_system_context_get_voip_params(context)->media,
                         .rc = get_effective_rc_params(context),
-                        .media = *ko_system_context_get_transport_ctx(context)};
+                        .media = *ko_system_context_get_call_media(context)};
     ko_system_context_get_call_info(context, &facts.call);
     facts.is_video_call = ko_system_context_is_video_call(context);
     facts.is_two_party = group_call_is_two_party(ko_system_context_get_group_call(context));
@@ -238,7 +238,7 @@ uint32_t get_call_rtp_ext_mask(const ko_media_params& params, bool has_remapped_
 bool uses_hbh_nack(ko_system_context* context, const participant_media& media, bool is_video)
 {
     constexpr int32_t NOT_THROUGH_THE_RELAY = 1;
-    const call_media_state* state = ko_system_context_get_transport_ctx(context);
+    const call_media_state* state = ko_system_context_get_call_media(context);
     const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
     return (is_video ? params.enable_hbh_nack_video : params.enable_hbh_nack_audio) && media.hbh_nack_capable &&
            media.peer_network_medium != NOT_THROUGH_THE_RELAY && state->hbh_nack_audio && state->hbh_nack_video;
@@ -246,7 +246,7 @@ bool uses_hbh_nack(ko_system_context* context, const participant_media& media, b
 
 const ko_rc_params& get_effective_rc_params(ko_system_context* context)
 {
-    const call_media_state* media = ko_system_context_get_transport_ctx(context);
+    const call_media_state* media = ko_system_context_get_call_media(context);
     return media->rc_params ? *media->rc_params : ko_system_context_get_voip_params(context)->media.rc;
 }
 

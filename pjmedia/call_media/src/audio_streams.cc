@@ -247,7 +247,7 @@ pj_status_t equip_stream(ko_system_context* context, const ko_participant_snapsh
     if (participant.is_self && rc.enable_audio_oob_fec_for_sender)
         pjmedia_stream_set_fec_params(stream, rc.audio_oob_fec_ratio, static_cast<uint8_t>(rc.audio_oob_fec_min_pkts),
                                       static_cast<uint8_t>(rc.audio_oob_fec_max_pkts));
-    pjmedia_stream_set_tfb(stream, media_of(context).tfb, media_of(context).tfb_ctx);
+    pjmedia_stream_set_tfb(stream, media_of(context).tfb_received, media_of(context).tfb_sent);
     log_samples(context, participant);
     if (participant.is_self)
         hbh_srtp_fb_subscribe(participant.ssrcs->audio.media, stream);
@@ -411,10 +411,10 @@ void init_audio_stream_params(ko_system_context* context)
     call_media_state& media = media_of(context);
     if (!params_of(context).enable_transport_feedback)
         return;
-    if (media.tfb)
-        tfb_reset_all(media.tfb, media.tfb_ctx);
+    if (media.tfb_received)
+        tfb_reset_all(media.tfb_received, media.tfb_sent);
     else
-        tfb_create(ko_system_context_get_call_pool(context), &media.tfb, &media.tfb_ctx);
+        tfb_create(ko_system_context_get_call_pool(context), &media.tfb_received, &media.tfb_sent);
 }
 
 /// Runs while the event is published: takes no mutex of the engine.

@@ -80,7 +80,7 @@ pj_status_t set_times(const participant_media& peer, ko_detailed_transport_recor
 pj_status_t make_call_transport_record(ko_system_context* context, ko_detailed_transport_record* out)
 {
     *out = {};
-    transport_p2p* const transport = ko_system_context_get_transport_ctx(context)->transport;
+    transport_p2p* const transport = ko_system_context_get_call_media(context)->transport;
     ko_group_call* const group = ko_system_context_get_group_call(context);
     const participant_media* const self = group_call_self_media(group);
     const participant_media* const peer = group_call_first_peer_media(group);

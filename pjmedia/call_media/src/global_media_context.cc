@@ -200,7 +200,7 @@ void remember_probing(ko_probing_info* last, const ko_probing_info& found, uint6
 
 void ko_global_media_context_update_last_probing_info(ko_system_context* context, const pj_timestamp& now)
 {
-    const call_media_state* media = ko_system_context_get_transport_ctx(context);
+    const call_media_state* media = ko_system_context_get_call_media(context);
     pj_initial_bwe_result result;
     ko_call_info_view call;
     if (!media || !media->transport ||

@@ -58,7 +58,7 @@ pj_status_t create_and_setup_hbh_srtp(ko_system_context* context)
         return KO_ECALL_NOT_ACTIVE;
     const pj_timestamp start = pj_now();
     PJ_LOG(4, SENDER, "create_and_setup_hbh_srtp Enter");
-    call_media_state* media = ko_system_context_get_transport_ctx(context);
+    call_media_state* media = ko_system_context_get_call_media(context);
     if (!has_master_key(*media))
         return PJ_SUCCESS;
     pj_status_t status = create_srtp_context_for_hbh_srtcp(media->transport_srtp, &media->hbh_keys);
@@ -76,7 +76,7 @@ pj_status_t recreate_and_setup_hbh_srtp(ko_system_context* context)
     if (!ko_system_context_get_call_ctx(context))
         return PJ_EINVAL;
     const ko_stream_mutex_guard lock;
-    call_media_state* media = ko_system_context_get_transport_ctx(context);
+    call_media_state* media = ko_system_context_get_call_media(context);
     if (!media->transport_srtp || ko_system_context_is_call_ending(context)) {
         PJ_LOG(4, SENDER, "recreate_and_setup_hbh_srtp skipped %s",
                media->transport_srtp ? "on call ending" : "if transport_srtp is not created");

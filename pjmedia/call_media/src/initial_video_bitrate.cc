@@ -93,7 +93,7 @@ void stop_fast_ramp_below_threshold(ko_fast_ramp_controller* controller, const k
 
 int32_t get_init_video_bitrate(ko_system_context* context)
 {
-    const call_media_state* media = ko_system_context_get_transport_ctx(context);
+    const call_media_state* media = ko_system_context_get_call_media(context);
     const ko_voip_params* params = ko_system_context_get_voip_params(context);
     ko_call_info_view call;
     ko_system_context_get_call_info(context, &call);
@@ -105,7 +105,7 @@ int32_t get_init_video_bitrate(ko_system_context* context)
 
 uint32_t ko_get_fast_ramp_initial_bitrate(ko_system_context* context, int32_t stream_index)
 {
-    const call_media_state* media = ko_system_context_get_transport_ctx(context);
+    const call_media_state* media = ko_system_context_get_call_media(context);
     const ko_voip_params* params = ko_system_context_get_voip_params(context);
     if (!media || !params)
         return 0;

@@ -43,7 +43,7 @@ void set_transport_bwe(const call_media_state& media, sender_bwe* estimator)
 void log_estimates(ko_system_context* context, sender_bwe* estimator, int32_t stream_id)
 {
     const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
-    const call_media_state* media = ko_system_context_get_transport_ctx(context);
+    const call_media_state* media = ko_system_context_get_call_media(context);
     if (stream_id != 0 || params.sfu.enable_trov_sfu)
         return;  // one estimator of a call writes
     if (params.ko_log_time_series) {
@@ -57,7 +57,7 @@ void log_estimates(ko_system_context* context, sender_bwe* estimator, int32_t st
 
 pj_status_t create_video_bwe(ko_system_context* context, const participant_media& self, int32_t stream_id)
 {
-    call_media_state* media = ko_system_context_get_transport_ctx(context);
+    call_media_state* media = ko_system_context_get_call_media(context);
     const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
     const ko_vid_rc_params* rules = self.vid_stream_slot[stream_id].rc_params;
     const uint32_t bitrate = ko_system_context_is_video_call(context)
@@ -76,7 +76,7 @@ pj_status_t create_video_bwe(ko_system_context* context, const participant_media
 
 void create_audio_bwe(ko_system_context* context)
 {
-    call_media_state* media = ko_system_context_get_transport_ctx(context);
+    call_media_state* media = ko_system_context_get_call_media(context);
     const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
     if (ko_system_context_is_video_call(context) || params.sfu.enable_trov_sfu || !params.bwe.enable_audio_sender_bwe ||
         media->sender_bwe[KO_SENDER_BWE_AUDIO])
@@ -97,7 +97,7 @@ pj_status_t create_video_sender_bwe(ko_system_context* context, int32_t stream_i
 
 void create_sender_bwe(ko_system_context* context, const ko_participant_snapshot& self)
 {
-    const call_media_state* media = ko_system_context_get_transport_ctx(context);
+    const call_media_state* media = ko_system_context_get_call_media(context);
     const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
     for (int32_t stream_id = 0; stream_id < KO_VIDEO_STREAMS; stream_id++) {
         if (has_video_stream(*media, params, *self.media, stream_id))
@@ -108,7 +108,7 @@ void create_sender_bwe(ko_system_context* context, const ko_participant_snapshot
 
 void detach_sender_bwe(ko_system_context* context)
 {
-    const call_media_state* media = ko_system_context_get_transport_ctx(context);
+    const call_media_state* media = ko_system_context_get_call_media(context);
     for (int32_t stream_id = 0; stream_id < KO_VIDEO_STREAMS; stream_id++)
         tfrc_flush_ts_events(media->sender_bwe[stream_id]);
     set_transport_bwe(*media, nullptr);
@@ -141,7 +141,7 @@ void create_receive_bwe(ko_system_context* context, const ko_participant_snapsho
 
 void refresh_receive_bwe_list(ko_system_context* context)
 {
-    const call_media_state* media = ko_system_context_get_transport_ctx(context);
+    const call_media_state* media = ko_system_context_get_call_media(context);
     if (!media->transport)
         return;
     rbwe* estimators[MAX_ESTIMATORS];

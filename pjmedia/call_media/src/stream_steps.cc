@@ -11,7 +11,7 @@
 
 call_media_state& media_of(ko_system_context* context)
 {
-    return *ko_system_context_get_transport_ctx(context);
+    return *ko_system_context_get_call_media(context);
 }
 
 const ko_media_params& params_of(ko_system_context* context)

@@ -207,7 +207,7 @@ pj_status_t equip_stream(ko_system_context* context, const ko_participant_snapsh
     pjmedia_vid_stream* stream = participant.media->vid_stream_slot[stream_id].vid_stream;
     if (const pj_status_t status = associate_media_control(context, stream))
         return status;
-    pjmedia_vid_stream_set_tfb(stream, media_of(context).tfb, media_of(context).tfb_ctx);
+    pjmedia_vid_stream_set_tfb(stream, media_of(context).tfb_received, media_of(context).tfb_sent);
     if (participant.is_self) {
         hbh_srtp_fb_subscribe(participant.ssrcs->video[stream_id].media, stream);
     } else {
@@ -540,5 +540,5 @@ void set_ts_logger_of_media(ko_system_context* context, ko_ts_logger* logger)
         }
     }
     if (!ko_system_context_get_voip_params(context)->media.sfu.enable_trov_sfu)
-        tfrc_sender_bwe_set_ts_logger(ko_system_context_get_transport_ctx(context)->sender_bwe[0], logger, 0);
+        tfrc_sender_bwe_set_ts_logger(ko_system_context_get_call_media(context)->sender_bwe[0], logger, 0);
 }

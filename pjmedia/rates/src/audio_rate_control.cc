@@ -189,7 +189,7 @@ void opus_bitrate_fec_correct(ko_system_context* context, pjmedia_codec_param* c
 
 ko_rate_control* aud_rc_of(ko_system_context* context)
 {
-    call_media_state* media = ko_system_context_get_transport_ctx(context);
+    call_media_state* media = ko_system_context_get_call_media(context);
     if (!media)
         return nullptr;
     if (!media->audio_rate_control) {
@@ -224,7 +224,7 @@ void ko_rate_control_init(ko_system_context* context, pjmedia_stream* stream, bo
     const ko_media_params& params = params_of(context);
     if (!control || !stream)
         return;
-    ko_system_context_get_transport_ctx(context)->follows_peer_video = for_webrtc;
+    ko_system_context_get_call_media(context)->follows_peer_video = for_webrtc;
     if (!params.rc.enable_rate_control)
         return;
 
@@ -533,7 +533,7 @@ bool target_bitrate_for_aud_stream(ko_system_context* context, uint32_t estimate
     control->last_target = codec->info.avg_bps;
     control->last_estimate = available;
 
-    sender_bwe* estimator = ko_system_context_get_transport_ctx(context)->sender_bwe[KO_SENDER_BWE_AUDIO];
+    sender_bwe* estimator = ko_system_context_get_call_media(context)->sender_bwe[KO_SENDER_BWE_AUDIO];
     if (params.bwe.enable_audio_sender_bwe && estimator) {
         PJ_LOG(4, SENDER, "Clamping audio bwe, min bps %d, target br %d", codec->info.min_bps, available);
         sender_bwe_clamp_bitrate(estimator, codec->info.min_bps, available);
@@ -581,7 +581,7 @@ pj_status_t aud_bitrate_allocate(ko_system_context* context, const rc_combined_s
     if (!control || !stream)
         return PJ_EINVALIDOP;
     const ko_media_params& params = params_of(context);
-    if (ko_traffic_shaper* shaper = ko_system_context_get_transport_ctx(context)->traffic_shaper)
+    if (ko_traffic_shaper* shaper = ko_system_context_get_call_media(context)->traffic_shaper)
         ko_traffic_shaper_set_audio_bitrate(shaper, static_cast<int32_t>(codec->info.avg_bps));
     update_fpp(context, stats.remote_estimate, codec);
     opus_bitrate_fec_correct(context, codec);

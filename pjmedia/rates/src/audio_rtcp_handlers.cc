@@ -127,7 +127,7 @@ bool wants_summaries(ko_system_context* context)
 
 int32_t get_peer_stream_index_by_ssrc(ko_system_context* context, uint32_t ssrc, bool is_video)
 {
-    if (!ko_system_context_get_transport_ctx(context)->sfu_mode)
+    if (!ko_system_context_get_call_media(context)->sfu_mode)
         return 0;
     for (const ko_participant_snapshot& peer : ko_participants_of(ko_system_context_get_group_call(context))) {
         const ko_device_ssrcs& own = *peer.ssrcs;
@@ -143,7 +143,7 @@ uint32_t combine_rtcp_rc_stats(ko_system_context* context, int32_t stream_id, bo
                                rc_combined_stats* out)
 {
     *out = {};
-    const call_media_state& media = *ko_system_context_get_transport_ctx(context);
+    const call_media_state& media = *ko_system_context_get_call_media(context);
     const bool uses_told_losses = is_periodic && !from_remb && get_effective_rc_params(context).consume_rtp_ext_plr;
     const bool has_summaries = wants_summaries(context);
     rc_peer_rr_summary summaries[RC_MAX_PEERS];
@@ -205,7 +205,7 @@ uint32_t get_video_target(ko_system_context* context, const participant_vid_stre
 /// A voice without pictures has an estimator of its own, if it is switched on. Else the peers' estimate counts.
 uint32_t ask_audio_estimator(ko_system_context* context, bool is_periodic, uint32_t peer_estimate)
 {
-    sender_bwe* estimator = ko_system_context_get_transport_ctx(context)->sender_bwe[KO_SENDER_BWE_AUDIO];
+    sender_bwe* estimator = ko_system_context_get_call_media(context)->sender_bwe[KO_SENDER_BWE_AUDIO];
     rc_rtcp_report report;
     const ko_participant_snapshot peer = group_call_snapshot_peer(ko_system_context_get_group_call(context));
     if (rc_get_audio_rc_data(context, peer, &report) != PJ_SUCCESS) {
@@ -243,7 +243,7 @@ void process_audio_rtcp_rr(ko_system_context* context, uint32_t ssrc, bool is_pe
     }
 
     const participant_vid_stream_slot& slot = self->vid_stream_slot[stream_id];
-    const call_media_state& media = *ko_system_context_get_transport_ctx(context);
+    const call_media_state& media = *ko_system_context_get_call_media(context);
     pjmedia_codec_param codec = *pjmedia_stream_get_codec_param(self->audio_stream);
     aud_rc_smooth_loss(context, stats, stats.loss_percent, static_cast<uint32_t>(std::max(stats.rtt.last, 0)) / 1000);
     aud_rc_update(context, aud_rc_get_last_target(media) + get_video_target(context, slot), stats);
@@ -263,7 +263,7 @@ namespace {
 /// The estimator that the news is for takes it. Gives what the voice may go by.
 uint32_t tell_estimators(ko_system_context* context, bool has_video, int32_t stream_id, uint32_t bitrate)
 {
-    const call_media_state& media = *ko_system_context_get_transport_ctx(context);
+    const call_media_state& media = *ko_system_context_get_call_media(context);
     if (has_video) {
         sender_bwe_set_remote_bitrate(media.sender_bwe[stream_id], bitrate);
         return bitrate;
@@ -279,7 +279,7 @@ void run_video_step(ko_system_context* context, int32_t stream_id)
     ko_call_info_view call;
     ko_system_context_get_call_info(context, &call);
     if (call.enable_vqm)
-        ko_vid_state_manager_process_rtcp_remb_for_video(ko_system_context_get_transport_ctx(context)->vqm, context,
+        ko_vid_state_manager_process_rtcp_remb_for_video(ko_system_context_get_call_media(context)->vqm, context,
                                                          stream_id);
     else
         process_rtcp_remb_for_participant(context, stream_id);
@@ -310,7 +310,7 @@ void process_rtcp_remb(ko_system_context* context, uint32_t peer_ssrc, bool is_v
     pjmedia_codec_param codec = *pjmedia_stream_get_codec_param(self->audio_stream);
     const uint32_t estimate = tell_estimators(context, has_video, stream_id, stats.remote_estimate);
     target_bitrate_for_aud_stream(context, estimate, stats.flow_control_bitrate, stats.rtt, &codec);
-    const call_media_state& media = *ko_system_context_get_transport_ctx(context);
+    const call_media_state& media = *ko_system_context_get_call_media(context);
     if (media.traffic_shaper)
         ko_traffic_shaper_set_audio_bitrate(media.traffic_shaper, static_cast<int32_t>(codec.info.avg_bps));
     if (has_video)
@@ -334,7 +334,7 @@ void process_rtcp_remb(ko_system_context* context, uint32_t peer_ssrc, bool is_v
 void process_rtcp_stream_pause(ko_system_context* context)
 {
     const ko_media_params& params = params_of(context);
-    const hbh_srtp_relay_state& relay = ko_system_context_get_transport_ctx(context)->hbh_relay;
+    const hbh_srtp_relay_state& relay = ko_system_context_get_call_media(context)->hbh_relay;
     if (!params.sfu.enable_hbh_srtp || !params.enable_audio_capping_on_duvezar) {
         PJ_LOG(1, SENDER, "process_rtcp_stream_pause: triggered with unexpected settings");
         return;

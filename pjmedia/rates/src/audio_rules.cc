@@ -66,7 +66,7 @@ uint32_t ms_since(const pj_timestamp& start)
 audio_situation look_around(ko_system_context* context, const ko_rate_control& control, uint32_t total_target,
                             const rc_combined_stats& stats)
 {
-    const call_media_state& media = *ko_system_context_get_transport_ctx(context);
+    const call_media_state& media = *ko_system_context_get_call_media(context);
     audio_situation now = {.stats = stats, .control = control};
     rc_state_update_from_rr(context, &now.call);
     now.delays = get_combined_jbuf_rc_stats(ko_system_context_get_group_call(context));
@@ -90,7 +90,7 @@ bool check_congestion(ko_system_context* context, const ko_rc_dyn_conditions& co
     ko_call_info_view call;
     ko_system_context_get_call_info(context, &call);
     if (!self || !self->vid_stream_slot[0].vid_stream || !self->vid_stream_slot[0].rate_control || call.is_group_call ||
-        ko_system_context_get_transport_ctx(context)->sfu_mode)
+        ko_system_context_get_call_media(context)->sfu_mode)
         return false;
     rc_rtcp_report report;
     const bool has_report =

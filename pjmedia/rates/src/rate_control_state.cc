@@ -206,7 +206,7 @@ bool is_one_to_one(const ko_call_info_view& call)
 /// What is the same for every peer.
 rc_rtcp_report begin_report(ko_system_context* context, const participant_media& self, int32_t stream_id)
 {
-    const call_media_state& media = *ko_system_context_get_transport_ctx(context);
+    const call_media_state& media = *ko_system_context_get_call_media(context);
     ko_call_info_view call;
     ko_system_context_get_call_info(context, &call);
     sender_bwe* estimator = media.sender_bwe[stream_id];
@@ -310,7 +310,7 @@ pj_status_t process_video_rtcp_rr(ko_system_context* context, int32_t stream_id,
     if (ko_system_context_get_voip_params(context)->media.vid_rc.merge_self_vid_stream_rc_stat)
         merge_self_vid_rc_stats(*self.media, stream_id, &own.control);
 
-    const bool sfu_mode = ko_system_context_get_transport_ctx(context)->sfu_mode;
+    const bool sfu_mode = ko_system_context_get_call_media(context)->sfu_mode;
     const rc_rtcp_report common = begin_report(context, *self.media, stream_id);
     size_t count = 0;
     for (const ko_participant_snapshot& peer : ko_participants_of(group)) {
@@ -445,7 +445,7 @@ pj_status_t rc_state_update_from_rr(ko_system_context* context, rc_call_state* o
     ko_call_info_view call;
     if (const pj_status_t status = ko_system_context_get_call_info(context, &call))
         return status;
-    const call_media_state& media = *ko_system_context_get_transport_ctx(context);
+    const call_media_state& media = *ko_system_context_get_call_media(context);
     ko_group_call* group = ko_system_context_get_group_call(context);
 
     out->battery_drop_per_min = media.device.battery_drop_per_min;

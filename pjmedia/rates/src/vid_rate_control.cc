@@ -229,7 +229,7 @@ vrc_step begin_step(ko_vid_rate_control* control, ko_system_context* context, co
     vrc_step step;
     step.rate_control = control;
     step.params = &ko_system_context_get_voip_params(context)->media;
-    step.estimator = ko_system_context_get_transport_ctx(context)->sender_bwe[control->stream_id];
+    step.estimator = ko_system_context_get_call_media(context)->sender_bwe[control->stream_id];
     step.state = &state;
     return step;
 }
@@ -241,7 +241,7 @@ void give_to_encoder(vrc_step* step, int32_t target, ko_system_context* context)
     const int32_t encoder_target = rounded(static_cast<int32_t>(static_cast<float>(step->target) * factor));
     step->format.vid.avg_bps = static_cast<uint32_t>(encoder_target);
     step->format.vid.max_bps = step->format.vid.avg_bps;
-    if (ko_traffic_shaper* shaper = ko_system_context_get_transport_ctx(context)->traffic_shaper)
+    if (ko_traffic_shaper* shaper = ko_system_context_get_call_media(context)->traffic_shaper)
         ko_traffic_shaper_set_video_bitrate(shaper, target);
     pjmedia_vid_stream_set_enc_format(step->stream, step->format, step->encoder_param, target,
                                       step->state->shares_document);
@@ -414,7 +414,7 @@ pj_status_t ensure_video_sender_bwe(ko_system_context* context, int32_t stream_i
     const participant_media* self = group_call_self_media(ko_system_context_get_group_call(context));
     if (!self || stream_id < 0 || stream_id >= KO_VIDEO_STREAMS || !self->vid_stream_slot[stream_id].vid_stream)
         return PJ_EBUG;
-    const call_media_state* media = ko_system_context_get_transport_ctx(context);
+    const call_media_state* media = ko_system_context_get_call_media(context);
     return media->sender_bwe[stream_id] ? PJ_SUCCESS : create_video_sender_bwe(context, stream_id);
 }
 

@@ -95,7 +95,7 @@ void ko_trov_sfu_bitrate_controller_reset(ko_trov_sfu_bitrate_controller* contro
 
 std::optional<sfu_step> begin_sfu_step(ko_system_context* context)
 {
-    call_media_state* media = ko_system_context_get_transport_ctx(context);
+    call_media_state* media = ko_system_context_get_call_media(context);
     if (!media || !media->transport || !media->sfu_controller)
         return std::nullopt;
     ko_trov_mcs* session = ko_transport_get_trov_mcs(media->transport);

@@ -30,7 +30,7 @@ uint32_t count_incoming_pictures(ko_group_call* group)
 
 ko_trov_mcs* get_session(ko_system_context* context)
 {
-    const call_media_state* media = ko_system_context_get_transport_ctx(context);
+    const call_media_state* media = ko_system_context_get_call_media(context);
     return media && media->transport ? ko_transport_get_trov_mcs(media->transport) : nullptr;
 }
 

@@ -76,7 +76,7 @@ pj_status_t create_downlink_bwe(const call_media_state& media, ko_trov_mcs* sess
 pj_status_t create_uplink_bwe(ko_system_context* context, const ko_media_params& params, ko_trov_mcs* session,
                               ko_trov_estimators* all)
 {
-    const call_media_state* media = ko_system_context_get_transport_ctx(context);
+    const call_media_state* media = ko_system_context_get_call_media(context);
     const participant_media* self = group_call_self_media(ko_system_context_get_group_call(context));
     const ko_vid_rc_params* rules = self ? self->vid_stream_slot[0].rc_params : nullptr;
     const uint32_t probed = get_probed_bitrates(media->transport).uplink;
@@ -151,7 +151,7 @@ pj_status_t init_sfu_bwe(ko_system_context* context, const ko_media_params& para
     ko_trov_estimators all = former;
     pj_status_t status = PJ_SUCCESS;
     if (!all.downlink)
-        status = create_downlink_bwe(*ko_system_context_get_transport_ctx(context), session, &all);
+        status = create_downlink_bwe(*ko_system_context_get_call_media(context), session, &all);
     if (status == PJ_SUCCESS && !all.uplink)
         status = create_uplink_bwe(context, params, session, &all);
     if (status == PJ_SUCCESS)
@@ -193,7 +193,7 @@ pj_status_t init_server_side(ko_system_context* context, call_media_state* media
 
 pj_status_t ko_media_pipeline_init_sfu(ko_system_context* context)
 {
-    call_media_state* media = ko_system_context_get_transport_ctx(context);
+    call_media_state* media = ko_system_context_get_call_media(context);
     if (!media || !media->transport)
         return pj_invalid_arg(PJ_EBUG);
     if (ko_system_context_get_voip_params(context)->media.sfu.enable_trov_sfu)

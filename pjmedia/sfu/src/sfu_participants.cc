@@ -44,7 +44,7 @@ void describe(const ko_participant_snapshot& participant, sfu_participant* out)
 pj_status_t ko_trov_sfu_build_participant_info(ko_system_context* context, sfu_participants* out)
 {
     *out = {};
-    const call_media_state* media = ko_system_context_get_transport_ctx(context);
+    const call_media_state* media = ko_system_context_get_call_media(context);
     ko_trov_mcs* session = media && media->transport ? ko_transport_get_trov_mcs(media->transport) : nullptr;
     if (!session)
         return PJ_EBUG;

@@ -48,7 +48,7 @@ public:
     stream_schedule(ko_system_context* context, const ko_bwa_result& result)
         : context_(context),
           result_(result),
-          media_(*ko_system_context_get_transport_ctx(context)),
+          media_(*ko_system_context_get_call_media(context)),
           group_(ko_system_context_get_group_call(context))
     {
     }
@@ -377,7 +377,7 @@ pj_status_t go_back_to_default(ko_system_context* context, bool clear)
     tell_relays(context, clear);
     const pj_status_t status = remap_video_rtcp_sessions(context);
     resume_first_stream(context);
-    ko_system_context_get_transport_ctx(context)->last_bwa_result = nullptr;
+    ko_system_context_get_call_media(context)->last_bwa_result = nullptr;
     return status;
 }
 
@@ -426,7 +426,7 @@ pj_status_t schedule_simulcast(ko_system_context* context, call_media_state* med
 pj_status_t schedule_and_send_simulcast_stream_subscription(ko_system_context* context)
 {
     const ko_stream_mutex_guard lock;
-    call_media_state* media = ko_system_context_get_transport_ctx(context);
+    call_media_state* media = ko_system_context_get_call_media(context);
     if (!media)
         return pj_invalid_arg(PJ_EBUG);
     const ko_media_params& params = ko_system_context_get_voip_params(context)->media;

@@ -85,7 +85,7 @@ ko_stream_subscription_request build_request(ko_system_context* context)
 
 pj_status_t build_and_send_stream_subscription_request(ko_system_context* context, bool clear)
 {
-    const call_media_state* media = ko_system_context_get_transport_ctx(context);
+    const call_media_state* media = ko_system_context_get_call_media(context);
     if (!media || !media->transport)
         return PJ_EBUG;
     const ko_stream_subscription_request request = clear ? ko_stream_subscription_request{} : build_request(context);

@@ -116,7 +116,7 @@ private:
 
 ko_call_ctx* ko_system_context_get_call_ctx(ko_system_context* context);
 /// The record that media code keeps for the call.
-call_media_state* ko_system_context_get_transport_ctx(ko_system_context* context);
+call_media_state* ko_system_context_get_call_media(ko_system_context* context);
 /// The parameters in use. Their address stays when others come into use.
 ko_voip_params* ko_system_context_get_voip_params(ko_system_context* context);
 pj_pool_t* ko_system_context_get_call_pool(ko_system_context* context);

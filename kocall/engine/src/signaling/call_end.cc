@@ -217,7 +217,7 @@ void destroy_participants(ko_call_ctx* ctx)
 void destroy_transport(ko_call_ctx* ctx)
 {
     call_media_state& media = ctx->media;
-    tfb_destroy(&media.tfb, &media.tfb_ctx);
+    tfb_destroy(&media.tfb_received, &media.tfb_sent);
     if (media.transport) {
         const pj_status_t status = stop_transport_media(ctx);
         if (status != PJ_SUCCESS)

@@ -69,7 +69,7 @@ pj_status_t count_losses(ko_call_ctx* ctx, pjmedia_stream* audio, pjmedia_vid_st
 {
     size_t length = 0;
     float loss_ratio = 0;
-    if (const pj_status_t status = tfb_build_rtcp(ctx->media.tfb, {}, {}, &length, &loss_ratio))
+    if (const pj_status_t status = tfb_build_rtcp(ctx->media.tfb_received, {}, {}, &length, &loss_ratio))
         return status;
     if (audio)
         pjmedia_stream_set_rtcp_tfb_stat(audio, loss_ratio);
@@ -92,7 +92,7 @@ pj_status_t send_or_count_feedback(ko_call_ctx* ctx)
 bool is_feedback_due(const ko_call_ctx* ctx)
 {
     const call_media_state& media = ctx->media;
-    if (!ctx->voip_params.media.enable_transport_feedback || !media.tfb)
+    if (!ctx->voip_params.media.enable_transport_feedback || !media.tfb_received)
         return false;
     if (!ko_stopwatch_is_running(media.tfb_last_sent))
         return true;

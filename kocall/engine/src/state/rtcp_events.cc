@@ -80,7 +80,7 @@ void take_reports(ko_call_ctx* ctx, uint32_t ssrc, int32_t stream_id, bool is_vi
 void update_transport_feedback_interval(ko_call_ctx* ctx)
 {
     call_media_state& media = ctx->media;
-    const uint32_t target = media.tfb ? sender_bwe_get_target_bitrate(media.sender_bwe[0]) : 0;
+    const uint32_t target = media.tfb_received ? sender_bwe_get_target_bitrate(media.sender_bwe[0]) : 0;
     if (target == 0)
         return;
     struct {

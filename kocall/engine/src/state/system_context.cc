@@ -49,7 +49,7 @@ ko_call_ctx* ko_system_context_get_call_ctx(ko_system_context* context)
     return context->call_ctx;
 }
 
-call_media_state* ko_system_context_get_transport_ctx(ko_system_context* context)
+call_media_state* ko_system_context_get_call_media(ko_system_context* context)
 {
     ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
     return ctx ? &ctx->media : nullptr;

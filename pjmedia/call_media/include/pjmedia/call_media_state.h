@@ -2,7 +2,7 @@
 
 /// What media code keeps for a call: its transports, its bridge, its estimators and rate controls.
 ///
-/// It is part of the call context; ko_system_context_get_transport_ctx() leads to it. It changes under the stream
+/// It is part of the call context; ko_system_context_get_call_media() leads to it. It changes under the stream
 /// mutex. The objects live in the call's pool, or are destroyed with the media of the call.
 
 #include <atomic>
@@ -99,9 +99,9 @@ struct call_media_state {
     pjmedia_transport* transport_splitter = nullptr;
     pjmedia_transport* transport_top = nullptr;  ///< the one that streams attach to
     ko_traffic_shaper* traffic_shaper = nullptr;
-    tfb_receive_state* tfb = nullptr;    ///< transport-wide feedback about what comes in
-    tfb_send_buffer* tfb_ctx = nullptr;  ///< and about what goes out
-    int32_t mtu = 1480;                  ///< bytes
+    tfb_receive_state* tfb_received = nullptr;  ///< transport-wide feedback about what comes in
+    tfb_send_buffer* tfb_sent = nullptr;        ///< and about what goes out
+    int32_t mtu = 1480;                         ///< bytes
     uint16_t relay_address_family = PJ_AF_INET;
     bool is_relay_connected = false;  ///< media start only then
     bool is_transport_started = false;

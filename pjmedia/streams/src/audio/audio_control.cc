@@ -312,7 +312,7 @@ pj_status_t pjmedia_stream_send_rtcp_tf(pjmedia_stream* stream)
     {
         const std::lock_guard lock(audio_rtcp_mutex());
         if (stream->peer_count == 0) {
-            tfb_reset_all(stream->tfb, stream->tfb_sent);
+            tfb_reset_all(stream->tfb_received, stream->tfb_sent);
             return PJ_SUCCESS;
         }
     }
@@ -331,7 +331,7 @@ void pjmedia_stream_set_rtcp_tfb_stat(pjmedia_stream* stream, float loss_ratio)
 
 void pjmedia_stream_set_tfb(pjmedia_stream* stream, tfb_receive_state* receive_state, tfb_send_buffer* send_buffer)
 {
-    stream->tfb = receive_state;
+    stream->tfb_received = receive_state;
     stream->tfb_sent = send_buffer;
 }
 

@@ -397,7 +397,7 @@ void count(pjmedia_stream* stream, pjmedia_rtcp_session* session, const received
 
 void note_arrival(const pjmedia_stream* stream, const received_packet& packet)
 {
-    if (tfb_receive_state* tfb = stream->tfb)
+    if (tfb_receive_state* tfb = stream->tfb_received)
         tfb_append_feedback(tfb, pjmedia_rtp_ssrc(packet.rtp.header), packet.seq(),
                             real_time_clock_instance()->microseconds());
 }

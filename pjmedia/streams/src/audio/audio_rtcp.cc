@@ -116,7 +116,7 @@ void build(pjmedia_stream* stream, const audio_rtcp_request& request, rtcp_datag
         });
     if ((flags & PJMEDIA_RTCP_NACK) && request.nacks)
         add_nacks(stream, sessions[0], *request.nacks, out);
-    if (tfb_receive_state* tfb = stream->tfb; tfb && (flags & PJMEDIA_RTCP_TRANSPORT_FEEDBACK))
+    if (tfb_receive_state* tfb = stream->tfb_received; tfb && (flags & PJMEDIA_RTCP_TRANSPORT_FEEDBACK))
         out->add("TF", [&](uint8_t* buffer, size_t* size) {
             return pjmedia_rtcp_build_rtcp_tf(sessions[0], buffer, size, tfb);
         });

@@ -210,7 +210,7 @@ struct pjmedia_stream {
     size_t peer_count = 0;
     uint32_t rtcp_bytes = 0;
 
-    std::atomic<tfb_receive_state*> tfb{nullptr};
+    std::atomic<tfb_receive_state*> tfb_received{nullptr};
     std::atomic<tfb_send_buffer*> tfb_sent{nullptr};
     std::atomic<ko_trov_mcs*> media_control{nullptr};
 

@@ -249,7 +249,7 @@ void count(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, const rece
 void note_arrival(const pjmedia_vid_stream* stream, const received_video_packet& packet)
 {
     const bool has_number = packet.ext.accept_transport_seq_num && packet.ext.flags & PJMEDIA_RTP_HAS_FEEDBACK;
-    if (tfb_receive_state* tfb = stream->tfb)
+    if (tfb_receive_state* tfb = stream->tfb_received)
         tfb_append_feedback(tfb, pjmedia_rtp_ssrc(packet.rtp.header),
                             has_number ? packet.ext.transport_seq_num : packet.seq(),
                             real_time_clock_instance()->microseconds());

@@ -210,7 +210,7 @@ void build(pjmedia_vid_stream* stream, const video_rtcp_request& request, rtcp_d
             return pjmedia_rtcp_build_rtcp_cc(first, buffer, size, request.cc_seq, 0,
                                               pjmedia_rtcp_get_rx_bitrate(first));
         });
-    if (tfb_receive_state* tfb = stream->tfb; tfb && (flags & PJMEDIA_RTCP_TRANSPORT_FEEDBACK))
+    if (tfb_receive_state* tfb = stream->tfb_received; tfb && (flags & PJMEDIA_RTCP_TRANSPORT_FEEDBACK))
         out->add("TF",
                  [&](uint8_t* buffer, size_t* size) { return pjmedia_rtcp_build_rtcp_tf(first, buffer, size, tfb); });
     if (flags & PJMEDIA_RTCP_NPSI)
@@ -451,7 +451,7 @@ pj_status_t pjmedia_vid_stream_send_rtcp_tf(pjmedia_vid_stream* stream)
 {
     if (video_peer_count(stream) > 0)
         return vid_stream_send_rtcp(stream, {.flags = PJMEDIA_RTCP_TRANSPORT_FEEDBACK});
-    tfb_reset_all(stream->tfb, stream->tfb_sent);
+    tfb_reset_all(stream->tfb_received, stream->tfb_sent);
     return PJ_SUCCESS;
 }
 

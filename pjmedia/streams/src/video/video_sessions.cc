@@ -74,7 +74,7 @@ const char* pjmedia_vid_stream_get_peer_raw_jid(const pjmedia_vid_stream* stream
 void pjmedia_vid_stream_set_tfb(pjmedia_vid_stream* stream, tfb_receive_state* receive_state,
                                 tfb_send_buffer* send_buffer)
 {
-    stream->tfb = receive_state;
+    stream->tfb_received = receive_state;
     stream->tfb_sent = send_buffer;
 }
 

@@ -307,7 +307,7 @@ struct pjmedia_vid_stream {
     double told_decoder_params[8] = {};  ///< the last that the peer's streams were told
     std::atomic<bool> codec_switch_is_pending{false};
 
-    std::atomic<tfb_receive_state*> tfb{nullptr};
+    std::atomic<tfb_receive_state*> tfb_received{nullptr};
     std::atomic<tfb_send_buffer*> tfb_sent{nullptr};
     std::atomic<ko_trov_mcs*> media_control{nullptr};
     std::atomic<pjmedia_stream*> audio{nullptr};  ///< of the same participant
