@@ -11,6 +11,7 @@
 #include <pjmedia/event.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/rate_control.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/stream_info.h>
 #include <pjmedia/transport_p2p.h>
@@ -61,9 +62,7 @@ void take_speaking_state(ko_system_context* context, const pjmedia_event* event)
 void take_peer_estimate(ko_system_context* context, const pjmedia_event* event)
 {
     const auto remb = pjmedia_event_get_data<pjmedia_event_remb>(event);
-    const auto on_remb = ko_system_context_get_call_media(context)->listener.on_remb;
-    if (on_remb)
-        on_remb(context, remb.bitrate, remb.peer_ssrc, false);
+    process_rtcp_remb(context, remb.peer_ssrc, false);
 }
 
 participant_media* find_participant_media_by_ssrc(ko_group_call* group, uint32_t ssrc)
@@ -164,9 +163,7 @@ pj_status_t ko_call_particpant_set_num_of_peers_video_disabled(ko_system_context
         return PJ_SUCCESS;
     PJ_LOG(4, SENDER, "%s ko_call_particpant_set_num_of_peers_video_disabled: %zu",
            is_subscribed ? "decrement" : "increment", without_video);
-    const auto send_stream_subscription = ko_system_context_get_call_media(context)->listener.send_stream_subscription;
-    if (send_stream_subscription)
-        send_stream_subscription(context);
+    send_stream_subscription_request(context);
     return PJ_SUCCESS;
 }
 

@@ -17,6 +17,7 @@
 #include <pjmedia/endpoint.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/rate_control.h>
 #include <pjmedia/rtp_ext.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/stream_info.h>
@@ -242,12 +243,6 @@ bool uses_hbh_nack(ko_system_context* context, const participant_media& media, b
     const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
     return (is_video ? params.enable_hbh_nack_video : params.enable_hbh_nack_audio) && media.hbh_nack_capable &&
            media.peer_network_medium != NOT_THROUGH_THE_RELAY && state->hbh_nack_audio && state->hbh_nack_video;
-}
-
-const ko_rc_params& get_effective_rc_params(ko_system_context* context)
-{
-    const call_media_state* media = ko_system_context_get_call_media(context);
-    return media->rc_params ? *media->rc_params : ko_system_context_get_voip_params(context)->media.rc;
 }
 
 pj_status_t setup_stream_info(ko_system_context* context, const participant_media& media, pjmedia_stream_info* out)

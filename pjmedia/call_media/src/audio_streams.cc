@@ -21,7 +21,9 @@
 #include <pjmedia/hbh_srtp_relay.h>
 #include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/media_api.h>
+#include <pjmedia/participant_bwe.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/rate_control.h>
 #include <pjmedia/rtcp_registrar.h>
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/snd_port.h>
@@ -34,7 +36,6 @@
 
 #include "audio_stream_info.h"
 #include "carried_statistics.h"
-#include "participant_bwe.h"
 #include "stream_events.h"
 #include "stream_steps.h"
 
@@ -249,8 +250,13 @@ pj_status_t equip_stream(ko_system_context* context, const ko_participant_snapsh
                                       static_cast<uint8_t>(rc.audio_oob_fec_max_pkts));
     pjmedia_stream_set_tfb(stream, media_of(context).tfb_received, media_of(context).tfb_sent);
     log_samples(context, participant);
-    if (participant.is_self)
+    if (participant.is_self) {
         hbh_srtp_fb_subscribe(participant.ssrcs->audio.media, stream);
+        media_of(context).update_voice_headers = [](ko_system_context* call) {
+            update_audio_stream_info(call, group_call_self_media(ko_system_context_get_group_call(call)),
+                                     PJMEDIA_STREAM_UPDATE_LEVELS);
+        };
+    }
     return pjmedia_event_subscribe(nullptr, audio_stream_event_cb, context->call_ctx, stream);
 }
 

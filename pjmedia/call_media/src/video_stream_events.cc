@@ -9,6 +9,7 @@
 #include <pjmedia/event.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/rate_control.h>
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/vid_stream.h>
@@ -114,19 +115,18 @@ void take_fast_rr(const stream_event& news)
 {
     enum { HAS_REMB = 1, HAS_LOSS = 2, HAS_RTT = 4 };
     const auto report = pjmedia_event_get_data<pjmedia_event_fast_rr>(news.event);
-    const ko_media_listener& listener = media_of(news.context).listener;
-    if ((report.flags & HAS_REMB) && listener.on_remb)
-        listener.on_remb(news.context, report.remb, report.peer_ssrc, true);
-    if ((report.flags & (HAS_LOSS | HAS_RTT)) && listener.on_fast_rr)
-        listener.on_fast_rr(news.context,
-                            media_of(news.context).sfu_mode ? news.participant.media->rx_stream_index : 0);
+    if (report.flags & HAS_REMB)
+        process_rtcp_remb(news.context, report.peer_ssrc, true);
+    if (report.flags & (HAS_LOSS | HAS_RTT))
+        process_rtcp_rr_for_participant(news.context,
+                                        media_of(news.context).sfu_mode ? news.participant.media->rx_stream_index : 0,
+                                        UPDATE_BITRATE_FROM_FAST_RR);
 }
 
 void take_remb(const stream_event& news)
 {
     const auto remb = pjmedia_event_get_data<pjmedia_event_remb>(news.event);
-    if (const auto on_remb = media_of(news.context).listener.on_remb)
-        on_remb(news.context, remb.bitrate, remb.peer_ssrc, true);
+    process_rtcp_remb(news.context, remb.peer_ssrc, true);
 }
 
 /// A rule of the own rate control changed how peers' pictures are to be decoded.
@@ -288,27 +288,4 @@ void post_vid_stream_event_to_encoding_stream(ko_system_context* context, const 
     }
     if (pjmedia_vid_stream* own = self.media->vid_stream_slot[index].vid_stream)
         pjmedia_vid_stream_handle_event(own, event);
-}
-
-pj_status_t update_audio_piggyback_video_state(ko_system_context* context, participant_media* media, bool is_self,
-                                               size_t peers_without_video)
-{
-    if (!media)
-        return pj_invalid_arg();
-    const ko_rc_params& rc = get_effective_rc_params(context);
-    const call_media_state& call = media_of(context);
-    const bool sends = rc.enable_audio_piggyback_feature && rc.enable_audio_pkt_piggyback_for_sender &&
-                       !call.sfu_mode && !call.pt_remap.enabled && peers_without_video == 0;
-    if (rc.enable_audio_piggyback_feature && (sends || !is_self)) {
-        for (const participant_vid_stream_slot& slot : media->vid_stream_slot) {
-            if (slot.vid_stream)
-                pjmedia_vid_stream_set_audio_stream(slot.vid_stream, media->audio_stream);
-        }
-    }
-    if (media->audio_stream)
-        pjmedia_stream_piggyback_set_video_enabled(media->audio_stream, ko_system_context_is_video_call(context));
-    if (media->audio_stream && is_self)  // the others don't send
-        pjmedia_stream_piggyback_set_params(media->audio_stream, sends,
-                                            static_cast<uint32_t>(std::max(rc.audio_piggyback_timeout_msec, 0)));
-    return rc.enable_audio_piggyback_feature ? PJ_SUCCESS : PJ_ECANCELLED;
 }

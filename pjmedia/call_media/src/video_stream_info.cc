@@ -10,7 +10,9 @@
 #include <pj/string.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/media_context.h>
+#include <pjmedia/participant_bwe.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/rate_control.h>
 #include <pjmedia/rtp_ext.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/vid_stream_info.h>
@@ -76,13 +78,6 @@ uint32_t pt_of(uint32_t fmt_id)
     }
 }
 
-/// Size, rate and codec of what is sent. Without a rate control the codec's own defaults stay.
-void init_encoder(ko_system_context* context, int32_t stream_id, pjmedia_vid_codec_param* param)
-{
-    if (const auto init = media_of(context).listener.init_video_encoder)
-        init(context, stream_id, ko_get_fast_ramp_initial_bitrate(context, stream_id), param);
-}
-
 void set_codec_param(ko_system_context* context, const ko_participant_snapshot& participant, int32_t stream_id,
                      pjmedia_vid_codec_param* param)
 {
@@ -99,7 +94,7 @@ void set_codec_param(ko_system_context* context, const ko_participant_snapshot& 
     if (participant.is_self) {
         param->encoder_param = params.encoder_param;
         param->encoder_input_content = participant.media->vid_stream_slot[stream_id].is_screen_content;
-        init_encoder(context, stream_id, param);
+        rc_init_video_encoder_settings(context, stream_id, ko_get_fast_ramp_initial_bitrate(context, stream_id), param);
     } else {
         param->decoder_param = params.decoder_param;
     }
@@ -115,7 +110,8 @@ pj_status_t set_codec(ko_system_context* context, const ko_participant_snapshot&
     if (participant.is_self) {
         pjmedia_vid_codec_param wanted;
         wanted.enc_fmt.id = media.codec_mask & KO_VIDEO_CODEC_H264 ? PJMEDIA_FORMAT_H264 : PJMEDIA_FORMAT_VP8;
-        init_encoder(context, stream_id, &wanted);
+        rc_init_video_encoder_settings(context, stream_id, ko_get_fast_ramp_initial_bitrate(context, stream_id),
+                                       &wanted);
         pt = pt_of(wanted.enc_fmt.id);
         impl = wanted.enc_fmt.vid.codec_impl;
     }

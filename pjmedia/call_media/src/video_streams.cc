@@ -16,7 +16,9 @@
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/media_pauses.h>
+#include <pjmedia/participant_bwe.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/rate_control.h>
 #include <pjmedia/rtcp_registrar.h>
 #include <pjmedia/sender_estimators.h>
 #include <pjmedia/stream.h>

@@ -16,7 +16,6 @@
 #include <pj/string.h>
 #include <pj/time.h>
 #include <pjmedia/audio_codecs.h>
-#include <pjmedia/media_api.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/stream.h>
@@ -300,6 +299,35 @@ void aud_rc_smooth_loss(ko_system_context* context, const rc_combined_stats& sta
 
 // ---- parameters ----
 
+const ko_rc_params& get_effective_rc_params(ko_system_context* context)
+{
+    const call_media_state* media = ko_system_context_get_call_media(context);
+    return media->rc_params ? *media->rc_params : ko_system_context_get_voip_params(context)->media.rc;
+}
+
+pj_status_t update_audio_piggyback_video_state(ko_system_context* context, participant_media* media, bool is_self,
+                                               size_t peers_without_video)
+{
+    if (!media)
+        return pj_invalid_arg();
+    const ko_rc_params& rc = get_effective_rc_params(context);
+    const call_media_state& call = *ko_system_context_get_call_media(context);
+    const bool sends = rc.enable_audio_piggyback_feature && rc.enable_audio_pkt_piggyback_for_sender &&
+                       !call.sfu_mode && !call.pt_remap.enabled && peers_without_video == 0;
+    if (rc.enable_audio_piggyback_feature && (sends || !is_self)) {
+        for (const participant_vid_stream_slot& slot : media->vid_stream_slot) {
+            if (slot.vid_stream)
+                pjmedia_vid_stream_set_audio_stream(slot.vid_stream, media->audio_stream);
+        }
+    }
+    if (media->audio_stream)
+        pjmedia_stream_piggyback_set_video_enabled(media->audio_stream, ko_system_context_is_video_call(context));
+    if (media->audio_stream && is_self)  // the others don't send
+        pjmedia_stream_piggyback_set_params(media->audio_stream, sends,
+                                            static_cast<uint32_t>(std::max(rc.audio_piggyback_timeout_msec, 0)));
+    return rc.enable_audio_piggyback_feature ? PJ_SUCCESS : PJ_ECANCELLED;
+}
+
 namespace {
 
 void update_own_stream(ko_system_context* context, participant_media* self, const ko_rate_control& control,
@@ -388,8 +416,9 @@ void update_peer_streams(ko_system_context* context, const ko_rate_control& cont
 /// from now on.
 void update_estimate_reports(ko_system_context* context, participant_media* self, const ko_rc_params& rc, bool is_new)
 {
-    if (is_new)
-        update_audio_stream_info(context, self, PJMEDIA_STREAM_UPDATE_LEVELS);
+    const auto update_voice_headers = ko_system_context_get_call_media(context)->update_voice_headers;
+    if (is_new && update_voice_headers)
+        update_voice_headers(context);
     const participant_vid_stream_slot& slot = self->vid_stream_slot[0];
     const bool by_video = ko_system_context_is_video_call(context) && own_pictures_run(context) && slot.rate_control &&
                           vrc_is_fast_remb_enabled(slot.rate_control);

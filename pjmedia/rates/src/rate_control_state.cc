@@ -15,7 +15,7 @@
 #include <pjmedia/bwe.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/codec.h>
-#include <pjmedia/media_context.h>
+#include <pjmedia/participant_bwe.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/transport_p2p.h>

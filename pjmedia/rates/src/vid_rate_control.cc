@@ -10,7 +10,7 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/loss_recovery.h>
-#include <pjmedia/media_api.h>
+#include <pjmedia/participant_bwe.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/traffic_shaper.h>

@@ -17,7 +17,7 @@
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/ts_logger.h>
 
-#include "bounded_text.h"
+#include <pj/bounded_text.h>
 #include "video_allocation.h"
 
 namespace {

@@ -12,7 +12,7 @@
 #include <pj/sync.h>
 #include <pjmedia/rtcp.h>
 
-#include "bounded_text.h"
+#include <pj/bounded_text.h>
 
 namespace {
 

@@ -10,6 +10,3 @@ struct pjmedia_event;
 pj_status_t ko_media_schedule_sfu_simulcast(ko_system_context* context, const ko_bwa_result& result);
 /// The same on the thread of media events; the user data is the call context.
 pj_status_t bandwidth_allocated_cb(const pjmedia_event* event, void* call_ctx);
-
-/// Tells the relay who gets the own streams; `clear`: everybody does. PJ_ESOCKETSTOP when no relay could be told.
-pj_status_t build_and_send_stream_subscription_request(ko_system_context* context, bool clear);

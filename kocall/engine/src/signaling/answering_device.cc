@@ -7,6 +7,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
+#include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/transport_p2p.h>
 

@@ -12,8 +12,6 @@
 #include <pj/string.h>
 #include <pj/time.h>
 #include <pjmedia/endpoint.h>
-#include <pjmedia/media_pipeline.h>
-#include <pjmedia/rate_control.h>
 #include <pjmedia/rtcp_registrar.h>
 #include <pjmedia/transport_p2p.h>
 
@@ -84,14 +82,6 @@ pj_status_t set_self(ko_call_ctx* ctx)
 pj_status_t start_media_support(ko_call_ctx* ctx)
 {
     clear_call_media_health_flags(ctx);
-    ctx->media.listener.on_remb = [](ko_system_context* context, uint32_t, uint32_t peer_ssrc, bool is_video) {
-        process_rtcp_remb(context, peer_ssrc, is_video);
-    };
-    ctx->media.listener.on_fast_rr = [](ko_system_context* context, int32_t stream_id) {
-        process_rtcp_rr_for_participant(context, stream_id, UPDATE_BITRATE_FROM_FAST_RR);
-    };
-    ctx->media.listener.send_stream_subscription = send_stream_subscription_request;
-    ctx->media.listener.init_video_encoder = rc_init_video_encoder_settings;
     if (const pj_status_t status = pjmedia_rtcp_registrar_init(ctx->pool)) {
         PJ_LOG(1, SENDER, "pjmedia_rtcp_registrar_init error: %d", status);
         return status;

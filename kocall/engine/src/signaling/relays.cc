@@ -9,6 +9,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjlib-util/wipe.h>
+#include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/transport_p2p.h>

@@ -59,8 +59,6 @@ pj_status_t remap_video_rtcp_sessions(ko_system_context* context);
 /// H.264 doesn't work, or a peer can't decode it: VP8 takes its place for the rest of the call. PJ_ENOTSUP when that is
 /// not allowed.
 pj_status_t restart_vid_stream_with_vpx(ko_system_context* context);
-/// The estimator of an own video stream is made anew, in the call's pool.
-pj_status_t create_video_sender_bwe(ko_system_context* context, int32_t stream_id);
 /// The streams of all participants, their rate controls and estimators log there from now on.
 void set_ts_logger_of_media(ko_system_context* context, ko_ts_logger* logger);
 
@@ -96,15 +94,15 @@ pj_status_t recreate_and_setup_hbh_srtp(ko_system_context* context);
 /// for lost packets. Not from a worker of the endpoint.
 pj_status_t update_streams_on_peer_network_change(ko_system_context* context, uint32_t peer_ssrc, int32_t medium);
 
+/// Tells the relay who gets the own streams; `clear`: everybody does. PJ_ESOCKETSTOP when no relay could be told.
+pj_status_t build_and_send_stream_subscription_request(ko_system_context* context, bool clear);
+void send_stream_subscription_request(ko_system_context* context);
+
 // ---- pictures ----
 
 /// How a peer's pictures lie in their window; `orientation` is that of this side's device.
 pj_status_t set_render_scale_type_for_participant(ko_system_context* context,
                                                   const ko_participant_snapshot& participant,
                                                   ko_device_orientation orientation);
-/// Whether sound may travel behind pictures, by the rules of the audio rate control. `peers_without_video`: those that
-/// don't take the own video; 0 for a peer's media. PJ_ECANCELLED when it never does.
-pj_status_t update_audio_piggyback_video_state(ko_system_context* context, participant_media* media, bool is_self,
-                                               size_t peers_without_video);
 /// The own video stream learns how large packets may be now.
 void update_video_stream_mtu(ko_system_context* context);

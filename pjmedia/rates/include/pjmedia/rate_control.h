@@ -11,6 +11,7 @@ struct ko_system_context;
 struct ko_ts_logger;
 struct ko_vid_rate_control;
 struct ko_vid_rc_params;
+struct participant_media;
 struct pjmedia_stream;
 struct pjmedia_vid_codec_param;
 
@@ -20,6 +21,12 @@ struct pjmedia_vid_codec_param;
 void aud_rc_apply_params(ko_system_context* context);
 /// The own stream starts with the codec settings that the parameters ask for. `for_webrtc`: the peers speak WebRTC.
 void ko_rate_control_init(ko_system_context* context, pjmedia_stream* stream, bool for_webrtc);
+/// The parameters of the audio rate control after their rules; those in use until it has worked on them.
+const ko_rc_params& get_effective_rc_params(ko_system_context* context);
+/// Whether sound may travel behind pictures, by the rules of the audio rate control. `peers_without_video`: those that
+/// don't take the own video; 0 for a peer's media. PJ_ECANCELLED when it never does.
+pj_status_t update_audio_piggyback_video_state(ko_system_context* context, participant_media* media, bool is_self,
+                                               size_t peers_without_video);
 /// Nothing happens when it has one.
 void aud_bitrate_controller_set_ts_logger(ko_system_context* context, ko_ts_logger* logger);
 

@@ -13,7 +13,5 @@ pj_status_t ko_media_pipeline_init_sfu(ko_system_context* context);
 /// controller is no error.
 void ko_media_pipeline_end_sfu(ko_trov_sfu_bitrate_controller* controller);
 
-/// Tells the relay who gets the own streams. Under the stream mutex.
-void send_stream_subscription_request(ko_system_context* context);
 /// Decides which of the two own video streams each peer gets, and tells the relay. Takes the stream mutex.
 pj_status_t schedule_and_send_simulcast_stream_subscription(ko_system_context* context);

@@ -17,12 +17,11 @@
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/probing_history.h>
 #include <pjmedia/rtcp.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/vid_stream.h>
-
-#include "probing_history.h"
 
 namespace {
 

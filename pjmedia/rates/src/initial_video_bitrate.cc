@@ -8,9 +8,9 @@
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/fast_ramp.h>
 #include <pjmedia/media_context.h>
+#include <pjmedia/participant_bwe.h>
+#include <pjmedia/probing_history.h>
 #include <pjmedia/transport_p2p.h>
-
-#include "probing_history.h"
 
 namespace {
 

@@ -79,11 +79,3 @@ void ko_global_media_context_update_last_active_call_info(ko_system_context* con
 void ko_global_media_context_update_last_active_video_segment(ko_system_context* context, const pj_timestamp& now);
 /// At the end of any call.
 void ko_global_media_context_update_last_probing_info(ko_system_context* context, const pj_timestamp& now);
-
-/// What the call's main video is to begin with, in bits per second: by what probing found in this call, and by how
-/// earlier ones went. Under the stream mutex.
-int32_t get_init_video_bitrate(ko_system_context* context);
-
-/// What the estimator of an own video stream begins with, for `stream_index` 0 or 1. When that is little for the main
-/// video, the fast ramp ends before it begins: the path gives no more. Under the stream mutex.
-uint32_t ko_get_fast_ramp_initial_bitrate(ko_system_context* context, int32_t stream_index);

@@ -12,7 +12,6 @@
 #include <pj/status.h>
 #include <pj/sync.h>
 #include <pjlib-util/wipe.h>
-#include <pjmedia/call_media_state.h>
 #include <pjmedia/event.h>
 #include <pjmedia/rtcp_kinds.h>
 #include <pjmedia/rtcp_registrar.h>

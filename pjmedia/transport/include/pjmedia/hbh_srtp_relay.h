@@ -7,11 +7,20 @@
 
 #include <pj/types.h>
 
-struct ko_hbh_keys;
 struct pjmedia_rtcp_session;
 struct pjmedia_stream_pause_list;
 struct pjmedia_transport;
 struct srtp_crypto;
+
+/// Keys between this client and its relay. Wiped at the end of the call.
+struct ko_hbh_keys {
+    uint8_t master_salt[14] = {};
+    uint32_t master_salt_len = 0;
+    uint8_t master_key[16] = {};
+    uint32_t master_key_len = 0;
+    uint8_t srtcp_key[30] = {};  ///< made from both: 16 bytes of key, then 14 of salt
+    uint32_t srtcp_key_len = 0;
+};
 
 /// The channel of one call.
 struct hbh_srtp_relay_state {
@@ -39,8 +48,8 @@ void detach_hbh_srtp_from_transport(pjmedia_transport* transport, hbh_srtp_relay
 
 // ---- what the relay tells ----
 
-/// The packets of `ssrc` that the relay misses are told by a PJMEDIA_EVENT_NACK_RECEIVED whose publisher is the stream.
-/// PJ_ETOOMANY when there is no room.
+/// The packets of `ssrc` that the relay misses are told by a PJMEDIA_EVENT_NACK_RECEIVED whose publisher is the
+/// stream. PJ_ETOOMANY when there is no room.
 pj_status_t hbh_srtp_fb_subscribe(uint32_t ssrc, void* stream);
 pj_status_t hbh_srtp_fb_unsubscribe(uint32_t ssrc);
 

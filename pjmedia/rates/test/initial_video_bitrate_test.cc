@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <pjmedia/fast_ramp.h>
-#include <pjmedia/media_context.h>
+#include <pjmedia/participant_bwe.h>
 
 #include "testing/simulated_call/simulated_call.h"
 

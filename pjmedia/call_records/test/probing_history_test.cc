@@ -1,11 +1,10 @@
 /// What earlier probing told.
 
-#include "probing_history.h"
-
-#include <pj/string.h>
-#include <pj/time.h>
+#include <pjmedia/probing_history.h>
 
 #include <gtest/gtest.h>
+#include <pj/string.h>
+#include <pj/time.h>
 
 namespace {
 

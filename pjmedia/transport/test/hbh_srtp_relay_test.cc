@@ -10,7 +10,6 @@
 #include <ko/callbacks.h>
 #include <pj/big_endian.h>
 #include <pj/status.h>
-#include <pjmedia/call_media_state.h>
 #include <pjmedia/event.h>
 #include <pjmedia/rtcp_registrar.h>
 #include <pjmedia/transport.h>

@@ -1,6 +1,6 @@
 /// Chooses the estimators of bandwidth for each participant.
 
-#include "participant_bwe.h"
+#include <pjmedia/participant_bwe.h>
 
 #include <algorithm>
 #include <vector>
@@ -11,7 +11,6 @@
 #include <pj/status.h>
 #include <pjmedia/bwe.h>
 #include <pjmedia/call_media_state.h>
-#include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/receive_estimators.h>

@@ -29,7 +29,6 @@ struct pjmedia_conf;
 struct pjmedia_snd_port;
 struct pjmedia_stream;
 struct pjmedia_transport;
-struct pjmedia_vid_codec_param;
 struct pjmedia_vid_stream;
 struct sender_bwe;
 struct tfb_receive_state;
@@ -47,16 +46,6 @@ struct ko_device_state {
     uint32_t peer_screen_height = 0;
 };
 
-/// Keys between this client and its relay. Wiped at the end of the call.
-struct ko_hbh_keys {
-    uint8_t master_salt[14] = {};
-    uint32_t master_salt_len = 0;
-    uint8_t master_key[16] = {};
-    uint32_t master_key_len = 0;
-    uint8_t srtcp_key[30] = {};  ///< made from both: 16 bytes of key, then 14 of salt
-    uint32_t srtcp_key_len = 0;
-};
-
 /// What the sound port's callbacks count, since they were last cleared.
 struct ko_audio_callback_counters {
     std::atomic<uint32_t> rec_sample_count{0};
@@ -65,19 +54,6 @@ struct ko_audio_callback_counters {
     std::atomic<uint32_t> loud_rec_frames{0};  ///< at the greatest energy
 
     void clear() { rec_sample_count = play_sample_count = silent_rec_frames = loud_rec_frames = 0; }
-};
-
-/// What higher rooms do when peers tell something. Under the stream mutex.
-struct ko_media_listener {
-    /// A peer's estimate of what it can receive, in bits per second.
-    void (*on_remb)(ko_system_context* context, uint32_t bitrate, uint32_t peer_ssrc, bool is_video) = nullptr;
-    /// A peer's report about that own video stream came in a packet's header.
-    void (*on_fast_rr)(ko_system_context* context, int32_t stream_id) = nullptr;
-    /// Other peers take the own video than before: the relay is to know.
-    void (*send_stream_subscription)(ko_system_context* context) = nullptr;
-    /// Chooses codec, size, rate and settings with which an own video stream begins, for a target in bits per second.
-    void (*init_video_encoder)(ko_system_context* context, int32_t stream_id, uint32_t bitrate,
-                               pjmedia_vid_codec_param* param) = nullptr;
 };
 
 /// How results of sharing the bandwidth of a group call out came into effect.
@@ -90,8 +66,6 @@ struct simulcast_enc_update_stats {
 };
 
 struct call_media_state {
-    ko_media_listener listener;
-
     // ---- transports, from the network up ----
 
     transport_p2p* transport = nullptr;
@@ -156,7 +130,9 @@ struct call_media_state {
     const ko_rc_params* rc_params = nullptr;  ///< its copy, after its rules; none: the parameters in use
     ko_vid_quality_manager* vqm = nullptr;
     pjmedia_flow_control flow_control_cap;  ///< peers are never asked for more
-    bool follows_peer_video = false;        ///< audio goes by the estimate of the peer's video, in packets of 120 ms
+    /// The rules changed what the headers of the own voice's packets tell: its stream follows.
+    void (*update_voice_headers)(ko_system_context* context) = nullptr;
+    bool follows_peer_video = false;  ///< audio goes by the estimate of the peer's video, in packets of 120 ms
     ko_device_state device;
 
     // ---- group calls ----
@@ -176,6 +152,3 @@ struct call_media_state {
     bool hbh_nack_video = false;
     pjmedia_rtp_remap pt_remap;
 };
-
-/// The parameters of the audio rate control after their rules; those in use until it has worked on them.
-const ko_rc_params& get_effective_rc_params(ko_system_context* context);

@@ -6,13 +6,12 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_media_state.h>
-#include <pjmedia/media_pipeline.h>
+#include <pjmedia/media_api.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/stream_subscription.h>
 #include <pjmedia/transport_p2p.h>
 
-#include "bounded_text.h"
-#include "stream_scheduling.h"
+#include <pj/bounded_text.h>
 
 namespace {
 
