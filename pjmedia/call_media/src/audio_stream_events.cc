@@ -119,10 +119,9 @@ void post_event_to_audio_stream(ko_system_context* context, const pjmedia_event*
 bool take_peer_initial_bandwidth(ko_system_context* context, const pjmedia_event* event)
 {
     transport_p2p* transport = ko_system_context_get_call_media(context)->transport;
-    if (transport) {
-        const auto bandwidth = pjmedia_event_get_data<pjmedia_event_initial_bandwidth>(event);
-        ko_transport_post_event(transport, kPeerInitialBandwidth, &bandwidth, sizeof bandwidth);
-    }
+    if (transport)
+        ko_transport_post_event<kPeerInitialBandwidth>(transport,
+                                                       pjmedia_event_get_data<pjmedia_event_initial_bandwidth>(event));
     ko_call_info_view call;
     ko_system_context_get_call_info(context, &call);
     const bool is_told_already = transport && ko_transport_is_one_side_bwe_enabled(transport);

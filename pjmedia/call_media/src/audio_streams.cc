@@ -428,10 +428,10 @@ pj_status_t on_fast_ramp_event(const pjmedia_event* event, void* transport)
 {
     auto* network = static_cast<transport_p2p*>(transport);
     if (event->type == PJMEDIA_EVENT_FAST_RAMP_STEP) {
-        ko_transport_post_event(network, kFastRampEvent);
+        ko_transport_post_event<kFastRampEvent>(network);
     } else if (event->type == PJMEDIA_EVENT_FAST_RAMP_STOP) {
         const auto bitrate = static_cast<uint32_t>(pjmedia_event_get_data<uint64_t>(event));
-        ko_transport_post_event(network, kFastRampStopEvent, &bitrate, sizeof bitrate);
+        ko_transport_post_event<kFastRampStopEvent>(network, bitrate);
     }
     return PJ_SUCCESS;
 }

@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include <pj/log.h>
-#include <pj/status.h>
 
 #include "transport_p2p_state.h"
 #include "transport_worker_state.h"
@@ -23,13 +22,9 @@ bool comes_again(transport_p2p_event event)
 
 }  // namespace
 
-void ko_transport_post_event(transport_p2p* transport, transport_p2p_event event, const void* data, size_t length)
+void transport_post_event_bytes(transport_p2p* transport, transport_p2p_event event, const void* data, size_t length)
 {
     ko_transport_worker* worker = transport->worker;
-    if (length > KO_TRANSPORT_EVENT_SIZE || (length > 0 && !data)) {
-        pj_invalid_arg();
-        return;
-    }
     {
         const std::lock_guard lock(worker->events_mutex);
         if (worker->event_count >= KO_TRANSPORT_EVENTS - (comes_again(event) ? RESERVED_EVENTS : 0)) {

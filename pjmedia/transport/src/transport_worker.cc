@@ -72,11 +72,11 @@ void post_ticks(transport_p2p* transport, bool has_own_feedback_time)
     const moment& since = has_own_feedback_time ? worker->last_feedback_tick : worker->last_tick;
     if (!worker->last_feedback_tick.is_set() || !since.is_within_ms(MIN_FEEDBACK_INTERVAL_MS)) {
         worker->last_feedback_tick.mark();
-        ko_transport_post_event(transport, kTransportFeedbackTick);
+        ko_transport_post_event<kTransportFeedbackTick>(transport);
     }
     if (!worker->last_tick.is_within_ms(TICK_INTERVAL_MS)) {
         worker->last_tick.mark();
-        ko_transport_post_event(transport, kPeriodicTick);
+        ko_transport_post_event<kPeriodicTick>(transport);
     }
 }
 

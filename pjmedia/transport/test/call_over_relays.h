@@ -151,11 +151,11 @@ private:
     void on_event(transport_p2p_event event, const void* data)
     {
         if (event == kSendRelayLatencyInfo) {
-            const auto* info = static_cast<const transport_relay_latency_info*>(data);
-            set_remote_relay_latencies(peer_->transport, jid_text_, info->transaction_id, &info->relay, 1);
+            const auto& info = transport_event_data<kSendRelayLatencyInfo>(data);
+            set_remote_relay_latencies(peer_->transport, jid_text_, info.transaction_id, &info.relay, 1);
         }
         if (event == kPeerPathChanged)
-            hears_through_relay = static_cast<const transport_peer_path*>(data)->is_through_relay;
+            hears_through_relay = transport_event_data<kPeerPathChanged>(data).is_through_relay;
         events_[event]++;
     }
     void on_packet(const uint8_t* packet, size_t)
@@ -166,7 +166,13 @@ private:
 
     const char* jid_text_;
     transport_end* peer_ = nullptr;
-    std::atomic<int> events_[KO_TRANSPORT_EVENT_KINDS] = {};
+
+#define KO_TRANSPORT_EVENT(number, name, record) +1
+    static constexpr size_t EVENT_KINDS = 1
+#include <pjmedia/transport_events.def>
+        ;
+#undef KO_TRANSPORT_EVENT
+    std::atomic<int> events_[EVENT_KINDS] = {};
 };
 
 class call_over_relays {

@@ -1,6 +1,5 @@
 /// Answers what the network transport reports. Its thread brings one event after the other.
 
-#include <cstring>
 #include <utility>
 
 #include <ko/call_events.h>
@@ -40,16 +39,6 @@
 namespace {
 
 constexpr char SENDER[] = "ko_call_signaling";
-
-/// Of events that carry a record. Theirs is at least as long.
-template <class Record>
-Record read(const void* data)
-{
-    Record record{};
-    if (data)
-        std::memcpy(&record, data, sizeof record);
-    return record;
-}
 
 bool is_accepted(const ko_call_ctx* ctx)
 {
@@ -247,13 +236,6 @@ void handle_audio_rtcp(ko_call_ctx* ctx, const ko_rtcp_received& rtcp)
 
 // ---- other networks ----
 
-enum alt_network_result : int32_t {
-    kDefaultNetworkIsGood = 0,
-    kSwitchToAltNetwork = 1,
-    kCellularLimitReached = 2,
-    kDefaultNetworkIsBack = 3,  ///< the next event tells what follows
-};
-
 void switch_network(ko_call_ctx* ctx)
 {
     const ko_call_watch call(ctx);
@@ -274,7 +256,7 @@ void switch_network(ko_call_ctx* ctx)
     }
 }
 
-void handle_network_test(ko_call_ctx* ctx, int32_t result)
+void handle_network_test(ko_call_ctx* ctx, alt_network_result result)
 {
     const ko_call_watch call(ctx);
     if (result == kCellularLimitReached) {
@@ -314,7 +296,7 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
 {
     switch (event) {
         case kReflexiveCandidateGathered:
-            tell_reflexive_candidate(ctx, read<ko_candidate>(data));
+            tell_reflexive_candidate(ctx, transport_event_data<kReflexiveCandidateGathered>(data));
             break;
         case kP2PNegotiationFailed:
             PJ_LOG(3, SENDER, "transport_p2p_cb: P2P negotiation failed");
@@ -327,10 +309,10 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             handle_relay_connection(ctx);
             break;
         case kAudioRtcpReceived:
-            handle_audio_rtcp(ctx, read<ko_rtcp_received>(data));
+            handle_audio_rtcp(ctx, transport_event_data<kAudioRtcpReceived>(data));
             break;
         case kSendRelayLatencyInfo:
-            tell_relay_latency(ctx, read<transport_relay_latency_info>(data));
+            tell_relay_latency(ctx, transport_event_data<kSendRelayLatencyInfo>(data));
             break;
         case kRxTrafficStopped:
             handle_rx_stopped(ctx);
@@ -344,7 +326,7 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             handle_relay_binds_failed(ctx);
             break;
         case kVideoRtcpReceived: {
-            const auto rtcp = read<ko_rtcp_received>(data);
+            const auto& rtcp = transport_event_data<kVideoRtcpReceived>(data);
             process_rtcp_event(ctx, rtcp.flags, rtcp.ssrc, true);
             break;
         }
@@ -353,25 +335,25 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             return is_call_ongoing(ctx) ? send_transport_feedback(ctx) : PJ_SUCCESS;
         }
         case kAltNetworkResult:
-            handle_network_test(ctx, read<int32_t>(data));
+            handle_network_test(ctx, transport_event_data<kAltNetworkResult>(data));
             break;
         case kSwitchNetworkRequest:
-            maybe_switch_to_alternative_network(ctx, read<int32_t>(data) != 0);
+            maybe_switch_to_alternative_network(ctx, transport_event_data<kSwitchNetworkRequest>(data));
             break;
         case kFastRampEvent:
             update_video_rate(ctx, 0, UPDATE_BITRATE_FROM_FAST_RAMP);
             break;
         case kFastRampStopEvent:
-            sender_bwe_clamp_bitrate(ctx->media.sender_bwe[0], 0, read<uint32_t>(data));
+            sender_bwe_clamp_bitrate(ctx->media.sender_bwe[0], 0, transport_event_data<kFastRampStopEvent>(data));
             break;
         case kPeerInitialBandwidth:
-            return take_peer_bandwidth(ctx, read<pjmedia_event_initial_bandwidth>(data));
+            return take_peer_bandwidth(ctx, transport_event_data<kPeerInitialBandwidth>(data));
         case kFdLeakDetected:
             PJ_LOG(4, SENDER, "transport_p2p_cb: File descriptor leak detected");
             ko_call_send_event(ctx, KO_EVENT_FILE_DESCRIPTOR_LEAK, nullptr);
             break;
         case kTrovUplinkReport:
-            return handle_uplink_report(ctx, read<uint16_t>(data));
+            return handle_uplink_report(ctx, transport_event_data<kTrovUplinkReport>(data));
         case kSendBatchedRelayLatencies:
             send_batched_relay_latencies(ctx, true);
             break;
@@ -379,7 +361,7 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             handle_no_usable_socket_event(ctx);
             break;
         case kAltAddressFamilyChanged:
-            return handle_ip_version_change_event(ctx, read<uint16_t>(data));
+            return handle_ip_version_change_event(ctx, transport_event_data<kAltAddressFamilyChanged>(data));
         case kTransportRestartEvent:
             handle_transport_restart_event(ctx);
             break;
@@ -387,7 +369,7 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             send_signaling_probe(ctx);
             break;
         case kNetworkHealthChanged: {
-            const auto health = read<int32_t>(data);
+            const int32_t health = transport_event_data<kNetworkHealthChanged>(data);
             ko_call_send_event(ctx, KO_EVENT_NETWORK_HEALTH_STATUS_CHANGED, &health);
             break;
         }
@@ -399,10 +381,7 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             return recreate_and_setup_hbh_srtp(&context);
         }
         case kPeerPathChanged:
-            return tell_streams_about_path(ctx, read<transport_peer_path>(data));
-        default:
-            PJ_LOG(2, SENDER, "transport_p2p_cb: Unknown code %d", event);
-            return -1;
+            return tell_streams_about_path(ctx, transport_event_data<kPeerPathChanged>(data));
     }
     return PJ_SUCCESS;
 }

@@ -10,6 +10,7 @@
 #include <ko/voip_params.h>
 #include <pj/running_stat.h>
 #include <pjmedia/relay_list.h>
+#include <pjmedia/transport_events.h>
 #include <pjmedia/ts_logger.h>
 
 struct ko_one_side_bwe;
@@ -23,57 +24,6 @@ struct pjmedia_transport;
 struct rbwe;
 struct sender_bwe;
 struct transport_p2p;
-
-// ---- events ----
-
-/// What the transport tells the call engine, on a thread of its own and without a lock.
-enum transport_p2p_event : int32_t {
-    kReflexiveCandidateGathered = 1,  ///< ko_candidate
-    kP2PNegotiationFailed = 2,
-    kP2PNegotiationSucceeded = 3,
-    kRelayConnectionCreated = 4,
-    kAudioRtcpReceived = 5,     ///< ko_rtcp_received, like the one for video
-    kSendRelayLatencyInfo = 6,  ///< transport_relay_latency_info
-    kRxTrafficStopped = 7,
-    kRxTrafficStarted = 8,
-    kPeriodicTick = 9,  ///< once a second
-    kRelayBindsFailed = 10,
-    kVideoRtcpReceived = 11,
-    kTransportFeedbackTick = 12,
-    kAltNetworkResult = 13,
-    kSwitchNetworkRequest = 14,
-    kFastRampEvent = 15,
-    kFastRampStopEvent = 16,
-    kPeerInitialBandwidth = 17,
-    kFdLeakDetected = 18,
-    kTrovUplinkReport = 19,
-    kSendBatchedRelayLatencies = 20,
-    kTransportNoUsableSocketEvent = 21,
-    kAltAddressFamilyChanged = 22,
-    kTransportRestartEvent = 23,
-    kSendSignalingProbe = 24,
-    kNetworkHealthChanged = 25,
-    kTransportProtocolChanged = 26,
-    kRelayKeysOutdated = 27,  ///< another relay, or this client has another address there: RTCP with it needs new keys
-    kPeerPathChanged = 28,    ///< transport_peer_path
-};
-constexpr size_t KO_TRANSPORT_EVENT_KINDS = 29;
-struct ko_rtcp_received {
-    uint32_t flags = 0;  ///< what it holds, by pjmedia_get_rtcp_flags()
-    uint32_t ssrc = 0;   ///< of its sender
-};
-/// A peer's packets now come through the relay in use, or through it no longer.
-struct transport_peer_path {
-    uint32_t ssrc = 0;
-    bool is_through_relay = false;
-};
-using transport_p2p_callback = int (*)(transport_p2p_event event, const void* data, void* user_data);
-
-constexpr size_t KO_TRANSPORT_EVENT_SIZE = 64;
-/// From any thread, under any lock: the worker hands the event to the call engine. Up to KO_TRANSPORT_EVENT_SIZE bytes
-/// of data are copied. An event that finds no room is dropped and logged.
-void ko_transport_post_event(transport_p2p* transport, transport_p2p_event event, const void* data = nullptr,
-                             size_t length = 0);
 
 // ---- life ----
 

@@ -105,7 +105,10 @@ void hand_over_rtcp(transport_p2p* transport, const pjmedia_transport_user& user
     ko_rtcp_received event = {0, ssrc};
     if (readable == 0 || pjmedia_get_rtcp_flags(packet, readable, &event.flags, false) != PJ_SUCCESS)
         return;  // anybody may have sent it
-    ko_transport_post_event(transport, is_video ? kVideoRtcpReceived : kAudioRtcpReceived, &event, sizeof event);
+    if (is_video)
+        ko_transport_post_event<kVideoRtcpReceived>(transport, event);
+    else
+        ko_transport_post_event<kAudioRtcpReceived>(transport, event);
 }
 
 /// Detaching waits until nobody is in here any more.
@@ -215,11 +218,6 @@ pj_status_t open_envelope(transport_p2p* transport, const incoming& datagram, tr
     return PJ_SUCCESS;
 }
 
-void tell_uplink_report(transport_p2p* transport, const trov_msg& msg)
-{
-    ko_transport_post_event(transport, kTrovUplinkReport, &msg.flags, sizeof msg.flags);
-}
-
 void take_standalone_message(transport_p2p* transport, const trov_msg& msg)
 {
     if (msg.flags & TROV_PARTICIPANT_REPORT)
@@ -230,7 +228,7 @@ void take_standalone_message(transport_p2p* transport, const trov_msg& msg)
         ko_trov_mcs_inc_rx_error_count(transport->trov_mcs);
         return;
     }
-    tell_uplink_report(transport, msg);
+    ko_transport_post_event<kTrovUplinkReport>(transport, msg.flags);
 }
 
 /// Servers number packets so that losses on the way from them can be told.
@@ -301,7 +299,7 @@ bool take_packet_info(transport_p2p* transport, const trov_envelope& envelope, c
         ko_trov_mcs_record_rx_packet(session, packet, *media_size, msg.timestamp, pj_gettimeofday_usec() / 1000,
                                      is_video);
     if (has_report)
-        tell_uplink_report(transport, msg);
+        ko_transport_post_event<kTrovUplinkReport>(transport, msg.flags);
     return *media_size > 0;
 }
 
@@ -313,8 +311,7 @@ void tell_peer_path(transport_p2p* transport, transport_peer* peer, uint32_t ssr
     if (peer->is_elsewhere == !is_through_relay)
         return;
     peer->is_elsewhere = !is_through_relay;
-    const transport_peer_path path = {ssrc, is_through_relay};
-    ko_transport_post_event(transport, kPeerPathChanged, &path, sizeof path);
+    ko_transport_post_event<kPeerPathChanged>(transport, {ssrc, is_through_relay});
 }
 
 void count_by_relay(transport_p2p* transport, uint32_t ssrc, const incoming& datagram)
@@ -388,7 +385,7 @@ bool may_pass_hbh_rtcp(transport_p2p* transport, const pj_sockaddr& source)
     const ko_mutex_guard lock(transport->relay_api_mutex);
     transport_hbh_channel& channel = transport->hbh_channel;
     if (std::exchange(channel.needs_keys, false))
-        ko_transport_post_event(transport, kRelayKeysOutdated);
+        ko_transport_post_event<kRelayKeysOutdated>(transport);
     if (pj_sockaddr_cmp(&channel.relay, &source) == 0)
         return true;
     PJ_LOG(2, SENDER, "discarding HBH RTCP packets from old relay:%s, new relay is:%s", address_text(source).text,

@@ -16,12 +16,6 @@ namespace {
 
 constexpr char SENDER[] = "ko_transport.cc";
 
-/// Data of kAltAddressFamilyChanged.
-struct address_family_change {
-    uint16_t family = PJ_AF_UNSPEC;
-    uint32_t reserved = 0;
-};
-
 /// No family while it is too early to tell.
 uint16_t decide_family(const transport_p2p* transport, uint16_t current)
 {
@@ -76,10 +70,8 @@ void ko_transport_alt_af_controller_step(transport_p2p* transport)
     if (family == PJ_AF_UNSPEC)
         return;
     PJ_LOG(3, SENDER, "alt af controller end with %s", ko_addr_family_name(family));
-    if (family != current) {
-        const address_family_change change = {.family = family};
-        ko_transport_post_event(transport, kAltAddressFamilyChanged, &change, sizeof change);
-    }
+    if (family != current)
+        ko_transport_post_event<kAltAddressFamilyChanged>(transport, family);
 }
 
 bool ko_transport_alt_af_controller_may_ping(transport_p2p* transport, uint32_t interval_ms)

@@ -203,7 +203,7 @@ pj_sockaddr choose_alternative(transport_p2p* transport)
         if (loss < transport->options.tp.ping_alt_threshold_loss && has_host &&
             ko_sockaddr_equal_addr(&address, &host)) {
             if (!transport->is_on_default_network)
-                ko_alt_network_post_result(transport, kDefaultNetworkIsBack);
+                ko_transport_post_event<kAltNetworkResult>(transport, kDefaultNetworkIsBack);
             return address;
         }
         if (loss < lowest) {
@@ -224,7 +224,7 @@ void on_evaluation_timer(pj_timer_heap_t*, pj_timer_entry* entry)
         return;
     const bool is_on_default = transport->is_on_default_network;
     if (is_on_default && get_loss(transport, 0) < transport->options.tp.ping_def_threshold_loss) {
-        ko_alt_network_post_result(transport, kDefaultNetworkIsGood);
+        ko_transport_post_event<kAltNetworkResult>(transport, kDefaultNetworkIsGood);
         return;
     }
     network.chosen = choose_alternative(transport);
@@ -235,7 +235,7 @@ void on_evaluation_timer(pj_timer_heap_t*, pj_timer_entry* entry)
         set_state(transport, kAltNetworkHeldBack);
     } else {
         PJ_LOG(3, SENDER, "Test network success, switching to %s", address_text(network.chosen).text);
-        ko_alt_network_post_result(transport, kSwitchToAltNetwork);
+        ko_transport_post_event<kAltNetworkResult>(transport, kSwitchToAltNetwork);
     }
 }
 
@@ -258,8 +258,7 @@ pj_status_t begin_test(transport_p2p* transport)
 void on_switch_timer(pj_timer_heap_t*, pj_timer_entry* entry)
 {
     auto* transport = static_cast<transport_p2p*>(entry->user_data);
-    const int32_t reason = 0;
-    ko_transport_post_event(transport, kSwitchNetworkRequest, &reason, sizeof reason);
+    ko_transport_post_event<kSwitchNetworkRequest>(transport, false);
     const ko_mutex_guard lock(transport->list_mutex);
     schedule(transport, *entry, transport->options.tp.check_active_net_interval_in_msec);
 }

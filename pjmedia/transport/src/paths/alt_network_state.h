@@ -27,12 +27,3 @@ struct ko_alt_network {
     pj_timer_entry evaluation_timer;
     pj_timer_entry switch_timer;
 };
-
-/// Data of kAltNetworkResult.
-enum alt_network_result : int32_t {
-    kDefaultNetworkIsGood = 0,
-    kSwitchToAltNetwork = 1,
-    kCellularLimitReached = 2,
-    kDefaultNetworkIsBack = 3,
-};
-void ko_alt_network_post_result(transport_p2p* transport, alt_network_result result);

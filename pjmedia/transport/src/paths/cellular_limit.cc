@@ -17,12 +17,6 @@ bool is_on_hidden_cellular(const transport_p2p* transport)
 
 }  // namespace
 
-void ko_alt_network_post_result(transport_p2p* transport, alt_network_result result)
-{
-    const int32_t value = result;
-    ko_transport_post_event(transport, kAltNetworkResult, &value, sizeof value);
-}
-
 void ko_transport_alt_network_reset_test(transport_p2p* transport)
 {
     const ko_mutex_guard lock(transport->alt_network_mutex);
@@ -50,7 +44,7 @@ void ko_transport_check_cellular_data_limit(transport_p2p* transport, size_t byt
         return;
     PJ_LOG(3, SENDER, "over non-default cellular data limit, switching back to wifi");
     ko_transport_alt_network_reset_test(transport);
-    ko_alt_network_post_result(transport, kCellularLimitReached);
+    ko_transport_post_event<kAltNetworkResult>(transport, kCellularLimitReached);
 }
 
 void ko_transport_count_non_def_cell_bytes(transport_p2p* transport, uint8_t payload_type, size_t bytes)

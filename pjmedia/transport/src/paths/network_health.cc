@@ -152,7 +152,7 @@ void transport_check_address(transport_p2p* transport)
     state.bound_mismatches += is_gone;
     // The application may not tell, or too early. An old address may still be there: a VPN only takes the packets.
     if (transport->is_on_default_network ? ko_transport_has_host_moved(transport) : is_gone)
-        ko_transport_post_event(transport, kTransportRestartEvent);
+        ko_transport_post_event<kTransportRestartEvent>(transport);
 }
 
 // ---- health ----
@@ -169,9 +169,8 @@ void transport_check_network_health(transport_p2p* transport)
     state.health_computed.mark();
     const network_health health = compute_health(transport, transport_get_route(transport).call);
     if (is_first || health != state.health) {
-        const int32_t value = health;
         if (tp.enable_post_net_health_status_to_cb_queue)
-            ko_transport_post_event(transport, kNetworkHealthChanged, &value, sizeof value);
+            ko_transport_post_event<kNetworkHealthChanged>(transport, health);
         PJ_LOG(3, SENDER, "network health status changed from %s to %s", names[state.health], names[health]);
         state.health = health;
     }

@@ -118,7 +118,7 @@ void announce_port_prediction(transport_p2p* transport)
         return;
     local->is_port_predicting = true;
     PJ_LOG(4, SENDER, "PORT PREDICTING: do port predicting for cand %s", address_text(local->address).text);
-    ko_transport_post_event(transport, kReflexiveCandidateGathered, &*local, sizeof *local);
+    ko_transport_post_event<kReflexiveCandidateGathered>(transport, *local);
 }
 
 /// How many ports behind the peer's are tried too.
@@ -243,7 +243,7 @@ void handle_incoming_response(transport_p2p* transport, const ko_transaction_id&
     const int32_t before = transport->selected_pair;
     update_best_cand_pair(transport);
     if (transport->selected_pair == index && before != index)
-        ko_transport_post_event(transport, kP2PNegotiationSucceeded);
+        ko_transport_post_event<kP2PNegotiationSucceeded>(transport);
 }
 
 }  // namespace

@@ -29,7 +29,10 @@ void tell_traffic(transport_p2p* transport, bool is_receiving)
            is_receiving ? "kRxTrafficStarted" : "kRxTrafficStopped",
            address_text(ko_transport_get_last_rx_addr(transport)).text, transport->rx_pair.load(),
            transport->rx_relay.load());
-    ko_transport_post_event(transport, is_receiving ? kRxTrafficStarted : kRxTrafficStopped);
+    if (is_receiving)
+        ko_transport_post_event<kRxTrafficStarted>(transport);
+    else
+        ko_transport_post_event<kRxTrafficStopped>(transport);
     ko_transport_log_ts_event(transport, KO_TS_RX_TRAFFIC_INACTIVE, pj_now(), is_receiving ? 0 : 1);
     if (is_receiving) {
         ko_stopwatch_stop_add(&state.rx_stopped, &state.total_rx_stopped_ms);
@@ -59,7 +62,7 @@ void probe_over_signaling(transport_p2p* transport, uint32_t silence_ms)
     if (!tp.enable_signaling_network_probe || silence_ms < tp.signaling_network_probe_start_ms ||
         last.is_within_ms(tp.signaling_network_probe_interval_ms))
         return;
-    ko_transport_post_event(transport, kSendSignalingProbe);
+    ko_transport_post_event<kSendSignalingProbe>(transport);
     last.mark();
 }
 
@@ -76,7 +79,7 @@ void handle_silence(transport_p2p* transport, uint32_t silence_ms)
         transport_bind_used_relays(transport, {.force = true, .count = false});
     } else if (tp.cer_fix_strategy == RESTART) {
         was_handled = true;
-        ko_transport_post_event(transport, kTransportRestartEvent);
+        ko_transport_post_event<kTransportRestartEvent>(transport);
     }
 }
 
@@ -184,7 +187,7 @@ void ko_transport_handle_network_change(transport_p2p* transport)
         case REBIND:
             return transport_rebind_used_relays(transport, false, true);
         case RESTART:
-            return ko_transport_post_event(transport, kTransportRestartEvent);
+            return ko_transport_post_event<kTransportRestartEvent>(transport);
         case BIND_ALL:
             transport_bind_all_relays(transport);
             return;

@@ -141,7 +141,7 @@ void transport_probe_link::tell_bitrates(int32_t relay, uint32_t tx_bitrate, uin
 {
     transport_relay_latency_info info = {transport_->relay_transaction_id, {{}, 0, tx_bitrate, rx_bitrate}};
     if (describe(relay, &info.relay))
-        ko_transport_post_event(transport_, kSendRelayLatencyInfo, &info, sizeof info);
+        ko_transport_post_event<kSendRelayLatencyInfo>(transport_, info);
     else
         PJ_LOG(1, SENDER, "ko_one_side_bwe_send_relay_latency Not sending due to empty rc, idx:%d", relay);
 }

@@ -140,7 +140,7 @@ void transport_on_allocate_answer(transport_p2p* transport, const relay_datagram
         const ko_mutex_guard lock(transport->list_mutex);
         transport_reflexive_ports(transport).last_allocate.mark();
         if (const ko_candidate* candidate = ko_transport_add_local_candidate(transport, answer.mapped_address, false))
-            ko_transport_post_event(transport, kReflexiveCandidateGathered, candidate, sizeof *candidate);
+            ko_transport_post_event<kReflexiveCandidateGathered>(transport, *candidate);
     }
 
     const ko_mutex_guard lock(transport->relay_api_mutex);

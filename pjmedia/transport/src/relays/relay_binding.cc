@@ -288,7 +288,7 @@ void transport_check_binds_failed(transport_p2p* transport)
     }
     PJ_LOG(2, SENDER, "No relay is responsive, send kRelayBindsFailed event to app");
     state.has_told_binds_failed = true;
-    ko_transport_post_event(transport, kRelayBindsFailed);
+    ko_transport_post_event<kRelayBindsFailed>(transport);
 }
 
 pj_status_t ko_transport_unbind_relays(transport_p2p* transport)
@@ -442,7 +442,7 @@ void transport_check_usable_sockets(transport_p2p* transport)
     }
     PJ_LOG(2, SENDER, "Emit kTransportNoUsableSocketEvent due to all connections having low send success rate");
     last_event.mark();
-    ko_transport_post_event(transport, kTransportNoUsableSocketEvent);
+    ko_transport_post_event<kTransportNoUsableSocketEvent>(transport);
 }
 
 // ---- the protocol ----
@@ -475,5 +475,5 @@ void set_best_transport_protocol(transport_p2p* transport, int32_t protocol)
     PJ_LOG(3, SENDER, "set_best_transport_protocol: resending extra relay binds");
     bind_all(transport, protocol, {.force = true});
     if (is_other)
-        ko_transport_post_event(transport, kTransportProtocolChanged);
+        ko_transport_post_event<kTransportProtocolChanged>(transport);
 }

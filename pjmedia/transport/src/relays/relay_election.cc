@@ -207,7 +207,7 @@ void transport_activate_relay(transport_p2p* transport, int32_t index)
     transport->relay_active_since.mark();
     transport_update_route(transport, [](transport_route& route) { route.is_relay_active = true; });
     PJ_LOG(3, SENDER, "Setting %s relay (idx: %d) to active", transport->protocol == 0 ? "UDP" : "TCP", index);
-    ko_transport_post_event(transport, kRelayConnectionCreated);
+    ko_transport_post_event<kRelayConnectionCreated>(transport);
 }
 
 void transport_elect_from_media(transport_p2p* transport, int32_t index)

@@ -116,11 +116,11 @@ void transport_report_latency(transport_p2p* transport, int32_t index, int32_t p
     };
     if (!transport->options.tp.relay_latency_batch_params.send_batched_relay_latencies) {
         const transport_relay_latency_info event = {transport->relay_transaction_id, entry};
-        ko_transport_post_event(transport, kSendRelayLatencyInfo, &event, sizeof event);
+        ko_transport_post_event<kSendRelayLatencyInfo>(transport, event);
     } else if (add_to_batch(transport, entry) == PJ_SUCCESS &&
                transport->relay_state->batch.count >= get_batch_threshold(transport)) {
         PJ_LOG(3, SENDER, "Immediately send batched relay latencies");
-        ko_transport_post_event(transport, kSendBatchedRelayLatencies);
+        ko_transport_post_event<kSendBatchedRelayLatencies>(transport);
     }
     relay.is_latency_reported = true;
 }
