@@ -139,11 +139,10 @@ TEST_F(BareCall, TheReasonOfATerminateSaysWhyItEnded)
 
 TEST_F(BareCall, MediaFailuresAreEventsOrSetupErrors)
 {
-    ko_system_context context = {ctx()};
-    EXPECT_EQ(ko_system_context_post_media_event(&context, KO_MEDIA_STREAM_ERROR, nullptr), PJ_SUCCESS);
+    EXPECT_EQ(ko_system_context_post_media_event(&ctx()->context, KO_MEDIA_STREAM_ERROR, nullptr), PJ_SUCCESS);
     ctx()->app_settings.report_setup_errors = true;
-    EXPECT_EQ(ko_system_context_post_media_event(&context, KO_MEDIA_STREAM_ERROR, nullptr), PJ_SUCCESS);
-    EXPECT_EQ(ko_system_context_post_media_event(&context, static_cast<ko_media_event_code>(10020), nullptr),
+    EXPECT_EQ(ko_system_context_post_media_event(&ctx()->context, KO_MEDIA_STREAM_ERROR, nullptr), PJ_SUCCESS);
+    EXPECT_EQ(ko_system_context_post_media_event(&ctx()->context, static_cast<ko_media_event_code>(10020), nullptr),
               PJ_EINVAL);
     ASSERT_EQ(events().size(), 2U);
     EXPECT_EQ(events()[0].id, KO_EVENT_MEDIA_STREAM_ERROR);

@@ -13,6 +13,7 @@
 
 #include <ko/app_settings.h>
 #include <ko/participants.h>
+#include <ko/system_context.h>
 #include <pj/timer.h>
 #include <pjmedia/call_media_state.h>
 
@@ -331,6 +332,12 @@ enum ko_history_check : int32_t {
 };
 
 struct ko_call_ctx {
+    ko_call_ctx() = default;
+    ko_call_ctx(const ko_call_ctx&) = delete;  // `context` leads to this record
+    ko_call_ctx& operator=(const ko_call_ctx&) = delete;
+
+    ko_system_context context{this};  ///< with which media are called
+
     ko_call_state state = kCallStateNone;  ///< changes under both mutexes; either is enough to read it
     bool is_ending = false;                ///< tear-down has begun: only questions are answered
     bool is_caller = false;

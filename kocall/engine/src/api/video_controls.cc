@@ -37,8 +37,7 @@ pj_status_t pause_or_resume(const char* name, decltype(pause_video_stream)* oper
     if (const pj_status_t status = ko_call_enter_api())
         return status;
     const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
-    ko_system_context context{ko_call_engine().ctx};
-    const pj_status_t status = operation(&context, parts, stops_camera, kVideoStatePaused);
+    const pj_status_t status = operation(&ko_call_engine().ctx->context, parts, stops_camera, kVideoStatePaused);
     PJ_LOG(3, SENDER, "%s EXIT with status %d", name, status);
     return status;
 }

@@ -139,7 +139,6 @@ pj_status_t adapt_video(ko_call_ctx* ctx, const device_info& peer, ko_video_code
         return PJ_SUCCESS;  // sound came before the answer, and one side has asked for video since
 
     const ko_call_watch call(ctx);
-    ko_system_context context{ctx};
     if (ctx->video.is_enabled && (ctx->media.codec_mask == 0 || !peer.vid_dec[0])) {
         PJ_LOG(3, SENDER, "handle_accept no common video codec found, fallback to audio only mode ");
         set_call_video_enabled(ctx, false);
@@ -148,11 +147,11 @@ pj_status_t adapt_video(ko_call_ctx* ctx, const device_info& peer, ko_video_code
             return PJ_SUCCESS;
     }
     if (!ctx->video.is_enabled)
-        return disconnect_and_destroy_video_stream(&context, true);
+        return disconnect_and_destroy_video_stream(&ctx->context, true);
 
     if (before == kVideoCodecSchemeH26X && ctx->media.codec_scheme == kVideoCodecSchemeVPX) {
         PJ_LOG(4, SENDER, "handle_accept: restarting with vpx");
-        if (const pj_status_t status = restart_vid_stream_with_vpx(&context); status != PJ_SUCCESS)
+        if (const pj_status_t status = restart_vid_stream_with_vpx(&ctx->context); status != PJ_SUCCESS)
             return status;
     }
     refresh_self_video_orientation(ctx);

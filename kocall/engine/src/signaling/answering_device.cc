@@ -72,8 +72,7 @@ void connect_to_device(ko_call_ctx* ctx, const ko_jid* device)
         const char* text = ko_jid_get_user_jid_text(device)->ptr;
         ko_transport_set_connected_peers(ctx->media.transport, &text, 1, true);
     }
-    ko_system_context context{ctx};
-    send_stream_subscription_request(&context);
+    send_stream_subscription_request(&ctx->context);
 }
 
 }  // namespace

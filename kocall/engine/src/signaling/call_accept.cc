@@ -80,9 +80,8 @@ pj_status_t send_accept(ko_call_ctx* ctx, ko_video_state video_state)
             return PJ_EBUG;
         }
         self->info.video_state = video_state;
-        ko_system_context context{ctx};
         if (video_state != kVideoStateEnabled)  // the preview has opened the camera
-            pause_video_stream(&context, KO_VIDEO_PART_SENDING, true, video_state);
+            pause_video_stream(&ctx->context, KO_VIDEO_PART_SENDING, true, video_state);
     }
     const ko_call_watch call(ctx);
     ctx->signaling.is_accept_sent = true;

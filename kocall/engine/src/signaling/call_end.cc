@@ -94,13 +94,12 @@ void keep_media_history(ko_call_ctx* ctx)
     save_call_history(ctx);
     message_buffer_record_terminate(ko_call_engine().message_buffer, call_is_group(ctx), ctx->identities.call_id);
 
-    ko_system_context context{ctx};
     const pj_timestamp now = pj_now();
     if (ctx->state == kCallStateCallActive)
-        ko_global_media_context_update_last_active_call_info(&context, now);
+        ko_global_media_context_update_last_active_call_info(&ctx->context, now);
     if (is_call_connected_state(ctx->state))
         PJ_LOG(3, SENDER, "Call duration: %.3f secs", get_call_duration_ms(ctx) / 1000.0);
-    ko_global_media_context_update_last_probing_info(&context, now);
+    ko_global_media_context_update_last_probing_info(&ctx->context, now);
 }
 
 void fill_call_log(ko_call_ctx* ctx, ko_call_log_info* log)

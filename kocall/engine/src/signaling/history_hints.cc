@@ -90,9 +90,8 @@ bool add_to_history(ko_call_ctx* ctx)
     bool is_changed = false;
     ctx->history_check = check_call(ctx, true, params.min_duration_to_save_call_transport_record);
     if (is_usable(ctx->history_check, "ko_voip_history")) {
-        ko_system_context context{ctx};
         ko_detailed_transport_record record;
-        const pj_status_t status = make_call_transport_record(&context, &record);
+        const pj_status_t status = make_call_transport_record(&ctx->context, &record);
         ctx->history_lacks_address = status == PJ_ENOTFOUND;
         if (status == PJ_SUCCESS)
             is_changed = ko_voip_history_add_transport(ctx->history, record, params.max_num_of_call_transport_record) ==
@@ -115,9 +114,8 @@ bool add_to_detailed_history(ko_call_ctx* ctx)
         ctx->voip_params.media.history_storage.detailed_call_transport_record_min_duration_to_save;
     if (!is_usable(check_call(ctx, false, min_duration), "ko_calling_history"))
         return false;
-    ko_system_context context{ctx};
     ko_detailed_transport_record record;
-    if (const pj_status_t status = make_call_transport_record(&context, &record)) {
+    if (const pj_status_t status = make_call_transport_record(&ctx->context, &record)) {
         PJ_LOG(1, SENDER, "ko_calling_history_generate_detailed_transport_record error: %d", status);
         return false;
     }

@@ -169,8 +169,7 @@ pj_status_t reach_peer(ko_call_ctx* ctx, const offer_ack_message& ack)
         peer->device.pid = find_pid(ack.peer, peer->device.jid);
 
     if (ctx->voip_params.media.sfu.enable_trov_sfu) {
-        ko_system_context context{ctx};
-        ko_media_pipeline_init_sfu(&context);
+        ko_media_pipeline_init_sfu(&ctx->context);
     }
     init_voip_history(ctx);
     return setup_relays_and_start_binds(ctx, ack.relay_info);
@@ -178,9 +177,8 @@ pj_status_t reach_peer(ko_call_ctx* ctx, const offer_ack_message& ack)
 
 pj_status_t open_sound(ko_call_ctx* ctx)
 {
-    ko_system_context context{ctx};
     const ko_call_watch call(ctx);
-    const pj_status_t status = setup_audio_device(&context);
+    const pj_status_t status = setup_audio_device(&ctx->context);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
     if (status != PJ_SUCCESS)

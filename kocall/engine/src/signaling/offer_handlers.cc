@@ -195,8 +195,7 @@ offer_outcome process_offer_of_one(ko_call_ctx* ctx, const offer_message& offer,
     if (const pj_status_t status = set_transport_p2p_keys(ctx))
         return refused("set_transport_p2p_keys failed", status);
     if (ctx->voip_params.media.sfu.enable_trov_sfu) {
-        ko_system_context context{ctx};
-        if (const pj_status_t status = ko_media_pipeline_init_sfu(&context))
+        if (const pj_status_t status = ko_media_pipeline_init_sfu(&ctx->context))
             return refused("initialize sfu components failed", status);
     }
     if (const pj_status_t status = prepare_network(ctx, offer))

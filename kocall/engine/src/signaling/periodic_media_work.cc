@@ -40,8 +40,7 @@ void update_own_streams(ko_call_ctx* ctx)
         }
     }
     if (ctx->voip_params.enable_periodical_aud_rr_processing) {
-        ko_system_context context{ctx};
-        process_audio_rtcp_rr(&context, 0, true);
+        process_audio_rtcp_rr(&ctx->context, 0, true);
     }
 }
 

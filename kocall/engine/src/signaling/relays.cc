@@ -134,8 +134,7 @@ pj_status_t setup_relays_and_start_binds(ko_call_ctx* ctx, const signaling_relay
     if (const pj_status_t status = gather_host_candidates(ctx))
         return status;
     if (!ctx->is_caller || ctx->group.is_created_on_server) {
-        ko_system_context context{ctx};
-        send_stream_subscription_request(&context);
+        send_stream_subscription_request(&ctx->context);
     }
     ko_stopwatch_start(&ctx->times.relay_binds_started);
     return ko_transport_p2p_start_relay_binds(transport);

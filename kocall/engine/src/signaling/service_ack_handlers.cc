@@ -127,9 +127,8 @@ pj_status_t open_sound(ko_call_ctx* ctx, const ko_voip_params& params)
         PJ_LOG(1, SENDER, "handle_link_join_ack: failed to configure_audio_pipeline_sampling_rates, error: %d", status);
         return status;
     }
-    ko_system_context context{ctx};
     const ko_call_watch call(ctx);
-    status = setup_audio_device(&context);
+    status = setup_audio_device(&ctx->context);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
     if (status != PJ_SUCCESS) {

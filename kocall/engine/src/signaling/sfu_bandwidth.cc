@@ -37,12 +37,11 @@ pj_status_t measure_downlink(ko_trov_mcs* session)
 pj_status_t update_sender_side_bwe(ko_call_ctx* ctx, ko_trov_mcs* session, bool is_uplink,
                                    sender_bwe_update_source source)
 {
-    ko_system_context context{ctx};
     rc_rtcp_report report;
     const char* way = is_uplink ? "uplink" : "downlink";
-    pj_status_t status = is_uplink
-                             ? ko_trov_sfu_get_update_rc_data_for_group_call_uplink_sender_bwe(&context, &report)
-                             : ko_trov_sfu_get_update_rc_data_for_group_call_downlink_sender_bwe(&context, &report);
+    pj_status_t status =
+        is_uplink ? ko_trov_sfu_get_update_rc_data_for_group_call_uplink_sender_bwe(&ctx->context, &report)
+                  : ko_trov_sfu_get_update_rc_data_for_group_call_downlink_sender_bwe(&ctx->context, &report);
     if (status != PJ_SUCCESS) {
         PJ_LOG(1, SENDER, "ko_trov_sfu_get_update_rc_data_for_group_call_%s_sender_bwe error: %d", way, status);
         return status;
@@ -59,12 +58,11 @@ pj_status_t update_sender_side_bwe(ko_call_ctx* ctx, ko_trov_mcs* session, bool 
 
 void log_bitrates(ko_call_ctx* ctx)
 {
-    ko_system_context context{ctx};
     const participant_media* self = participant_snapshot_of(call_get_self(ctx)).media;
     const uint32_t audio_tx = participant_media_audio_tx_bitrate(self);
     const uint32_t video_tx = participant_media_video_tx_bitrate_sum(self);
-    const uint32_t audio_rx = call_audio_rx_bitrate_sum(&context);
-    const uint32_t video_rx = call_video_rx_bitrate_sum(&context);
+    const uint32_t audio_rx = call_audio_rx_bitrate_sum(&ctx->context);
+    const uint32_t video_rx = call_video_rx_bitrate_sum(&ctx->context);
     PJ_LOG(3, SENDER,
            "%s: total actual bitrate for sending streams is %u bps (audio: %u bps, video: %u bps), total actual "
            "bitrate for receiving streams is %u bps (audio: %u bps, video: %u bps).",
@@ -93,8 +91,7 @@ pj_status_t process_periodic_event_for_trov_sfu_bwes_for_video_call(ko_call_ctx*
         if (const pj_status_t status =
                 update_sender_side_bwe(ctx, session, is_uplink, UPDATE_BITRATE_FROM_PERIODIC_EVENT))
             return status;
-    ko_system_context context{ctx};
-    if (const pj_status_t status = ko_trov_sfu_vid_rate_control_update_audio_video_encode_bitrate(&context))
+    if (const pj_status_t status = ko_trov_sfu_vid_rate_control_update_audio_video_encode_bitrate(&ctx->context))
         return status;
     ko_trov_mcs_set_fast_reports(session, need_fast_participant_report(ctx, session));
     log_bitrates(ctx);
@@ -128,15 +125,14 @@ pj_status_t update_estimates(ko_call_ctx* ctx, ko_trov_mcs* session)
 pj_status_t allocate(ko_call_ctx* ctx, ko_trov_mcs* session, bool is_periodic)
 {
     const auto& params = ctx->voip_params.media.sfu.brc_params;
-    ko_system_context context{ctx};
     pj_status_t status = PJ_SUCCESS;
     if (params.use_server_bwa) {
-        const pj_status_t audio = ko_trov_sfu_rate_control_update_audio_encode_bitrate(&context);
+        const pj_status_t audio = ko_trov_sfu_rate_control_update_audio_encode_bitrate(&ctx->context);
         if (audio != PJ_SUCCESS && audio != PJ_ENOTFOUND)
             PJ_LOG(1, SENDER, "ko_trov_sfu_rate_control_update_audio_encode_bitrate error: %d", audio);
-        status = ko_trov_sfu_check_server_bwa_fallback(&context);
+        status = ko_trov_sfu_check_server_bwa_fallback(&ctx->context);
     } else if (!is_periodic || ctx->video.is_enabled || !params.audio_bwa_params.skip_periodic_audio_bwa) {
-        status = ko_trov_sfu_compute_bwa(&context, false);
+        status = ko_trov_sfu_compute_bwa(&ctx->context, false);
     }
     if (status != PJ_SUCCESS) {
         PJ_LOG(1, SENDER, "BWA computation error: %d", status);

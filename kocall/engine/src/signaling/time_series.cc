@@ -24,10 +24,9 @@ constexpr char SENDER[] = "ko_call_signaling";
 void hand_out_logger(ko_call_ctx* ctx)
 {
     ko_ts_logger* logger = ctx->media.ts_logger;
-    ko_system_context context{ctx};
-    set_ts_logger_of_media(&context, logger);
+    set_ts_logger_of_media(&ctx->context, logger);
     if (ctx->media.audio_rate_control)
-        aud_bitrate_controller_set_ts_logger(&context, logger);
+        aud_bitrate_controller_set_ts_logger(&ctx->context, logger);
     if (const participant_media* self = group_call_self_media(ctx->group_call)) {
         for (int32_t i = 0; i < KO_VIDEO_STREAMS; i++)
             ko_vid_rate_control_set_ts_logger(self->vid_stream_slot[i].rate_control, logger, i);

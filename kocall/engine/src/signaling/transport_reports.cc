@@ -139,8 +139,8 @@ void tell_relay_latency(ko_call_ctx* ctx, const transport_relay_latency_info& in
 pj_status_t tell_streams_about_path(ko_call_ctx* ctx, const transport_peer_path& path)
 {
     constexpr int32_t not_through_relay = 1;
-    ko_system_context context{ctx};
-    return update_streams_on_peer_network_change(&context, path.ssrc, path.is_through_relay ? 0 : not_through_relay);
+    return update_streams_on_peer_network_change(&ctx->context, path.ssrc,
+                                                 path.is_through_relay ? 0 : not_through_relay);
 }
 
 // ---- packets from the peers ----
@@ -377,8 +377,7 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             make_and_send_transport_protocol_msg(ctx);
             break;
         case kRelayKeysOutdated: {
-            ko_system_context context{ctx};
-            return recreate_and_setup_hbh_srtp(&context);
+            return recreate_and_setup_hbh_srtp(&ctx->context);
         }
         case kPeerPathChanged:
             return tell_streams_about_path(ctx, transport_event_data<kPeerPathChanged>(data));

@@ -229,8 +229,7 @@ void configure_rate_controls(ko_call_ctx* ctx, ko_call_participant* self)
         if (slot.rate_control)
             vrc_copy_config(slot.rate_control, params.vid_rc);
     }
-    ko_system_context context{ctx};
-    aud_rc_apply_params(&context);
+    aud_rc_apply_params(&ctx->context);
 }
 
 pj_status_t restrict_audio_rates(ko_call_ctx* ctx)
@@ -282,8 +281,7 @@ void update_audio_stream(ko_call_ctx* ctx, participant_media& media)
         parts |= PJMEDIA_STREAM_UPDATE_JITTER_BUFFER;
     if (params.propagate_updated_settings_stream_info)
         parts |= PJMEDIA_STREAM_UPDATE_ALL;
-    ko_system_context context{ctx};
-    update_audio_stream_info(&context, &media, parts);
+    update_audio_stream_info(&ctx->context, &media, parts);
     pjmedia_stream_set_jbuf_params(media.audio_stream, params);
 }
 

@@ -280,8 +280,7 @@ bool must_save_time(const ko_call_ctx* ctx, const pjmedia_snd_port_stat& port)
 void switch_processing_off(ko_call_ctx* ctx)
 {
     ctx->audio.agc_ns_switch_offs++;
-    ko_system_context context{ctx};
-    update_ec_settings(&context);
+    update_ec_settings(&ctx->context);
     ctx->audio.agc_ns_switched_off = pj_now();
 }
 

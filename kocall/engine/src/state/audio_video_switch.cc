@@ -96,9 +96,8 @@ void refresh_capture_ports(ko_call_participant* self)
 
 pj_status_t rebuild_for_video(ko_call_ctx* ctx, ko_call_participant* self, ko_call_participant* peer)
 {
-    ko_system_context context{ctx};
     const ko_call_watch call(ctx);
-    if (const pj_status_t status = disconnect_and_destroy_audio_stream(&context))
+    if (const pj_status_t status = disconnect_and_destroy_audio_stream(&ctx->context))
         return log_failure("do_video_upgrade", "disconnect_and_destroy_audio_stream", status);
 
     set_call_video_enabled(ctx, true);
@@ -107,11 +106,11 @@ pj_status_t rebuild_for_video(ko_call_ctx* ctx, ko_call_participant* self, ko_ca
     tell_self_state(ctx, kVideoStateEnabled);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
-    schedule_and_send_simulcast_stream_subscription(&context);
+    schedule_and_send_simulcast_stream_subscription(&ctx->context);
 
-    if (const pj_status_t status = create_and_connect_audio_stream(&context))
+    if (const pj_status_t status = create_and_connect_audio_stream(&ctx->context))
         return log_failure("ko_call_video_upgrade", "create_and_connect_audio_stream", status);
-    if (const pj_status_t status = create_and_connect_video_stream(&context))
+    if (const pj_status_t status = create_and_connect_video_stream(&ctx->context))
         return log_failure("ko_call_video_upgrade", "recreate_and_connect_video_stream", status);
     return PJ_SUCCESS;
 }
@@ -157,8 +156,7 @@ void save_video_segment(ko_call_ctx* ctx)
         if (peer != self && participant_is_in_call(peer) && peer->media->vid_stream_slot[0].vid_stream)
             ko_call_save_field_stats_for_1_to_1_call(ctx, peer, true);
     }
-    ko_system_context context{ctx};
-    ko_global_media_context_update_last_active_video_segment(&context, pj_now());
+    ko_global_media_context_update_last_active_video_segment(&ctx->context, pj_now());
 
     const ko_call_participant* peer = ctx->group.is_group_call ? nullptr : call_get_two_party_peer(ctx);
     if (peer && peer->media->audio_stream && peer->media->vid_stream_slot[0].vid_stream)
@@ -168,12 +166,11 @@ void save_video_segment(ko_call_ctx* ctx)
 pj_status_t rebuild_for_audio(ko_call_ctx* ctx)
 {
     constexpr char OPERATION[] = "ko_call_video_downgrade";
-    ko_system_context context{ctx};
-    if (const pj_status_t status = disconnect_and_destroy_audio_stream(&context))
+    if (const pj_status_t status = disconnect_and_destroy_audio_stream(&ctx->context))
         return log_failure(OPERATION, "destroy_and_disconnect_audio_stream", status);
     ctx->media.sfu_mode = false;
     use_voip_params(ctx, false);
-    if (const pj_status_t status = create_and_connect_audio_stream(&context))
+    if (const pj_status_t status = create_and_connect_audio_stream(&ctx->context))
         return log_failure(OPERATION, "create_and_connect_audio_stream", status);
     return PJ_SUCCESS;
 }
@@ -268,8 +265,7 @@ pj_status_t do_video_downgrade(ko_call_ctx* ctx)
         ctx->video.downgrades_done++;
     save_video_segment(ctx);
 
-    ko_system_context context{ctx};
-    if (const pj_status_t status = disconnect_and_destroy_video_stream(&context, true))
+    if (const pj_status_t status = disconnect_and_destroy_video_stream(&ctx->context, true))
         return log_failure("ko_call_video_downgrade", "disconnect_and_destroy_video_stream", status);
     set_call_video_enabled(ctx, false);
     if (!had_stream)
@@ -354,8 +350,7 @@ pj_status_t call_video_cancel_upgrade(ko_call_ctx* ctx, int32_t reason)
         return KO_ECALL_INVALID_STATE;
     }
     stop_initial_bwe(ctx);
-    ko_system_context context{ctx};
-    if (const pj_status_t destroyed = disconnect_and_destroy_video_stream(&context, true))
+    if (const pj_status_t destroyed = disconnect_and_destroy_video_stream(&ctx->context, true))
         return log_failure("call_video_cancel_upgrade", "disconnect_and_destroy_video_stream", destroyed);
     set_call_video_enabled(ctx, false);
     const upgrade_end end = upgrade_end_of(reason, kVideoStateUpgradeCancel, kVideoStateUpgradeCancelByTimeout);
@@ -399,8 +394,7 @@ pj_status_t call_video_turn_camera_off(ko_call_ctx* ctx)
     if (peer && peer->info.video_state == kVideoStateStopped) {
         status = call_video_downgrade(ctx);  // then nobody sends video
     } else {
-        ko_system_context context{ctx};
-        status = pause_video_stream(&context, KO_VIDEO_PART_SENDING, true, kVideoStateStopped);
+        status = pause_video_stream(&ctx->context, KO_VIDEO_PART_SENDING, true, kVideoStateStopped);
     }
     if (status == PJ_SUCCESS)
         tell_quality_manager(ctx, false);
@@ -411,8 +405,7 @@ pj_status_t call_video_turn_camera_on(ko_call_ctx* ctx)
 {
     if (const pj_status_t status = check_audio_video_switch_and_log(ctx, nullptr, false, "call_video_turn_camera_on"))
         return status;
-    ko_system_context context{ctx};
-    const pj_status_t status = call_resume_video(&context, KO_VIDEO_PART_SENDING, true, kVideoStateStopped);
+    const pj_status_t status = call_resume_video(&ctx->context, KO_VIDEO_PART_SENDING, true, kVideoStateStopped);
     if (status == PJ_SUCCESS)
         tell_quality_manager(ctx, true);
     return status;

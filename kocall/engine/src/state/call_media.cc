@@ -79,8 +79,7 @@ pj_status_t start_video(ko_call_ctx* ctx, const ko_call_watch& call)
     if (!self)
         return pj_invalid_arg(PJ_EBUG);
     const bool was_sending = sends_video(self, ctx->media.sfu_mode);
-    ko_system_context context{ctx};
-    const pj_status_t status = create_and_connect_video_stream(&context);
+    const pj_status_t status = create_and_connect_video_stream(&ctx->context);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
     if (status != PJ_SUCCESS) {
@@ -99,21 +98,20 @@ pj_status_t create_streams(ko_call_ctx* ctx)
     const ko_call_watch call(ctx);
     ko_stopwatch start = {};
     ko_stopwatch_start(&start);
-    ko_system_context context{ctx};
     if (const pj_status_t status = prepare_call_transport(ctx)) {
         PJ_LOG(1, SENDER, "failed to prepare_call_transport, status: %d", status);
-        ko_system_context_post_media_event(&context, KO_MEDIA_STREAM_ERROR, nullptr);
+        ko_system_context_post_media_event(&ctx->context, KO_MEDIA_STREAM_ERROR, nullptr);
         return call.is_over() ? KO_ECALL_NOT_ACTIVE : status;
     }
     // Relays that can't be told now are told with their next binds.
-    if (const pj_status_t status = schedule_and_send_simulcast_stream_subscription(&context))
+    if (const pj_status_t status = schedule_and_send_simulcast_stream_subscription(&ctx->context))
         PJ_LOG(1, SENDER, "failed to make_and_send_simulcast_stream_subscription status %d", status);
     if (ctx->voip_params.media.sfu.enable_hbh_srtp) {
-        if (const pj_status_t status = create_and_setup_hbh_srtp(&context))
+        if (const pj_status_t status = create_and_setup_hbh_srtp(&ctx->context))
             PJ_LOG(1, SENDER, "failed to create_and_setup_hbh_srtp, status: %d", status);
     }
 
-    const pj_status_t status = create_and_connect_audio_stream(&context);
+    const pj_status_t status = create_and_connect_audio_stream(&ctx->context);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
     if (status != PJ_SUCCESS) {
@@ -133,13 +131,12 @@ pj_status_t create_streams(ko_call_ctx* ctx)
 void begin_sound(ko_call_ctx* ctx)
 {
     call_media_state& media = ctx->media;
-    ko_system_context context{ctx};
     if (pjmedia_stream* stream = call_get_self_audio_stream(ctx)) {
-        ko_rate_control_init(&context, stream, ctx->network.webrtc_payload_types != 0);
+        ko_rate_control_init(&ctx->context, stream, ctx->network.webrtc_payload_types != 0);
         pjmedia_stream_set_rtcp_interval(stream, RTCP_INTERVAL_MS);
     }
     if (media.ts_logger)
-        aud_bitrate_controller_set_ts_logger(&context, media.ts_logger);
+        aud_bitrate_controller_set_ts_logger(&ctx->context, media.ts_logger);
     media.callback_counters.clear();
     if (media.snd_port)
         pjmedia_snd_port_reset_health(media.snd_port);
@@ -215,18 +212,16 @@ pj_status_t start_stream(ko_call_ctx* ctx)
 
 void destroy_streams(ko_call_ctx* ctx)
 {
-    ko_system_context context{ctx};
     if (ctx->video.is_enabled)
-        disconnect_and_destroy_video_stream(&context, false);
-    disconnect_and_destroy_audio_stream(&context);
+        disconnect_and_destroy_video_stream(&ctx->context, false);
+    disconnect_and_destroy_audio_stream(&ctx->context);
 }
 
 pj_status_t recreate_and_connect_audio_stream(ko_call_ctx* ctx)
 {
     const ko_stream_mutex_guard lock;
     const ko_call_watch call(ctx);
-    ko_system_context context{ctx};
-    if (const pj_status_t status = disconnect_and_destroy_audio_stream(&context)) {
+    if (const pj_status_t status = disconnect_and_destroy_audio_stream(&ctx->context)) {
         PJ_LOG(1, SENDER,
                "recreate_and_connect_audio_stream Exit with status %d, failed to destroy_and_disconnect_audio_stream",
                status);
@@ -234,7 +229,7 @@ pj_status_t recreate_and_connect_audio_stream(ko_call_ctx* ctx)
     }
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
-    if (const pj_status_t status = create_and_connect_audio_stream(&context)) {
+    if (const pj_status_t status = create_and_connect_audio_stream(&ctx->context)) {
         PJ_LOG(1, SENDER,
                "recreate_and_connect_audio_stream Exit with status %d, failed to create_and_connect_audio_stream",
                status);
@@ -246,9 +241,8 @@ pj_status_t recreate_and_connect_audio_stream(ko_call_ctx* ctx)
 
 void update_stream_info_after_network_change(ko_call_ctx* ctx)
 {
-    ko_system_context context{ctx};
     if (call_get_self_video_stream(ctx))
-        update_video_stream_mtu(&context);
+        update_video_stream_mtu(&ctx->context);
 
     pjmedia_stream* stream = call_get_self_audio_stream(ctx);
     if (!stream || !ctx->voip_params.media.encode.mtu_aware)
@@ -262,12 +256,11 @@ void update_stream_info_after_network_change(ko_call_ctx* ctx)
 
 pj_status_t call_update_video_rate_control_for_group(ko_call_ctx* ctx)
 {
-    ko_system_context context{ctx};
     if (ctx->voip_params.media.sfu.enable_trov_sfu)
-        return ko_trov_sfu_compute_bwa(&context, false);
+        return ko_trov_sfu_compute_bwa(&ctx->context, false);
     for (int32_t stream = 0; stream < KO_VIDEO_STREAMS; stream++) {
         if (const pj_status_t status =
-                process_rtcp_rr_for_participant(&context, stream, UPDATE_BITRATE_FROM_PERIODIC_EVENT))
+                process_rtcp_rr_for_participant(&ctx->context, stream, UPDATE_BITRATE_FROM_PERIODIC_EVENT))
             return status;
     }
     return PJ_SUCCESS;

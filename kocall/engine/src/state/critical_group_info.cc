@@ -107,18 +107,17 @@ void go_on_without_peer(ko_call_ctx* ctx)
 
 pj_status_t renew_streams(ko_call_ctx* ctx, const stream_changes& streams, bool has_other_peers)
 {
-    ko_system_context context{ctx};
     if (ctx->video.is_enabled && (streams.audio || streams.video))
-        disconnect_and_destroy_video_stream(&context, false);
+        disconnect_and_destroy_video_stream(&ctx->context, false);
     if (streams.audio)
-        disconnect_and_destroy_audio_stream(&context);
+        disconnect_and_destroy_audio_stream(&ctx->context);
     if (has_other_peers)
-        schedule_and_send_simulcast_stream_subscription(&context);
+        schedule_and_send_simulcast_stream_subscription(&ctx->context);
 
     // These make only what is missing.
-    pj_status_t status = create_and_connect_audio_stream(&context);
+    pj_status_t status = create_and_connect_audio_stream(&ctx->context);
     if (status == PJ_SUCCESS && ctx->video.is_enabled)
-        status = create_and_connect_video_stream(&context);
+        status = create_and_connect_video_stream(&ctx->context);
     return status;
 }
 
@@ -155,8 +154,7 @@ pj_status_t update_running_media(ko_call_ctx* ctx, const critical_group_changes&
     if (status == KO_ECALL_NOT_ACTIVE)
         return status;
     if (ctx->voip_params.media.sfu.enable_hbh_srtp) {
-        ko_system_context context{ctx};
-        create_and_setup_hbh_srtp(&context);
+        create_and_setup_hbh_srtp(&ctx->context);
     }
     if (!ctx->voip_params.media.enable_rx_subscription)
         handle_video_subscriptions_for_all_peers(ctx);
@@ -199,8 +197,7 @@ pj_status_t apply_group_relay_info(ko_call_ctx* ctx, const signaling_relay_info*
     if (!relay_info || relay_info->relays.count == 0)
         return PJ_SUCCESS;
     if (ctx->voip_params.media.sfu.enable_trov_sfu) {
-        ko_system_context context{ctx};
-        if (const pj_status_t status = ko_media_pipeline_init_sfu(&context); status != PJ_SUCCESS)
+        if (const pj_status_t status = ko_media_pipeline_init_sfu(&ctx->context); status != PJ_SUCCESS)
             return status;
     }
     if (ctx->relays.relays.count > 0)

@@ -124,9 +124,8 @@ bool sync_server_audio_video_state(ko_call_ctx* ctx, const call_group_info& grou
         return false;
     PJ_LOG(2, SENDER, "inconsistent media state is detected, local='%s', server='%s'", is_video ? "audio" : "video",
            is_video ? "video" : "audio");
-    ko_system_context context{ctx};
-    disconnect_and_destroy_video_stream(&context, !is_video);
-    disconnect_and_destroy_audio_stream(&context);
+    disconnect_and_destroy_video_stream(&ctx->context, !is_video);
+    disconnect_and_destroy_audio_stream(&ctx->context);
     if (call.is_over())
         return false;
     set_call_video_enabled(ctx, is_video);

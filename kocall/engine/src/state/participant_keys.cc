@@ -24,9 +24,8 @@ pj_status_t renew_keys(ko_call_ctx* ctx, ko_call_participant* participant)
 {
     if (const pj_status_t status = call_generate_keys(ctx, participant); status != PJ_SUCCESS)
         return status;
-    ko_system_context context{ctx};
     const pj_status_t status =
-        call_create_or_update_srtp_context_for_participant(&context, participant_snapshot_of(participant));
+        call_create_or_update_srtp_context_for_participant(&ctx->context, participant_snapshot_of(participant));
     if (status == PJ_SUCCESS && participant->info.is_self)
         ctx->key.is_sending = true;
     return status;

@@ -278,10 +278,9 @@ pj_status_t ko_call_group_destroy_participant(ko_call_ctx* ctx, ko_call_particip
 
         if (ctx->media.transport_srtp && !keep_record)
             pjmedia_transport_srtp_remove(ctx->media.transport_srtp, participant->info.device_raw_jid);
-        ko_system_context context{ctx};
         const ko_participant_snapshot snapshot = participant_snapshot_of(participant);
-        disconnect_video_streams_for_participant(&context, snapshot, true);
-        disconnect_and_destroy_audio_stream_for_participant(&context, snapshot);
+        disconnect_video_streams_for_participant(&ctx->context, snapshot, true);
+        disconnect_and_destroy_audio_stream_for_participant(&ctx->context, snapshot);
     }
 
     participant->keys = {};

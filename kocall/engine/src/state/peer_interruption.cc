@@ -39,13 +39,12 @@ void follow_with_video(ko_call_ctx* ctx, bool all_interrupted)
 {
     if (!ctx->video.is_enabled)
         return;
-    ko_system_context context{ctx};
     if (all_interrupted) {
         PJ_LOG(3, SENDER, "pause video transmission after peer is interrupted by phone call");
-        pause_video_stream(&context, KO_VIDEO_PART_SENDING, false, kVideoStatePaused);
+        pause_video_stream(&ctx->context, KO_VIDEO_PART_SENDING, false, kVideoStatePaused);
     } else {
         PJ_LOG(3, SENDER, "try to resume video transmission after peer is out of phone call");
-        call_resume_video(&context, KO_VIDEO_PART_SENDING, false, kVideoStatePaused);
+        call_resume_video(&ctx->context, KO_VIDEO_PART_SENDING, false, kVideoStatePaused);
     }
 }
 

@@ -135,8 +135,7 @@ void turn_picture(ko_call_ctx* ctx, ko_call_participant* peer, ko_device_orienta
     if (peer->device.video_orientation == orientation)
         return;
     peer->device.video_orientation = orientation;
-    ko_system_context context{ctx};
-    set_render_scale_type_for_participant(&context, participant_snapshot_of(peer),
+    set_render_scale_type_for_participant(&ctx->context, participant_snapshot_of(peer),
                                           call_get_self(ctx)->device.video_orientation);
     if (ctx->app_settings.follow_peer_orientation && call_has_two_connected(ctx))
         call_update_video_rate_control_for_group(ctx);
@@ -311,8 +310,7 @@ void follow_peer_to_vp8(ko_call_ctx* ctx)
     const bool sends_h264 = ctx->media.codec_mask & KO_VIDEO_CODEC_H264 && call_get_self_video_stream(ctx);
     if (ctx->state != kCallStateCallActive || !sends_h264)
         return;
-    ko_system_context context{ctx};
-    restart_vid_stream_with_vpx(&context);
+    restart_vid_stream_with_vpx(&ctx->context);
 }
 
 pj_status_t call_video_enabled_for_participant(ko_call_ctx* ctx, ko_call_participant* peer,

@@ -72,8 +72,7 @@ void take_reports(ko_call_ctx* ctx, uint32_t ssrc, int32_t stream_id, bool is_vi
     }
     if (is_log_due(&ctx->rtcp.audio_logged))
         log_audio_stats(ctx);
-    ko_system_context context{ctx};
-    process_audio_rtcp_rr(&context, ssrc, false);
+    process_audio_rtcp_rr(&ctx->context, ssrc, false);
 }
 
 /// Feedback about each packet takes a twentieth of what may be sent.
@@ -115,9 +114,8 @@ void take_server_allocation(ko_call_ctx* ctx, bool is_estimate, uint32_t ssrc)
                name, message, ctx->state == kCallStateCallActive, connected);
         return;
     }
-    ko_system_context context{ctx};
-    if (const pj_status_t status =
-            is_estimate ? ko_trov_sfu_process_server_remb(&context) : ko_trov_sfu_process_server_sbwa(&context))
+    if (const pj_status_t status = is_estimate ? ko_trov_sfu_process_server_remb(&ctx->context)
+                                               : ko_trov_sfu_process_server_sbwa(&ctx->context))
         PJ_LOG(1, SENDER, "process_rtcp_%s: failed to process %s from server bwa, error %d", name, message, status);
 }
 
@@ -125,11 +123,10 @@ void take_server_allocation(ko_call_ctx* ctx, bool is_estimate, uint32_t ssrc)
 
 void update_video_rate(ko_call_ctx* ctx, int32_t stream_id, sender_bwe_update_source source)
 {
-    ko_system_context context{ctx};
     const pj_status_t status =
         ctx->app_settings.enable_vqm
-            ? ko_vid_quality_manager_process_rtcp_remb_for_video(ctx->media.vqm, &context, stream_id, source)
-            : process_rtcp_rr_for_participant(&context, stream_id, source);
+            ? ko_vid_quality_manager_process_rtcp_remb_for_video(ctx->media.vqm, &ctx->context, stream_id, source)
+            : process_rtcp_rr_for_participant(&ctx->context, stream_id, source);
     if (status != PJ_SUCCESS)
         PJ_PERROR(4, SENDER, status, "The rate of the own video stream %d stays", stream_id);
 }
@@ -138,8 +135,7 @@ void process_rtcp_event(ko_call_ctx* ctx, uint32_t flags, uint32_t ssrc, bool is
 {
     constexpr uint32_t REPORTS = PJMEDIA_RTCP_SR | PJMEDIA_RTCP_RR;
     constexpr uint32_t ESTIMATES = PJMEDIA_RTCP_REMB | PJMEDIA_RTCP_REMB_PROBE;
-    ko_system_context context{ctx};
-    const int32_t stream_id = get_peer_stream_index_by_ssrc(&context, ssrc, is_video);
+    const int32_t stream_id = get_peer_stream_index_by_ssrc(&ctx->context, ssrc, is_video);
     if (ssrc != SERVER_SSRC && (stream_id < 0 || stream_id >= KO_VIDEO_STREAMS))
         return;
 
@@ -149,11 +145,11 @@ void process_rtcp_event(ko_call_ctx* ctx, uint32_t flags, uint32_t ssrc, bool is
     else if (flags & REPORTS)
         take_reports(ctx, ssrc, stream_id, is_video);
     if ((flags & ESTIMATES) && ssrc != SERVER_SSRC)
-        process_rtcp_remb(&context, ssrc, is_video);
+        process_rtcp_remb(&ctx->context, ssrc, is_video);
     else if (flags & (ESTIMATES | PJMEDIA_RTCP_SERVER_ALLOCATION))
         take_server_allocation(ctx, flags & ESTIMATES, ssrc);
     if ((flags & PJMEDIA_RTCP_STREAM_PAUSE) && ssrc == SERVER_SSRC)
-        process_rtcp_stream_pause(&context);
+        process_rtcp_stream_pause(&ctx->context);
     if ((flags & PJMEDIA_RTCP_TRANSPORT_FEEDBACK) && by_feedback) {
         PJ_LOG(3, SENDER, "process_rtcp_event: drive rate control with tp fb msgs.");
         update_video_rate(ctx, stream_id, UPDATE_BITRATE_FROM_TRANSPORT_FEEDBACK);
@@ -225,10 +221,9 @@ void apply_flow_control_to_video_streams(ko_call_ctx* ctx)
     }
     if (!call_get_self_video_stream(ctx))
         return;
-    ko_system_context context{ctx};
     const pj_status_t status = ctx->app_settings.enable_vqm
-                                   ? ko_vid_state_manager_process_rtcp_remb_for_video(ctx->media.vqm, &context, 0)
-                                   : process_rtcp_remb_for_participant(&context, 0);
+                                   ? ko_vid_state_manager_process_rtcp_remb_for_video(ctx->media.vqm, &ctx->context, 0)
+                                   : process_rtcp_remb_for_participant(&ctx->context, 0);
     if (status != PJ_SUCCESS)
         PJ_PERROR(4, SENDER, status, "The own video doesn't follow what peers ask for");
 }

@@ -58,8 +58,8 @@ pj_status_t change_peer_sharing(ko_call_ctx* ctx, ko_call_participant* peer, boo
            is_sharing ? "start_peer_screen_share_and_notify" : "stop_peer_screen_share_and_notify", peer->log_text);
     peer->info.is_sharing_screen = is_sharing;
     if (const ko_call_participant* self = call_get_self(ctx); self && self != peer) {
-        ko_system_context context{ctx};
-        set_render_scale_type_for_participant(&context, participant_snapshot_of(peer), self->device.video_orientation);
+        set_render_scale_type_for_participant(&ctx->context, participant_snapshot_of(peer),
+                                              self->device.video_orientation);
         show_as_screen(ctx, peer);
     }
     send_screen_share_event(ctx, {peer->user_jid, is_sharing ? STARTED : STOPPED, version, reason});
@@ -124,16 +124,15 @@ void set_participant_video_subscribed(ko_call_ctx* ctx, ko_call_participant* par
 
 pj_status_t show_again(ko_call_ctx* ctx, ko_call_participant* peer)
 {
-    ko_system_context context{ctx};
     const ko_participant_snapshot snapshot = participant_snapshot_of(peer);
     participant_media& media = *peer->media;
     if (media.vid_stream_slot[0].vid_stream)
-        return resume_vid_stream_and_start_port_for_participant(&context, snapshot, 0, kVidPauseTypeSubscription);
+        return resume_vid_stream_and_start_port_for_participant(&ctx->context, snapshot, 0, kVidPauseTypeSubscription);
     media.vid_stream_slot[0].is_wanted = true;
     media.vid_stream_slot[1].is_wanted = false;
     participant_snapshot_set_scheduled_stream(snapshot, 0);
     participant_snapshot_reset_rx_simulcast_index(snapshot, 0);
-    return create_and_connect_video_stream_for_participant(&context, snapshot);
+    return create_and_connect_video_stream_for_participant(&ctx->context, snapshot);
 }
 
 void handle_peer_video_subscription(ko_call_ctx* ctx, ko_call_participant* peer)

@@ -41,8 +41,7 @@ pj_status_t start_capture(ko_call_ctx* ctx, ko_call_participant* self, void* win
 {
     pjmedia_vid_port*& port = self->media->vid_stream_slot[0].capture_port;
     if (!port) {
-        ko_system_context context{ctx};
-        pj_status_t status = init_vid_capture_port(&context, window, device_id, 0);
+        pj_status_t status = init_vid_capture_port(&ctx->context, window, device_id, 0);
         if (status == PJ_SUCCESS && !port)
             status = pj_invalid_arg(PJ_EBUG);
         if (status != PJ_SUCCESS)
