@@ -18,18 +18,15 @@
 
 namespace {
 
-constexpr size_t CODE_AT = 12;
-constexpr size_t AFB_HEADER_SIZE = 16;
-
 /// Clears the buffer and writes what all feedback of the application begins with.
 pj_status_t begin_afb(const pjmedia_rtcp_session* session, uint8_t* buffer, size_t* size, size_t length,
-                      const char (&code)[5])
+                      const rtcp_kind& kind)
 {
-    const pj_status_t status = rtcp_begin_packet(session, buffer, size, length, code);
+    const pj_status_t status = rtcp_begin_packet(session, buffer, size, length, kind.letters);
     if (status != PJ_SUCCESS)
         return status;
-    pjmedia_rtcp_build_common_header(session->sender, RTCP_PT_PSFB, RTCP_FMT_AFB, length, buffer);
-    write_be32(buffer + CODE_AT, rtcp_fourcc(code));
+    pjmedia_rtcp_build_common_header(session->sender, kind, kind.format, length, buffer);
+    std::copy_n(kind.letters, 4, buffer + RTCP_FB_HEADER_SIZE);
     return PJ_SUCCESS;
 }
 
@@ -88,12 +85,14 @@ bool remb_decode_exp_mantissa(const pjmedia_rtcp_session* session, uint32_t valu
     return true;
 }
 
-void parse_rtcp_afb_remb(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
+}  // namespace
+
+void parse_rtcp_afb_remb(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading&)
 {
     constexpr char NAME[] = "RTCP FB REMB";
     if (!check_size(session, packet, REMB_SSRCS_AT, NAME))
         return;
-    const size_t count = packet[AFB_HEADER_SIZE];
+    const size_t count = packet[RTCP_AFB_HEADER_SIZE];
     if (!check_size(session, packet, REMB_SSRCS_AT + 4 * count, NAME))
         return;
 
@@ -109,8 +108,6 @@ void parse_rtcp_afb_remb(pjmedia_rtcp_session* session, std::span<const uint8_t>
         return;
     }
 }
-
-}  // namespace
 
 pj_status_t pjmedia_rtcp_build_rtcp_fb_remb(pjmedia_rtcp_session* const* sessions, size_t count, uint8_t* buffer,
                                             size_t* size)
@@ -128,8 +125,8 @@ pj_status_t pjmedia_rtcp_build_rtcp_fb_remb(pjmedia_rtcp_session* const* session
         if (session->stat.rx.packets == 0 || session->local_estimate == 0)
             continue;  // nothing is known yet of what this peer may send
         size_t length = PJMEDIA_RTCP_REMB_SIZE;
-        begin_afb(sessions[0], out, &length, length, "REMB");
-        out[AFB_HEADER_SIZE] = 1;
+        begin_afb(sessions[0], out, &length, length, RTCP_AFB_REMB);
+        out[RTCP_AFB_HEADER_SIZE] = 1;
         write_be24(out + REMB_BITRATE_AT, remb_encode_exp_mantissa(session->local_estimate));
         if (!session->standard_mode)
             out[REMB_BITRATE_AT] = std::rotr(out[REMB_BITRATE_AT], REMB_OWN_ROTATION);
@@ -146,7 +143,9 @@ namespace {
 
 constexpr size_t NPSI_SIZE = 24;
 
-void parse_rtcp_afb_npsi(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
+}  // namespace
+
+void parse_rtcp_afb_npsi(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading&)
 {
     if (!check_size(session, packet, NPSI_SIZE, "RTCP FB NPSI"))
         return;
@@ -163,11 +162,9 @@ void parse_rtcp_afb_npsi(pjmedia_rtcp_session* session, std::span<const uint8_t>
     session->feedback.npsi = true;
 }
 
-}  // namespace
-
 pj_status_t pjmedia_rtcp_build_rtcp_npsi(pjmedia_rtcp_session* session, uint8_t* buffer, size_t* size)
 {
-    const pj_status_t status = begin_afb(session, buffer, size, NPSI_SIZE, "NPSI");
+    const pj_status_t status = begin_afb(session, buffer, size, NPSI_SIZE, RTCP_AFB_NPSI);
     if (status != PJ_SUCCESS)
         return status;
     const pjmedia_rtcp_npsi& npsi = session->stat.rtcp.last_npsi_sent;
@@ -209,7 +206,16 @@ auto unpack(const pjmedia_rtcp_session* session, std::span<const uint8_t> packet
     return message;
 }
 
-void parse_rtcp_afb_prst(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
+pjmedia_allocated_stream allocated_stream(const Ko__Voip__BwaStream* stream)
+{
+    if (!stream)
+        return {};
+    return {stream->bitrate, {stream->subscribed_pids_bitmap_0_63, stream->subscribed_pids_bitmap_64_127}};
+}
+
+}  // namespace
+
+void parse_rtcp_afb_prst(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading&)
 {
     const auto message = unpack(session, packet, ko__voip__peer_feedback__unpack,
                                 ko__voip__peer_feedback__free_unpacked, "peer feedback");
@@ -225,14 +231,7 @@ void parse_rtcp_afb_prst(pjmedia_rtcp_session* session, std::span<const uint8_t>
     }
 }
 
-pjmedia_allocated_stream allocated_stream(const Ko__Voip__BwaStream* stream)
-{
-    if (!stream)
-        return {};
-    return {stream->bitrate, {stream->subscribed_pids_bitmap_0_63, stream->subscribed_pids_bitmap_64_127}};
-}
-
-void parse_rtcp_afb_sbwa(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
+void parse_rtcp_afb_sbwa(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading&)
 {
     PJ_LOG(4, session->name, "Received RTCP AFB SBWA");
     if (!session->lock)
@@ -246,8 +245,6 @@ void parse_rtcp_afb_sbwa(pjmedia_rtcp_session* session, std::span<const uint8_t>
                                   message->info ? message->info->num_participants : 0,
                                   {allocated_stream(message->stream1), allocated_stream(message->stream2)}};
 }
-
-}  // namespace
 
 pj_status_t pjmedia_rtcp_build_rtcp_afb_prst(pjmedia_rtcp_session* session, uint8_t* buffer, size_t* size,
                                              const pjmedia_rtcp_peer_feedback* feedback)
@@ -270,7 +267,8 @@ pj_status_t pjmedia_rtcp_build_rtcp_afb_prst(pjmedia_rtcp_session* session, uint
     message.aqs_stats = feedback->aqs.is_set ? &audio : nullptr;
 
     const size_t length = ko__voip__peer_feedback__get_packed_size(&message);
-    const pj_status_t status = begin_afb(session, buffer, size, (MESSAGE_AT + length + 3) / 4 * 4, "PRST");
+    const pj_status_t status =
+        begin_afb(session, buffer, size, (MESSAGE_AT + length + 3) / 4 * 4, RTCP_AFB_PEER_FEEDBACK);
     if (status != PJ_SUCCESS)
         return status;
     write_be16(buffer + MESSAGE_LENGTH_AT, static_cast<uint16_t>(length));
@@ -285,7 +283,9 @@ namespace {
 constexpr size_t VIDEO_PAUSE_SIZE = 20;
 constexpr uint8_t VIDEO_PAUSE_VERSION = 1;
 
-void parse_rtcp_afb_vp(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
+}  // namespace
+
+void parse_rtcp_afb_vp(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading&)
 {
     if (!check_size(session, packet, VIDEO_PAUSE_SIZE, "RTCP AFB VP"))
         return;
@@ -297,37 +297,14 @@ void parse_rtcp_afb_vp(pjmedia_rtcp_session* session, std::span<const uint8_t> p
     session->feedback.video_pause_state = read_be16(&packet[17]);
 }
 
-}  // namespace
-
 pj_status_t pjmedia_rtcp_build_rtcp_afb_vp(pjmedia_rtcp_session* session, uint8_t* buffer, size_t* size, uint16_t state)
 {
-    const pj_status_t status = begin_afb(session, buffer, size, VIDEO_PAUSE_SIZE, "AVPA");
+    const pj_status_t status = begin_afb(session, buffer, size, VIDEO_PAUSE_SIZE, RTCP_AFB_VIDEO_PAUSE);
     if (status != PJ_SUCCESS)
         return status;
     buffer[16] = VIDEO_PAUSE_VERSION;
     write_be16(buffer + 17, state);
     return PJ_SUCCESS;
-}
-
-void parse_rtcp_afb(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
-{
-    if (!check_size(session, packet, AFB_HEADER_SIZE, "RTCP AFB"))
-        return;
-    const uint32_t code = read_be32(&packet[CODE_AT]);
-    switch (code) {
-        case rtcp_fourcc("REMB"):
-            return parse_rtcp_afb_remb(session, packet);
-        case rtcp_fourcc("NPSI"):
-            return parse_rtcp_afb_npsi(session, packet);
-        case rtcp_fourcc("PRST"):
-            return parse_rtcp_afb_prst(session, packet);
-        case rtcp_fourcc("SBWA"):
-            return parse_rtcp_afb_sbwa(session, packet);
-        case rtcp_fourcc("AVPA"):
-            return parse_rtcp_afb_vp(session, packet);
-        default:
-            PJ_LOG(3, session->name, "Received UNKNOWN RTCP AFB ID %08X", code);
-    }
 }
 
 // ---- the system's own packet types ----
@@ -336,12 +313,12 @@ namespace {
 
 constexpr size_t OWN_REMB_SIZE = RTCP_HEADER_SIZE + 4;
 
-pj_status_t build_own(pjmedia_rtcp_session* session, uint8_t* buffer, size_t* size, rtcp_packet_type type,
+pj_status_t build_own(pjmedia_rtcp_session* session, uint8_t* buffer, size_t* size, const rtcp_kind& kind,
                       size_t length, const char* name)
 {
     const pj_status_t status = rtcp_begin_packet(session, buffer, size, length, name);
     if (status == PJ_SUCCESS)
-        pjmedia_rtcp_build_common_header(session->sender, type, 1, length, buffer);
+        pjmedia_rtcp_build_common_header(session->sender, kind, 1, length, buffer);
     return status;
 }
 
@@ -349,7 +326,7 @@ pj_status_t build_own(pjmedia_rtcp_session* session, uint8_t* buffer, size_t* si
 
 pj_status_t pjmedia_rtcp_build_rtcp_remb(pjmedia_rtcp_session* session, uint8_t* buffer, size_t* size, uint32_t bitrate)
 {
-    const pj_status_t status = build_own(session, buffer, size, RTCP_PT_REMB, OWN_REMB_SIZE, "rtcp_remb");
+    const pj_status_t status = build_own(session, buffer, size, RTCP_REMB, OWN_REMB_SIZE, "rtcp_remb");
     if (status != PJ_SUCCESS)
         return status;
     write_be32(buffer + RTCP_HEADER_SIZE, bitrate);
@@ -359,7 +336,7 @@ pj_status_t pjmedia_rtcp_build_rtcp_remb(pjmedia_rtcp_session* session, uint8_t*
     return PJ_SUCCESS;
 }
 
-void parse_rtcp_remb(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
+void parse_rtcp_remb(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading&)
 {
     if (!check_size(session, packet, OWN_REMB_SIZE, "remb"))
         return;
@@ -370,19 +347,24 @@ void parse_rtcp_remb(pjmedia_rtcp_session* session, std::span<const uint8_t> pac
 
 pj_status_t pjmedia_rtcp_build_rtcp_remb_rst(pjmedia_rtcp_session* session, uint8_t* buffer, size_t* size)
 {
-    return build_own(session, buffer, size, RTCP_PT_REMB_RESET, RTCP_HEADER_SIZE, "rtcp_remb_rst");
+    return build_own(session, buffer, size, RTCP_REMB_RESET, RTCP_HEADER_SIZE, "rtcp_remb_rst");
+}
+
+void parse_rtcp_remb_reset(pjmedia_rtcp_session* session, std::span<uint8_t>, const rtcp_reading&)
+{
+    session->feedback.remb_reset = true;
 }
 
 pj_status_t pjmedia_rtcp_build_rtcp_remb_probe(pjmedia_rtcp_session* session, uint8_t* buffer, size_t* size,
                                                uint32_t bitrate)
 {
-    const pj_status_t status = build_own(session, buffer, size, RTCP_PT_REMB_PROBE, OWN_REMB_SIZE, "rtcp_remb_probe");
+    const pj_status_t status = build_own(session, buffer, size, RTCP_REMB_PROBE, OWN_REMB_SIZE, "rtcp_remb_probe");
     if (status == PJ_SUCCESS)
         write_be32(buffer + RTCP_HEADER_SIZE, bitrate);
     return status;
 }
 
-void parse_rtcp_remb_probe(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
+void parse_rtcp_remb_probe(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading&)
 {
     if (!check_size(session, packet, OWN_REMB_SIZE, "remb probe"))
         return;

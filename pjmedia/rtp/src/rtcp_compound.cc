@@ -1,5 +1,6 @@
 /// The walk through a compound: each packet goes to the reader of its kind.
 
+#include <algorithm>
 #include <iterator>
 
 #include <pj/log.h>
@@ -10,7 +11,7 @@
 namespace {
 
 constexpr char SENDER[] = "rtcp.c";
-constexpr size_t AFB_HEADER_SIZE = 16;
+constexpr uint8_t AFB_FORMAT = 15;  ///< of the application
 
 /// Takes the next packet off the compound. None at its end, and when the packet's length can't be right.
 template <class Byte>
@@ -30,12 +31,87 @@ std::span<Byte> take_packet(std::span<Byte>* compound)
     return packet;
 }
 
+struct known_kind {
+    rtcp_kind kind;
+    uint32_t flag = 0;
+    rtcp_reader* read = nullptr;
+};
+constexpr known_kind KNOWN_KINDS[] = {
+#define RTCP_KIND(name, type, format, letters, flag, reader) {RTCP_##name, flag, reader},
+#include "rtcp_kinds.def"
+#undef RTCP_KIND
+};
+
+bool is_feedback(std::span<const uint8_t> packet)
+{
+    return packet[1] == RTCP_PT_RTPFB || packet[1] == RTCP_PT_PSFB;
+}
+
+bool is_afb(std::span<const uint8_t> packet)
+{
+    return packet[1] == RTCP_PT_PSFB && (packet[0] & 0x0F) == AFB_FORMAT;
+}
+
 /// The feedback format. `standard_fmt` is the one that stands for transport-wide feedback, -1: none does.
 uint8_t rtcp_map_rx_fb_fmt(std::span<const uint8_t> packet, int standard_fmt)
 {
     const uint8_t fmt = packet[0] & 0x0F;
-    return packet[1] == RTCP_PT_RTPFB && fmt == standard_fmt ? uint8_t{RTCP_FMT_TRANSPORT_FEEDBACK} : fmt;
+    return packet[1] == RTCP_PT_RTPFB && fmt == standard_fmt ? RTCP_TRANSPORT_FEEDBACK.format : fmt;
 }
+
+/// None when nobody knows it. Feedback of the application has all of its header.
+const known_kind* find_kind(std::span<const uint8_t> packet, int standard_fmt)
+{
+    rtcp_kind kind = {.type = packet[1]};
+    if (is_feedback(packet))
+        kind.format = rtcp_map_rx_fb_fmt(packet, standard_fmt);
+    if (is_afb(packet))
+        std::copy_n(&packet[RTCP_FB_HEADER_SIZE], 4, kind.letters);
+    const auto* found = std::ranges::find(KNOWN_KINDS, kind, &known_kind::kind);
+    return found == std::end(KNOWN_KINDS) ? nullptr : found;
+}
+
+/// Only what the session's peer says about the own streams counts; feedback of the application is about none.
+bool accept_feedback(const pjmedia_rtcp_session* session, std::span<uint8_t> packet)
+{
+    const size_t header_size = is_afb(packet) ? RTCP_AFB_HEADER_SIZE : RTCP_FB_HEADER_SIZE;
+    if (packet.size() < header_size) {
+        PJ_LOG(1, session->name, "RTCP Feedback length too small: %zu", packet.size());
+        return false;
+    }
+    if (read_be32(&packet[4]) != session->peer_ssrc)
+        return false;
+    const pjmedia_rtcp_sender& sender = *session->sender;
+    const uint32_t media_ssrc = read_be32(&packet[8]);
+    if (is_afb(packet) || media_ssrc == sender.ssrc)
+        return true;
+    if (media_ssrc != sender.fec_ssrc)
+        return false;
+    rtcp_log_fb_pkt(session, packet, "FEC SSRC detected");
+    write_be32(&packet[8], sender.ssrc);
+    return true;
+}
+
+void log_unknown(const pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
+{
+    if (is_afb(packet))
+        PJ_LOG(3, session->name, "Received UNKNOWN RTCP AFB ID %08X", read_be32(&packet[RTCP_FB_HEADER_SIZE]));
+    else if (is_feedback(packet))
+        rtcp_log_fb_pkt(session, packet, packet[1] == RTCP_PT_RTPFB ? "unknown RTP FB" : "unknown PS FB");
+}
+
+uint32_t packet_flags(std::span<const uint8_t> packet, int standard_fmt)
+{
+    if (is_afb(packet) && packet.size() < RTCP_AFB_HEADER_SIZE) {
+        PJ_LOG(1, SENDER, "pjmedia_get_rtcp_flags: RTCP AFB packet common length overflow %zu > %zu",
+               RTCP_AFB_HEADER_SIZE, packet.size());
+        return 0;
+    }
+    const known_kind* known = find_kind(packet, standard_fmt);
+    return known ? known->flag : 0;
+}
+
+}  // namespace
 
 void rtcp_log_fb_pkt(const pjmedia_rtcp_session* session, std::span<const uint8_t> packet, const char* text)
 {
@@ -46,215 +122,29 @@ void rtcp_log_fb_pkt(const pjmedia_rtcp_session* session, std::span<const uint8_
            session->peer_ssrc, text);
 }
 
-void read_transport_feedback(pjmedia_rtcp_session* session, std::span<const uint8_t> packet, uint8_t fmt,
-                             uint32_t features)
-{
-    switch (fmt) {
-        case RTCP_FMT_NACK:
-            session->stat.rtcp.nack.last_received = pj_now();
-            if (features & PJMEDIA_RTCP_NACK_HAS_SEQ) {
-                parse_rtcp_nack_with_seq(session, packet);
-                PJ_LOG(4, session->name, "Received RTCP NACK with sequence number %u",
-                       session->stat.rtcp.last_nack_received_seq);
-            } else {
-                parse_rtcp_nack(session, packet);
-                PJ_LOG(4, session->name, "Received RTCP NACK");
-            }
-            break;
-        case RTCP_FMT_STREAM_PAUSE:
-            if (parse_rtcp_stream_pause(session, packet) != PJ_SUCCESS)
-                rtcp_log_fb_pkt(session, packet, "unable to parse stream pause packets");
-            break;
-        case RTCP_FMT_TRANSPORT_FEEDBACK:
-            if (parse_rtcp_tf(session, packet) != PJ_SUCCESS)
-                rtcp_log_fb_pkt(session, packet, "unable to parse transport feedback");
-            break;
-        case RTCP_FMT_CC:
-            if (parse_rtcp_cc(session, packet) == PJ_SUCCESS)
-                session->feedback.cc = true;
-            break;
-        default:
-            rtcp_log_fb_pkt(session, packet, "unknown RTP FB");
-    }
-}
-
-void read_picture_feedback(pjmedia_rtcp_session* session, std::span<const uint8_t> packet, uint8_t fmt,
-                           uint32_t features)
-{
-    pjmedia_rtcp_packet_stat* stat = &session->stat.rtcp;
-    pjmedia_rtcp_feedback* feedback = &session->feedback;
-    switch (fmt) {
-        case RTCP_FMT_PLI:
-            feedback->pli_seq = PJMEDIA_RTCP_NO_SEQ;
-            if (features & PJMEDIA_RTCP_PLI_HAS_SEQ)
-                parse_rtcp_pli_with_seq(session, packet);
-            PJ_LOG(4, session->name, "Received RTCP PLI(Picture Loss Indication) with sequence number %u",
-                   feedback->pli_seq);
-            rtcp_count_received(&stat->pli);
-            feedback->pli = true;
-            break;
-        case RTCP_FMT_RPSI:
-            PJ_LOG(4, session->name, "Received RTCP RPSI(Reference Picture Selection Indication)");
-            if (parse_rtcp_rpsi(session, packet) != PJ_SUCCESS)
-                break;
-            rtcp_count_received(&stat->rpsi);
-            stat->pli.last_received = stat->rpsi.last_received;
-            feedback->rpsi = true;
-            break;
-        case RTCP_FMT_FIR:
-            PJ_LOG(4, session->name, "Received RTCP FIR(Full Intra Request)");
-            if (parse_rtcp_fir(session, packet) != PJ_SUCCESS)
-                break;
-            rtcp_count_received(&stat->fir);
-            feedback->fir = true;
-            break;
-        default:
-            rtcp_log_fb_pkt(session, packet, "unknown PS FB");
-    }
-}
-
-/// Only what the session's peer says about the own streams counts.
-void parse_rtcp_fb(pjmedia_rtcp_session* session, std::span<uint8_t> packet, uint32_t features)
-{
-    if (packet.size() < RTCP_FB_HEADER_SIZE) {
-        PJ_LOG(1, session->name, "RTCP Feedback length too small: %zu", packet.size());
-        return;
-    }
-    if (read_be32(&packet[4]) != session->peer_ssrc)
-        return;
-    const int standard_fmt = session->standard_mode ? static_cast<int>(session->transport_feedback_fmt) : -1;
-    const uint8_t fmt = rtcp_map_rx_fb_fmt(packet, standard_fmt);
-    if (packet[1] == RTCP_PT_PSFB && fmt == RTCP_FMT_AFB) {
-        parse_rtcp_afb(session, packet);
-        return;
-    }
-
-    const pjmedia_rtcp_sender& sender = *session->sender;
-    const uint32_t media_ssrc = read_be32(&packet[8]);
-    if (media_ssrc != sender.ssrc) {
-        if (media_ssrc != sender.fec_ssrc)
-            return;
-        rtcp_log_fb_pkt(session, packet, "FEC SSRC detected");
-        write_be32(&packet[8], sender.ssrc);
-    }
-    if (session->standard_mode)
-        features = 0;
-    if (packet[1] == RTCP_PT_RTPFB)
-        read_transport_feedback(session, packet, fmt, features);
-    else
-        read_picture_feedback(session, packet, fmt, features);
-}
-
-uint32_t feedback_flags(std::span<const uint8_t> packet, int standard_fmt)
-{
-    const uint8_t fmt = rtcp_map_rx_fb_fmt(packet, standard_fmt);
-    if (packet[1] == RTCP_PT_RTPFB) {
-        switch (fmt) {
-            case RTCP_FMT_NACK:
-                return PJMEDIA_RTCP_NACK;
-            case RTCP_FMT_STREAM_PAUSE:
-                return PJMEDIA_RTCP_STREAM_PAUSE;
-            case RTCP_FMT_TRANSPORT_FEEDBACK:
-                return PJMEDIA_RTCP_TRANSPORT_FEEDBACK;
-            case RTCP_FMT_CC:
-                return PJMEDIA_RTCP_CC;
-            default:
-                return 0;
-        }
-    }
-    if (fmt == RTCP_FMT_PLI)
-        return PJMEDIA_RTCP_PLI;
-    if (fmt == RTCP_FMT_FIR)
-        return PJMEDIA_RTCP_FIR;
-    if (fmt != RTCP_FMT_AFB)
-        return 0;
-
-    if (packet.size() < AFB_HEADER_SIZE) {
-        PJ_LOG(1, SENDER, "pjmedia_get_rtcp_flags: RTCP AFB packet common length overflow %zu > %zu", AFB_HEADER_SIZE,
-               packet.size());
-        return 0;
-    }
-    switch (read_be32(&packet[12])) {
-        case rtcp_fourcc("NPSI"):
-            return PJMEDIA_RTCP_NPSI;
-        case rtcp_fourcc("REMB"):
-            return PJMEDIA_RTCP_REMB;
-        case rtcp_fourcc("SBWA"):
-            return PJMEDIA_RTCP_SERVER_ALLOCATION;
-        default:
-            return 0;
-    }
-}
-
-uint32_t packet_flags(std::span<const uint8_t> packet, int standard_fmt)
-{
-    switch (packet[1]) {
-        case RTCP_PT_SR:
-            return PJMEDIA_RTCP_SR;
-        case RTCP_PT_RR:
-            return PJMEDIA_RTCP_RR;
-        case RTCP_PT_SDES:
-            return PJMEDIA_RTCP_SDES;
-        case RTCP_PT_BYE:
-            return PJMEDIA_RTCP_BYE;
-        case RTCP_PT_RTPFB:
-        case RTCP_PT_PSFB:
-            return feedback_flags(packet, standard_fmt);
-        case RTCP_PT_XR:
-            return PJMEDIA_RTCP_XR;
-        case RTCP_PT_REMB:
-            return PJMEDIA_RTCP_REMB;
-        case RTCP_PT_REMB_RESET:
-            return PJMEDIA_RTCP_REMB_RESET;
-        case RTCP_PT_REMB_PROBE:
-            return PJMEDIA_RTCP_REMB_PROBE;
-        default:
-            return 0;
-    }
-}
-
-}  // namespace
+void skip_rtcp(pjmedia_rtcp_session*, std::span<uint8_t>, const rtcp_reading&) {}
 
 void pjmedia_rtcp_parse_compound(pjmedia_rtcp_session* session, uint8_t* buffer, size_t size, bool ignore_peer_estimate,
                                  bool is_video, uint32_t features)
 {
     session->stat.rtcp.received++;
+    const rtcp_reading reading = {ignore_peer_estimate, is_video, features};
+    const int standard_fmt = session->standard_mode ? static_cast<int>(session->transport_feedback_fmt) : -1;
     std::span<uint8_t> compound(buffer, size);
     for (std::span<uint8_t> packet; !(packet = take_packet(&compound)).empty();) {
-        switch (packet[1]) {
-            case RTCP_PT_SR:
-            case RTCP_PT_RR:
-                parse_rtcp_report(session, packet, ignore_peer_estimate, is_video, features);
-                break;
-            case RTCP_PT_SDES:
-                parse_rtcp_sdes(session, packet);
-                break;
-            case RTCP_PT_BYE:
-                parse_rtcp_bye(session, packet);
-                break;
-            case RTCP_PT_RTPFB:
-            case RTCP_PT_PSFB:
-                parse_rtcp_fb(session, packet, features);
-                break;
-            case RTCP_PT_REMB:
-                parse_rtcp_remb(session, packet);
-                break;
-            case RTCP_PT_REMB_RESET:
-                session->feedback.remb_reset = true;
-                break;
-            case RTCP_PT_REMB_PROBE:
-                parse_rtcp_remb_probe(session, packet);
-                break;
-            default:
-                break;
-        }
+        if (is_feedback(packet) && !accept_feedback(session, packet))
+            continue;
+        if (const known_kind* known = find_kind(packet, standard_fmt))
+            known->read(session, packet, reading);
+        else
+            log_unknown(session, packet);
     }
 }
 
 bool pjmedia_rtcp_is_rtcp_pkt(const void* buffer, size_t size)
 {
     const auto* bytes = static_cast<const uint8_t*>(buffer);
-    return size >= RTCP_HEADER_SIZE && bytes[1] >= RTCP_PT_SR && bytes[1] <= RTCP_PT_REMB_PROBE;
+    return size >= RTCP_HEADER_SIZE && bytes[1] >= RTCP_SR.type && bytes[1] <= RTCP_REMB_PROBE.type;
 }
 
 pj_status_t pjmedia_get_rtcp_flags(const void* buffer, size_t size, uint32_t* flags, int standard_fmt)

@@ -51,7 +51,7 @@ pj_status_t build_nack(pjmedia_rtcp_session* session, uint8_t* buffer, size_t* s
     const pj_status_t status = rtcp_begin_packet(session, buffer, size, length, "pjmedia_rtcp_build_rtcp_nack");
     if (status != PJ_SUCCESS)
         return status;
-    pjmedia_rtcp_build_fb_header(session, RTCP_PT_RTPFB, RTCP_FMT_NACK, length, buffer);
+    pjmedia_rtcp_build_fb_header(session, RTCP_NACK, length, buffer);
     uint8_t* out = buffer + RTCP_FB_HEADER_SIZE;
     for (size_t i = 0; i < count; i++, out += WORD) {
         write_be16(out, groups[i].first);
@@ -96,24 +96,25 @@ pj_status_t pjmedia_rtcp_build_rtcp_nack_with_seq(pjmedia_rtcp_session* session,
     return build_nack(session, buffer, size, missing, &seq);
 }
 
-void parse_rtcp_nack(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
-{
-    session->stat.rtcp.last_nack_received_seq = PJMEDIA_RTCP_NO_SEQ;
-    read_nack(session, packet.subspan(RTCP_FB_HEADER_SIZE));
-}
-
-void parse_rtcp_nack_with_seq(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
+void parse_rtcp_nack(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading& reading)
 {
     pjmedia_rtcp_packet_stat* stat = &session->stat.rtcp;
+    stat->nack.last_received = pj_now();
+    stat->last_nack_received_seq = PJMEDIA_RTCP_NO_SEQ;
+    if (session->standard_mode || !(reading.features & PJMEDIA_RTCP_NACK_HAS_SEQ)) {
+        read_nack(session, packet.subspan(RTCP_FB_HEADER_SIZE));
+        PJ_LOG(4, session->name, "Received RTCP NACK");
+        return;
+    }
     if (packet.size() < RTCP_FB_HEADER_SIZE + 2 * WORD) {
         PJ_LOG(2, session->name, "rcvd pkt size %zu < min NACK size with seq num", packet.size());
         stat->last_nack_received.count = 0;
-        stat->last_nack_received_seq = PJMEDIA_RTCP_NO_SEQ;
         return;
     }
     const size_t seq_at = packet.size() - WORD;
     stat->last_nack_received_seq = read_be32(&packet[seq_at]);
     read_nack(session, packet.first(seq_at).subspan(RTCP_FB_HEADER_SIZE));
+    PJ_LOG(4, session->name, "Received RTCP NACK with sequence number %u", stat->last_nack_received_seq);
 }
 
 // ---- lost pictures ----
@@ -123,7 +124,7 @@ pj_status_t pjmedia_rtcp_build_rtcp_pli(pjmedia_rtcp_session* session, uint8_t* 
     const pj_status_t status =
         rtcp_begin_packet(session, buffer, size, RTCP_FB_HEADER_SIZE, "pjmedia_rtcp_build_rtcp_pli");
     if (status == PJ_SUCCESS)
-        pjmedia_rtcp_build_fb_header(session, RTCP_PT_PSFB, RTCP_FMT_PLI, RTCP_FB_HEADER_SIZE, buffer);
+        pjmedia_rtcp_build_fb_header(session, RTCP_PLI, RTCP_FB_HEADER_SIZE, buffer);
     return status;
 }
 
@@ -134,15 +135,20 @@ pj_status_t pjmedia_rtcp_build_rtcp_pli_with_seq(pjmedia_rtcp_session* session, 
         rtcp_begin_packet(session, buffer, size, PLI_WITH_SEQ_SIZE, "pjmedia_rtcp_build_rtcp_pli");
     if (status != PJ_SUCCESS)
         return status;
-    pjmedia_rtcp_build_fb_header(session, RTCP_PT_PSFB, RTCP_FMT_PLI, PLI_WITH_SEQ_SIZE, buffer);
+    pjmedia_rtcp_build_fb_header(session, RTCP_PLI, PLI_WITH_SEQ_SIZE, buffer);
     write_be32(buffer + RTCP_FB_HEADER_SIZE, seq);
     return PJ_SUCCESS;
 }
 
-void parse_rtcp_pli_with_seq(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
+void parse_rtcp_pli(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading& reading)
 {
-    session->feedback.pli_seq =
-        packet.size() == PLI_WITH_SEQ_SIZE ? read_be32(&packet[RTCP_FB_HEADER_SIZE]) : PJMEDIA_RTCP_NO_SEQ;
+    const bool has_seq =
+        !session->standard_mode && (reading.features & PJMEDIA_RTCP_PLI_HAS_SEQ) && packet.size() == PLI_WITH_SEQ_SIZE;
+    session->feedback.pli_seq = has_seq ? read_be32(&packet[RTCP_FB_HEADER_SIZE]) : PJMEDIA_RTCP_NO_SEQ;
+    PJ_LOG(4, session->name, "Received RTCP PLI(Picture Loss Indication) with sequence number %u",
+           session->feedback.pli_seq);
+    rtcp_count_received(&session->stat.rtcp.pli);
+    session->feedback.pli = true;
 }
 
 pj_status_t pjmedia_rtcp_build_rtcp_fir(pjmedia_rtcp_session* session, uint8_t* buffer, size_t* size)
@@ -150,25 +156,27 @@ pj_status_t pjmedia_rtcp_build_rtcp_fir(pjmedia_rtcp_session* session, uint8_t* 
     const pj_status_t status = rtcp_begin_packet(session, buffer, size, FIR_SIZE, "pjmedia_rtcp_build_rtcp_fir");
     if (status != PJ_SUCCESS)
         return status;
-    pjmedia_rtcp_build_fb_header(session, RTCP_PT_PSFB, RTCP_FMT_FIR, FIR_SIZE, buffer);
+    pjmedia_rtcp_build_fb_header(session, RTCP_FIR, FIR_SIZE, buffer);
     // Peers expect the asking side here, and the number in the last byte.
     write_be32(buffer + 12, session->sender->ssrc);
     buffer[19] = static_cast<uint8_t>(session->stat.rtcp.fir_seq);
     return PJ_SUCCESS;
 }
 
-pj_status_t parse_rtcp_fir(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
+void parse_rtcp_fir(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading&)
 {
+    PJ_LOG(4, session->name, "Received RTCP FIR(Full Intra Request)");
     if (packet.size() < FIR_SIZE) {
         PJ_LOG(1, session->name, "parse_rtcp_fir buffer too small");
-        return PJ_ETOOSMALL;
+        return;
     }
     const uint32_t ssrc = read_be32(&packet[12]);
     if (ssrc != session->peer_ssrc) {
         PJ_LOG(1, session->name, "parse_rtcp_fir FIR ssrc %08X is not from peer %08X", ssrc, session->peer_ssrc);
-        return PJ_EINVALIDOP;
+        return;
     }
-    return PJ_SUCCESS;
+    rtcp_count_received(&session->stat.rtcp.fir);
+    session->feedback.fir = true;
 }
 
 pj_status_t pjmedia_rtcp_build_rtcp_rpsi(pjmedia_rtcp_session* session, uint8_t* buffer, size_t* size,
@@ -178,7 +186,7 @@ pj_status_t pjmedia_rtcp_build_rtcp_rpsi(pjmedia_rtcp_session* session, uint8_t*
     const pj_status_t status = rtcp_begin_packet(session, buffer, size, length, "pjmedia_rtcp_build_rtcp_rpsi");
     if (status != PJ_SUCCESS)
         return status;
-    pjmedia_rtcp_build_fb_header(session, RTCP_PT_PSFB, RTCP_FMT_RPSI, length, buffer);
+    pjmedia_rtcp_build_fb_header(session, RTCP_RPSI, length, buffer);
     buffer[12] = rtp_seq ? RPSI_PADDING_BITS_WITH_SEQ : RPSI_PADDING_BITS;
     buffer[13] = payload_type & 0x7F;
     buffer[14] = ltr_index;
@@ -187,20 +195,21 @@ pj_status_t pjmedia_rtcp_build_rtcp_rpsi(pjmedia_rtcp_session* session, uint8_t*
     return PJ_SUCCESS;
 }
 
-pj_status_t parse_rtcp_rpsi(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
+void parse_rtcp_rpsi(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading&)
 {
+    PJ_LOG(4, session->name, "Received RTCP RPSI(Reference Picture Selection Indication)");
     if (packet.size() < RPSI_SIZE)
-        return PJ_EINVAL;
+        return;
     const uint8_t padding_bits = packet[12];
     if (padding_bits % 8 != 0) {
         PJ_LOG(2, session->name, "Unexpected pad bit size %u in RPSI", padding_bits);
-        return PJ_EINVAL;
+        return;
     }
     const size_t size_without_seq = 15 + padding_bits / 8;
     const bool has_seq = packet.size() == size_without_seq + 2;
     if (!has_seq && packet.size() != size_without_seq) {
         PJ_LOG(2, session->name, "Unexpected packet size %zu in RPSI", packet.size());
-        return PJ_ETOOSMALL;
+        return;
     }
     pjmedia_rtcp_feedback* feedback = &session->feedback;
     feedback->rpsi_payload_type = packet[13] & 0x7F;
@@ -210,7 +219,10 @@ pj_status_t parse_rtcp_rpsi(pjmedia_rtcp_session* session, std::span<const uint8
         feedback->rpsi_rtp_seq = read_be16(&packet[15]);
     PJ_LOG(4, session->name, "Received RPSI for LTR index: %u/RTP Seq Id(isValid %d): %u", feedback->rpsi_ltr_index,
            has_seq, feedback->rpsi_rtp_seq);
-    return PJ_SUCCESS;
+    feedback->rpsi = true;
+    pjmedia_rtcp_packet_stat* stat = &session->stat.rtcp;
+    rtcp_count_received(&stat->rpsi);
+    stat->pli.last_received = stat->rpsi.last_received;
 }
 
 // ---- streams that the relay holds back ----
@@ -261,9 +273,7 @@ pj_status_t read_pause_entry(const pjmedia_rtcp_session* session, std::span<cons
     return PJ_SUCCESS;
 }
 
-}  // namespace
-
-pj_status_t parse_rtcp_stream_pause(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
+pj_status_t read_pauses(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
 {
     if (!session->lock)
         return PJ_EIGNORED;  // a peer, and not the relay
@@ -297,6 +307,14 @@ pj_status_t parse_rtcp_stream_pause(pjmedia_rtcp_session* session, std::span<con
     return PJ_SUCCESS;
 }
 
+}  // namespace
+
+void parse_rtcp_stream_pause(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading&)
+{
+    if (read_pauses(session, packet) != PJ_SUCCESS)
+        rtcp_log_fb_pkt(session, packet, "unable to parse stream pause packets");
+}
+
 // ---- congestion ----
 
 pj_status_t pjmedia_rtcp_build_rtcp_cc(pjmedia_rtcp_session* session, uint8_t* buffer, size_t* size, uint16_t seq,
@@ -305,27 +323,27 @@ pj_status_t pjmedia_rtcp_build_rtcp_cc(pjmedia_rtcp_session* session, uint8_t* b
     const pj_status_t status = rtcp_begin_packet(session, buffer, size, CC_SIZE, "pjmedia_rtcp_build_rtcp_cc");
     if (status != PJ_SUCCESS)
         return status;
-    pjmedia_rtcp_build_fb_header(session, RTCP_PT_RTPFB, RTCP_FMT_CC, CC_SIZE, buffer);
+    pjmedia_rtcp_build_fb_header(session, RTCP_CC, CC_SIZE, buffer);
     write_be16(buffer + 12, flags);
     write_be16(buffer + 14, seq);
     write_be32(buffer + 16, rx_bitrate);
     return PJ_SUCCESS;
 }
 
-pj_status_t parse_rtcp_cc(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
+void parse_rtcp_cc(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading&)
 {
     if (packet.size() < CC_SIZE) {
         PJ_LOG(1, session->name, "CC pkt length too small: %zu", packet.size());
-        return PJ_EINVAL;
+        return;
     }
     pjmedia_rtcp_feedback* feedback = &session->feedback;
+    feedback->cc = true;
     feedback->cc_flags = read_be16(&packet[12]);
     feedback->cc_seq = read_be16(&packet[14]);
     feedback->cc_peer_rx_bitrate = read_be32(&packet[16]);
     PJ_LOG(4, session->name, "Received RTCP CC, seq %d, request? %d, gop integrity %d, peer rx bitrate: %u",
            feedback->cc_seq, (feedback->cc_flags & PJMEDIA_RTCP_CC_REQUEST) != 0,
            (feedback->cc_flags & PJMEDIA_RTCP_CC_GOP_INTEGRITY) != 0, feedback->cc_peer_rx_bitrate);
-    return PJ_SUCCESS;
 }
 
 // ---- transport-wide feedback ----
@@ -373,9 +391,10 @@ pj_status_t pjmedia_rtcp_build_rtcp_tf(pjmedia_rtcp_session* session, uint8_t* b
         return status;
 
     length += body_at;
-    const uint8_t fmt = session->standard_mode ? static_cast<uint8_t>(session->transport_feedback_fmt)
-                                               : uint8_t{RTCP_FMT_TRANSPORT_FEEDBACK};
-    pjmedia_rtcp_build_fb_header(session, RTCP_PT_RTPFB, fmt, length, buffer);
+    rtcp_kind kind = RTCP_TRANSPORT_FEEDBACK;
+    if (session->standard_mode)
+        kind.format = static_cast<uint8_t>(session->transport_feedback_fmt);
+    pjmedia_rtcp_build_fb_header(session, kind, length, buffer);
     *size = length;
     session->sent_feedback_loss_ratio = loss_ratio;
     rtcp_ema_float(&session->sent_feedback_loss_ratio_average, loss_ratio, session->params.plr_ema_alpha);
@@ -383,7 +402,7 @@ pj_status_t pjmedia_rtcp_build_rtcp_tf(pjmedia_rtcp_session* session, uint8_t* b
     return PJ_SUCCESS;
 }
 
-pj_status_t parse_rtcp_tf(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
+void parse_rtcp_tf(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading&)
 {
     session->stat.rtcp.transport_feedback_bytes_received += static_cast<uint32_t>(packet.size());
     session->feedback_packet_count = 0;
@@ -396,12 +415,12 @@ pj_status_t parse_rtcp_tf(pjmedia_rtcp_session* session, std::span<const uint8_t
     // Packets without room are left out.
     if (status != PJ_SUCCESS && status != PJ_ETOOSMALL) {
         PJ_LOG(2, session->name, "Failed to parse a transport feedback. %d", status);
+        rtcp_log_fb_pkt(session, packet, "unable to parse transport feedback");
         session->feedback_packet_count = 0;
-        return status;
+        return;
     }
     if (!session->standard_mode)
         rtcp_take_feedback_times(session, times.own_time, times.echo, times.delay);
-    return PJ_SUCCESS;
 }
 
 // ---- for the relay ----

@@ -28,19 +28,19 @@ pj_status_t rtcp_begin_packet(const pjmedia_rtcp_session* session, uint8_t* buff
     return PJ_SUCCESS;
 }
 
-void pjmedia_rtcp_build_common_header(const pjmedia_rtcp_sender* sender, uint8_t type, uint8_t count, size_t length,
-                                      uint8_t* packet)
+void pjmedia_rtcp_build_common_header(const pjmedia_rtcp_sender* sender, const rtcp_kind& kind, uint8_t count,
+                                      size_t length, uint8_t* packet)
 {
     const bool extended = sender->extended_reports && !sender->standard_mode;
     packet[0] = static_cast<uint8_t>(VERSION_2 | (extended ? EXTENDED_REPORTS_BIT : 0) | (count & 0x0F));
-    packet[1] = type;
+    packet[1] = kind.type;
     write_be16(packet + 2, static_cast<uint16_t>(length / 4 - 1));
     write_be32(packet + 4, sender->ssrc);
 }
 
-void pjmedia_rtcp_build_fb_header(const pjmedia_rtcp_session* session, uint8_t type, uint8_t fmt, size_t length,
+void pjmedia_rtcp_build_fb_header(const pjmedia_rtcp_session* session, const rtcp_kind& kind, size_t length,
                                   uint8_t* packet)
 {
-    pjmedia_rtcp_build_common_header(session->sender, type, fmt, length, packet);
+    pjmedia_rtcp_build_common_header(session->sender, kind, kind.format, length, packet);
     write_be32(packet + RTCP_HEADER_SIZE, session->peer_ssrc);
 }

@@ -9,13 +9,19 @@
 #include <pjmedia/rtcp.h>
 #include <pjmedia/rtcp_kinds.h>
 
-constexpr uint32_t rtcp_fourcc(const char (&code)[5])
-{
-    uint32_t value = 0;
-    for (size_t i = 0; i < 4; i++)
-        value = value << 8 | static_cast<uint8_t>(code[i]);
-    return value;
-}
+// ---- kinds ----
+
+/// What tells a packet's kind. Feedback has a format, and that of the application four letters.
+struct rtcp_kind {
+    uint8_t type = 0;
+    uint8_t format = 0;
+    char letters[5] = {};
+
+    bool operator==(const rtcp_kind&) const = default;
+};
+#define RTCP_KIND(name, type, format, letters, flag, reader) constexpr rtcp_kind RTCP_##name = {type, format, letters};
+#include "rtcp_kinds.def"
+#undef RTCP_KIND
 
 // ---- writing ----
 
@@ -25,39 +31,30 @@ constexpr uint32_t rtcp_fourcc(const char (&code)[5])
 pj_status_t rtcp_begin_packet(const pjmedia_rtcp_session* session, uint8_t* buffer, size_t* size, size_t length,
                               const char* name);
 /// The first 8 bytes. `count` is that of the report blocks or a feedback format, 4 bits; `length` a multiple of 4.
-void pjmedia_rtcp_build_common_header(const pjmedia_rtcp_sender* sender, uint8_t type, uint8_t count, size_t length,
-                                      uint8_t* packet);
+void pjmedia_rtcp_build_common_header(const pjmedia_rtcp_sender* sender, const rtcp_kind& kind, uint8_t count,
+                                      size_t length, uint8_t* packet);
 /// The first 12 bytes of feedback about the session's peer.
-void pjmedia_rtcp_build_fb_header(const pjmedia_rtcp_session* session, uint8_t type, uint8_t fmt, size_t length,
+void pjmedia_rtcp_build_fb_header(const pjmedia_rtcp_session* session, const rtcp_kind& kind, size_t length,
                                   uint8_t* packet);
 
 // ---- reading ----
-//
-// The walk through a compound gives each reader one whole packet: at least 8 bytes, and 12 of feedback, whose SSRCs it
-// has checked. Readers leave what they find in the session and log what is wrong; their status only tells the walk
-// whether to count the packet.
 
-void parse_rtcp_report(pjmedia_rtcp_session* session, std::span<uint8_t> packet, bool ignore_peer_estimate,
-                       bool is_video, uint32_t features);
-void parse_rtcp_sdes(pjmedia_rtcp_session* session, std::span<const uint8_t> packet);
-void parse_rtcp_bye(pjmedia_rtcp_session* session, std::span<const uint8_t> packet);
+/// What the stream told of the compound: see pjmedia_rtcp_parse_compound().
+struct rtcp_reading {
+    bool ignore_peer_estimate = false;
+    bool is_video = false;
+    uint32_t features = 0;
+};
 
-/// Both fill `last_nack_received` and its number, PJMEDIA_RTCP_NO_SEQ in the first case.
-void parse_rtcp_nack(pjmedia_rtcp_session* session, std::span<const uint8_t> packet);
-void parse_rtcp_nack_with_seq(pjmedia_rtcp_session* session, std::span<const uint8_t> packet);
-/// Sets the number only: the walk counts the packet.
-void parse_rtcp_pli_with_seq(pjmedia_rtcp_session* session, std::span<const uint8_t> packet);
-pj_status_t parse_rtcp_fir(pjmedia_rtcp_session* session, std::span<const uint8_t> packet);
-pj_status_t parse_rtcp_rpsi(pjmedia_rtcp_session* session, std::span<const uint8_t> packet);
-pj_status_t parse_rtcp_stream_pause(pjmedia_rtcp_session* session, std::span<const uint8_t> packet);
-pj_status_t parse_rtcp_cc(pjmedia_rtcp_session* session, std::span<const uint8_t> packet);
-pj_status_t parse_rtcp_tf(pjmedia_rtcp_session* session, std::span<const uint8_t> packet);
+/// The walk through a compound gives each reader one whole packet: at least 8 bytes, 12 of feedback, and 16 of that of
+/// the application. Of feedback it has checked the SSRCs; the application's is about no stream. Readers leave what they
+/// find in the session, and log what is wrong.
+using rtcp_reader = void(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading& reading);
+#define RTCP_KIND(name, type, format, letters, flag, reader) rtcp_reader reader;
+#include "rtcp_kinds.def"
+#undef RTCP_KIND
 
-/// Feedback of the application; its media SSRC is not checked.
-void parse_rtcp_afb(pjmedia_rtcp_session* session, std::span<const uint8_t> packet);
-/// These two come without any check of SSRCs.
-void parse_rtcp_remb(pjmedia_rtcp_session* session, std::span<const uint8_t> packet);
-void parse_rtcp_remb_probe(pjmedia_rtcp_session* session, std::span<const uint8_t> packet);
+void rtcp_log_fb_pkt(const pjmedia_rtcp_session* session, std::span<const uint8_t> packet, const char* text);
 
 // ---- statistics ----
 

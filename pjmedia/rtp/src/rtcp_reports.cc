@@ -57,7 +57,7 @@ void pjmedia_rtcp_build_sender_info(pjmedia_rtcp_sender* sender, uint8_t* out)
 size_t build_report_header(pjmedia_rtcp_sender* sender, bool is_sr, size_t blocks, size_t block_size, uint8_t* packet)
 {
     const size_t length = RTCP_HEADER_SIZE + (is_sr ? SENDER_INFO_SIZE : 0);
-    pjmedia_rtcp_build_common_header(sender, is_sr ? RTCP_PT_SR : RTCP_PT_RR, static_cast<uint8_t>(blocks),
+    pjmedia_rtcp_build_common_header(sender, is_sr ? RTCP_SR : RTCP_RR, static_cast<uint8_t>(blocks),
                                      length + blocks * block_size, packet);
     if (is_sr)
         pjmedia_rtcp_build_sender_info(sender, packet + RTCP_HEADER_SIZE);
@@ -343,7 +343,7 @@ pj_status_t pjmedia_rtcp_build_rtcp_sdes(const pjmedia_rtcp_session* session, ui
     if (const pj_status_t status = rtcp_begin_packet(session, buffer, size, length, "rtcp_sdes"); status != PJ_SUCCESS)
         return status;
 
-    pjmedia_rtcp_build_common_header(session->sender, RTCP_PT_SDES, 1, length, buffer);
+    pjmedia_rtcp_build_common_header(session->sender, RTCP_SDES, 1, length, buffer);
     uint8_t* out = buffer + RTCP_HEADER_SIZE;
     uint8_t type = 0;
     for (const auto item : SDES_ITEMS) {
@@ -366,7 +366,7 @@ pj_status_t pjmedia_rtcp_build_rtcp_bye(const pjmedia_rtcp_session* session, uin
     if (const pj_status_t status = rtcp_begin_packet(session, buffer, size, length, "rtcp_bye"); status != PJ_SUCCESS)
         return status;
 
-    pjmedia_rtcp_build_common_header(session->sender, RTCP_PT_BYE, 1, length, buffer);
+    pjmedia_rtcp_build_common_header(session->sender, RTCP_BYE, 1, length, buffer);
     if (!text.empty())
         write_text(buffer + RTCP_HEADER_SIZE, text);
     return PJ_SUCCESS;
@@ -374,39 +374,38 @@ pj_status_t pjmedia_rtcp_build_rtcp_bye(const pjmedia_rtcp_session* session, uin
 
 // ---- readers ----
 
-void parse_rtcp_report(pjmedia_rtcp_session* session, std::span<uint8_t> packet, bool ignore_peer_estimate,
-                       bool is_video, uint32_t features)
+void parse_rtcp_report(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading& reading)
 {
-    const bool is_sr = packet[1] == RTCP_PT_SR;
+    const bool is_sr = packet[1] == RTCP_SR.type;
     const size_t header_size = RTCP_HEADER_SIZE + (is_sr ? SENDER_INFO_SIZE : 0);
     if (packet.size() < header_size)
         return;
     const std::span<uint8_t> block = find_own_block(session, packet[0] & 0x0F, packet.subspan(header_size));
-    if (!accept_report_seq(session, block, features, is_sr))
+    if (!accept_report_seq(session, block, reading.features, is_sr))
         return;
     if (is_sr)
         read_sender_info(session, &packet[RTCP_HEADER_SIZE]);
     if (block.empty())
         return;
 
-    read_reception(session, block.data(), ignore_peer_estimate);
+    read_reception(session, block.data(), reading.ignore_peer_estimate);
     if (block.size() >= BLOCK_SIZE_WITH_FLOW_CONTROL &&
-        (is_video || session->params.fix_audio_low_data_mode_receiver_device))
-        read_flow_control(session, &block[32], is_video);
+        (reading.is_video || session->params.fix_audio_low_data_mode_receiver_device))
+        read_flow_control(session, &block[32], reading.is_video);
     if (block.size() >= BLOCK_SIZE_WITH_VSCE)
         read_vsce(session, read_be32(&block[40]));
     else
         session->stat.peer.vsce_bitmap = 0;
     if (block.size() >= BLOCK_SIZE_WITH_BITRATE)
         read_peer_bitrate(session, read_be32(&block[44]));
-    log_report(session, is_video, block.size() >= BLOCK_SIZE_WITH_BITRATE);
+    log_report(session, reading.is_video, block.size() >= BLOCK_SIZE_WITH_BITRATE);
 
     session->feedback.report = true;
     pj_gettimeofday(&session->stat.rtcp.last_report_received_time);
     rtcp_count_received(&session->stat.rtcp.reports);
 }
 
-void parse_rtcp_sdes(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
+void parse_rtcp_sdes(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading&)
 {
     session->peer_sdes = {};
     std::span<char> room = session->peer_sdes_text;
@@ -426,7 +425,7 @@ void parse_rtcp_sdes(pjmedia_rtcp_session* session, std::span<const uint8_t> pac
     }
 }
 
-void parse_rtcp_bye(pjmedia_rtcp_session* session, std::span<const uint8_t> packet)
+void parse_rtcp_bye(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading&)
 {
     if (packet.size() < RTCP_HEADER_SIZE + 2 || packet[RTCP_HEADER_SIZE] == 0)
         return;

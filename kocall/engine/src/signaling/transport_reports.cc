@@ -9,7 +9,7 @@
 #include <pjmedia/conference.h>
 #include <pjmedia/event.h>
 #include <pjmedia/media_api.h>
-#include <pjmedia/rtcp_kinds.h>
+#include <pjmedia/rtcp.h>
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/stream.h>
 

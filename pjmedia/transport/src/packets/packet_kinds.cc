@@ -1,6 +1,7 @@
 /// What is what among packets.
 
 #include <pj/big_endian.h>
+#include <pjmedia/rtcp.h>
 
 #include "../relays/relays.h"
 #include "receiving.h"
@@ -9,7 +10,6 @@
 namespace {
 
 constexpr size_t RTP_HEADER_SIZE = 12;
-constexpr size_t RTCP_HEADER_SIZE = 8;
 
 bool is_between(uint8_t value, uint8_t first, uint8_t last)
 {
@@ -20,7 +20,7 @@ bool is_between(uint8_t value, uint8_t first, uint8_t last)
 
 bool ko_transport_is_rtcp(const uint8_t* packet, size_t size)
 {
-    return size >= RTCP_HEADER_SIZE && is_between(packet[1], 200, 210);
+    return pjmedia_rtcp_is_rtcp_pkt(packet, size);
 }
 
 bool ko_transport_is_video_packet(transport_p2p* transport, const uint8_t* packet, size_t size)

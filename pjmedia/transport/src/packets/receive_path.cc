@@ -103,7 +103,7 @@ void hand_over_rtcp(transport_p2p* transport, const pjmedia_transport_user& user
     const uint32_t ssrc = read_be32(&packet[4]);
     const size_t readable = user.rtcp_cb(user.user_data, packet, size, is_video, ssrc);
     ko_rtcp_received event = {0, ssrc};
-    if (readable == 0 || pjmedia_get_rtcp_flags(packet, readable, &event.flags, false) != PJ_SUCCESS)
+    if (readable == 0 || pjmedia_get_rtcp_flags(packet, readable, &event.flags, -1) != PJ_SUCCESS)
         return;  // anybody may have sent it
     if (is_video)
         ko_transport_post_event<kVideoRtcpReceived>(transport, event);
