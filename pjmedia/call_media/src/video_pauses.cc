@@ -56,10 +56,16 @@ bool is_accepted(ko_system_context* context)
     return call.is_accepted;
 }
 
-bool has_running_camera(const ko_participant_snapshot& self)
+bool is_camera_running(const participant_vid_stream_slot& slot)
+{
+    return slot.capture_port && pjmedia_vid_dev_stream_is_running(pjmedia_vid_port_get_stream(slot.capture_port));
+}
+
+/// A camera that rests starts again with its stream.
+bool has_usable_camera(const ko_participant_snapshot& self)
 {
     return std::ranges::any_of(self.media->vid_stream_slot, [](const participant_vid_stream_slot& slot) {
-        return slot.capture_port && pjmedia_vid_dev_stream_is_running(pjmedia_vid_port_get_stream(slot.capture_port));
+        return slot.is_camera_resting || is_camera_running(slot);
     });
 }
 
@@ -86,9 +92,11 @@ pj_status_t pause_capture(ko_system_context* context, const ko_participant_snaps
         return PJ_EIGNORED;
     }
     pause_video_streams(self, PJMEDIA_DIR_ENCODING);
-    for (const participant_vid_stream_slot& slot : self.media->vid_stream_slot) {
-        if (slot.capture_port && stops_camera)
-            pjmedia_vid_port_stop(slot.capture_port);
+    for (participant_vid_stream_slot& slot : self.media->vid_stream_slot) {
+        if (!slot.capture_port || !stops_camera)
+            continue;
+        pjmedia_vid_port_stop(slot.capture_port);
+        slot.is_camera_resting = false;
     }
     if (state == kVideoStateStopped && before != kVideoStateStopped)
         media_of(context).self_camera_off_count++;
@@ -159,7 +167,7 @@ pj_status_t resume_capture(ko_system_context* context, const ko_participant_snap
         return PJ_EIGNORED;
     }
     // The application stopped it, too: pictures come again when that starts it.
-    if (before != kVideoStateEnabled && !starts_camera && !has_running_camera(self)) {
+    if (before != kVideoStateEnabled && !starts_camera && !has_usable_camera(self)) {
         PJ_LOG(2, SENDER, "send_self_video_state_enabled: Capture stream not setup or started");
         return PJ_EINVALIDOP;
     }
@@ -218,16 +226,34 @@ pj_status_t change_with_port(const ko_participant_snapshot& participant, int32_t
     return change_port(stream);
 }
 
-void hold_port(const ko_participant_snapshot& participant, int32_t stream_id, uint32_t type)
+bool has_window(pjmedia_vid_port* port)
 {
-    pjmedia_vid_port* port = participant.is_self ? participant.media->vid_stream_slot[stream_id].capture_port
-                                                 : participant.media->render_port;
+    pjmedia_vid_dev_cap_value value;
+    void* window = nullptr;
+    return pjmedia_vid_dev_stream_get_cap(pjmedia_vid_port_get_stream(port), PJMEDIA_VID_DEV_CAP_WINDOW, &value) ==
+               PJ_SUCCESS &&
+           pjmedia_vid_dev_cap_value_get_ptr(&value, &window) == PJ_SUCCESS && window;
+}
+
+/// Its camera goes on for the preview, or when it is to be back at once.
+pj_status_t hold_capture_port(ko_system_context* context, participant_vid_stream_slot* slot)
+{
+    const pj_status_t status = pjmedia_vid_port_disconnect(slot->capture_port);
+    if (status != PJ_SUCCESS || params_of(context).sfu.simulcast_keep_capture_port_on || has_window(slot->capture_port))
+        return status;
+    slot->is_camera_resting |= is_camera_running(*slot);
+    return pjmedia_vid_port_stop(slot->capture_port);
+}
+
+void hold_port(ko_system_context* context, const ko_participant_snapshot& participant, int32_t stream_id, uint32_t type)
+{
+    participant_vid_stream_slot& slot = participant.media->vid_stream_slot[stream_id];
+    pjmedia_vid_port* port = participant.is_self ? slot.capture_port : participant.media->render_port;
     if (!port)
         return;
     if (!participant.is_self && type == kVidPauseTypeSubscription)
         pjmedia_vid_port_pause(port);
-    // The camera goes on: the preview shows it.
-    const pj_status_t status = participant.is_self ? pjmedia_vid_port_disconnect(port) : pjmedia_vid_port_stop(port);
+    const pj_status_t status = participant.is_self ? hold_capture_port(context, &slot) : pjmedia_vid_port_stop(port);
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "Failed to stop/disconnect vid port for participant pid = %d stream_id = %d is_self = %d",
                participant.pid, stream_id, participant.is_self);
@@ -323,13 +349,13 @@ void resume_video_stream_for_participant(ko_group_call* group, uint32_t dirs)
     }
 }
 
-pj_status_t pause_vid_stream_and_stop_port_for_participant(ko_system_context*,
+pj_status_t pause_vid_stream_and_stop_port_for_participant(ko_system_context* context,
                                                            const ko_participant_snapshot& participant,
                                                            int32_t stream_id, uint32_t type)
 {
     return change_with_port(participant, stream_id, type, pjmedia_vid_stream_pause_with_type, "pause",
                             [&](pjmedia_vid_stream*) {
-                                hold_port(participant, stream_id, type);
+                                hold_port(context, participant, stream_id, type);
                                 return PJ_SUCCESS;
                             });
 }

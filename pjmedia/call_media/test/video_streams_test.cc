@@ -211,6 +211,40 @@ TEST_F(PicturesOfACall, WaitForThePeersPhoneCallAndForTheApplication)
     EXPECT_THAT(call_.messages(), ElementsAre("video state 6", "video state 1", "video state 2", "video state 1"));
 }
 
+TEST_F(PicturesOfACall, NeedACameraOnlyWhileSomebodySeesThem)
+{
+    ASSERT_EQ(start(), PJ_SUCCESS);
+    join();
+    ASSERT_TRUE(both_see_more());
+    int canvas = 0;
+    void* const window = &canvas;
+    const struct {
+        void* preview;
+        bool keeps_camera_on;
+        bool goes_on;
+    } cases[] = {{nullptr, false, false}, {window, false, true}, {nullptr, true, true}};
+    for (const auto& [preview, keeps_camera_on, goes_on] : cases) {
+        SCOPED_TRACE(testing::Message() << "preview " << preview << ", kept on " << keeps_camera_on);
+        const auto camera = devices().stream("camera");
+        pjmedia_vid_dev_cap_value value;
+        pjmedia_vid_dev_cap_value_set_ptr(&value, &preview);
+        camera->set_cap(PJMEDIA_VID_DEV_CAP_WINDOW, value);
+        call_.params->media.sfu.simulcast_keep_capture_port_on = keeps_camera_on;
+        EXPECT_EQ(
+            pause_vid_stream_and_stop_port_for_participant(&call_.context, snapshot(0), 0, kVidPauseTypeScheduling),
+            PJ_SUCCESS);
+        EXPECT_EQ(camera->tick(), goes_on ? PJ_SUCCESS : PJMEDIA_EVID_NOTREADY);
+
+        // A phone call meanwhile, which leaves the camera to itself, is no reason to stay dark.
+        pause_video_stream(&call_.context, KO_VIDEO_PART_SENDING, false, kVideoStatePaused);
+        EXPECT_EQ(call_resume_video(&call_.context, KO_VIDEO_PART_SENDING, false, kVideoStatePaused), PJ_SUCCESS);
+        EXPECT_EQ(
+            resume_vid_stream_and_start_port_for_participant(&call_.context, snapshot(0), 0, kVidPauseTypeScheduling),
+            PJ_SUCCESS);
+        EXPECT_TRUE(both_see_more());
+    }
+}
+
 TEST_F(PicturesOfACall, ComeFromTheOthersWhileThereIsNoCamera)
 {
     pjmedia_format format;

@@ -23,6 +23,7 @@ struct participant_vid_stream_slot {
     ko_vid_rate_control* rate_control = nullptr;
     const ko_vid_rc_params* rc_params = nullptr;  ///< its copy, after its rules; none: the parameters in use
     pjmedia_vid_port* capture_port = nullptr;     ///< self only
+    bool is_camera_resting = false;               ///< self only: stopped while nobody gets the stream
     bool is_screen_content = false;               ///< self only: the screen is shared, not the camera
 
     vid_stream_carried_stat* carried_stat = nullptr;  ///< lets the next stream go on; in the call's pool
