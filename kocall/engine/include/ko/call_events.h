@@ -7,7 +7,7 @@
 
 #include <ko/call_info.h>
 
-struct field_stats_report;
+struct field_stats_record;
 struct ko_call_ctx;
 
 enum ko_call_event_id : uint32_t {
@@ -77,6 +77,18 @@ struct ko_call_ending_event {
     ko_call_log_info log;
     int32_t user_rating_interval = -1;  ///< seconds until the user may be asked for a rating; -1: never
     char ts_log_directory[136] = {};    ///< empty: the call has no time-series log
+};
+
+enum field_stats_data_type : int32_t {
+    kFieldStatsCall = 0,
+    kFieldStatsJoinableCall = 1,  ///< only columns; the owner, side, result and time aren't set
+};
+
+/// FIELD_STATS_READY
+struct field_stats_report {
+    field_stats_data_type data_type = kFieldStatsCall;
+    bool is_last = false;  ///< no other follows for this call
+    const field_stats_record* record = nullptr;
 };
 
 /// AUDIO_DRIVER_RESTART

@@ -10,7 +10,6 @@
 constexpr size_t KO_CALL_ID_SIZE = 64;  ///< with the terminator
 constexpr size_t KO_LINK_TOKEN_SIZE = 23;
 constexpr size_t KO_REASON_SIZE = 128;
-constexpr size_t KO_TEST_BUCKET_SIZE = 128;
 constexpr size_t KO_APP_VERSION_SIZE = 20;
 constexpr size_t KO_PHASH_SIZE = 11;
 constexpr size_t KO_DIRECTORY_SIZE = 128;

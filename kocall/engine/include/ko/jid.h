@@ -8,7 +8,7 @@
 
 #include <string_view>
 
-#include <pj/types.h>
+#include <ko/ids.h>
 
 enum ko_jid_type : int32_t {
     KO_JID_USER = 0,
@@ -36,8 +36,6 @@ struct ko_jid {
     pj_str_t raw_text;   ///< as stanzas carry it: the same, but for devices in the user domain. Those read
                          ///< USER.0:DEVICE@SERVER, or USER@SERVER for device 0
 };
-
-constexpr size_t KO_JID_TEXT_SIZE = 80;  ///< of the texts that records hold, with the terminator
 
 /// An identifier that outlives its pool.
 struct ko_jid_copy {

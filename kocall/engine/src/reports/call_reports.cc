@@ -24,6 +24,7 @@
 #include <pjmedia/vid_stream.h>
 
 #include "reports/call_report.h"
+#include "reports/field_stats_merge.h"
 #include "reports/time_series_archive.h"
 #include "state/call_terms.h"
 #include "state/call_times.h"

@@ -1,8 +1,10 @@
 /// Makes one row of statistics from those of several intervals.
 
+#include "reports/field_stats_merge.h"
+
 #include <cmath>
 
-#include <ko/field_stats.h>
+#include <ko/call_info.h>
 #include <pj/status.h>
 
 namespace {

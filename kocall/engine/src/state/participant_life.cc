@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include <ko/field_stats.h>
 #include <ko/ids.h>
 #include <pj/log.h>
 #include <pj/pool.h>
@@ -21,6 +20,7 @@
 
 #include "records/message_records.h"
 #include "records/participant_devices.h"
+#include "reports/field_stats_merge.h"
 #include "state/call_log.h"
 #include "state/call_outcome.h"
 #include "state/call_terms.h"

@@ -1,8 +1,13 @@
 #pragma once
 
-/// Identifiers: the value of one that was never set, and the short form for log lines.
+/// Identifiers: how long their texts are, the value of one that was never set, and the short form for log lines.
 
 #include <pj/types.h>
+
+// Of the texts that records hold, with the terminator
+
+constexpr size_t KO_JID_TEXT_SIZE = 80;
+constexpr size_t KO_TEST_BUCKET_SIZE = 128;  ///< names a set of parameters
 
 /// True when every byte is 0xFF.
 bool ko_id_is_unset(const void* id, size_t length);

@@ -9,8 +9,7 @@
 #include <array>
 #include <limits>
 
-#include <ko/call_info.h>
-#include <ko/jid.h>
+#include <ko/ids.h>
 
 // ---- columns ----
 
@@ -130,44 +129,6 @@ void fs_add_field_stat(field_stats_record& record, fs_column column, double valu
 void fs_add_string_field_stat(field_stats_record& record, fs_text column, const char* text);
 /// Sets a value of the header, and logs it when it is named.
 void fs_set_field_stat_value(double& slot, double value, const char* name = nullptr);
-
-// ---- intervals ----
-//
-// `current` and `previous` are records of the whole call at the end and at the start of an interval. Without an earlier
-// one, `previous` is a new record.
-
-/// Adds the interval to those that `accumulated` holds. Streams count from their own start: `has_same_streams` tells
-/// that those of the previous record went on.
-void field_stats_merge_segment(field_stats_record& accumulated, const field_stats_record& current,
-                               const field_stats_record& previous, bool has_same_streams = false);
-/// Makes `segment` the record of the interval alone.
-void field_stats_make_segment(field_stats_record& segment, const field_stats_record& current,
-                              const field_stats_record& previous);
-
-/// What is kept of a participant from one report to the next. In the call's pool.
-struct participant_field_stats {
-    field_stats_record previous;
-    double group_ms = 0;  ///< of the call, with three and more connected
-
-    // A call between two: the intervals without video, and those with it
-
-    field_stats_record* merged[2] = {};  ///< made when there is the first
-    bool has_same_streams = false;       ///< as in the last interval
-};
-
-// ---- reports ----
-
-enum field_stats_data_type : int32_t {
-    kFieldStatsCall = 0,
-    kFieldStatsJoinableCall = 1,  ///< only columns; the owner, side, result and time aren't set
-};
-
-/// The data of KO_EVENT_FIELD_STATS_READY
-struct field_stats_report {
-    field_stats_data_type data_type = kFieldStatsCall;
-    bool is_last = false;  ///< no other follows for this call
-    const field_stats_record* record = nullptr;
-};
 
 /// The number that stands for a video codec: 8 for "VP8", 9 for "VP9", a hash of any other name.
 int32_t field_stats_codec_id(const char* name);
