@@ -229,7 +229,7 @@ TEST(VideoLosses, AskAgainForAKeyFrame)
     call.bob.transport.network.loses = [](int) { return false; };
     call.run(350);
     EXPECT_EQ(call.alice.stat(call.alice.own).enc.key_frames.count, 2U);
-    EXPECT_EQ(call.bob.stat(call.bob.other).dec.plis_sent, 1U);
+    EXPECT_EQ(call.bob.session.stat.rtcp.pli.sent, 1U);
 }
 
 /// The picture behind them may be there, but can't be decoded. What was lost of the one before changes nothing.
@@ -249,7 +249,7 @@ TEST(VideoLosses, WaitForTheParameterSetsOfKeyFrames)
     call.begin(PJMEDIA_FORMAT_H264);
     call.run(5000);
     EXPECT_GE(call.bob.stat(call.bob.other).dec.key_frames.count, 4U);
-    EXPECT_EQ(call.bob.stat(call.bob.other).dec.plis_sent, 0U);
+    EXPECT_EQ(call.bob.session.stat.rtcp.pli.sent, 0U);
     EXPECT_GE(call.bob.seen.size(), 50U);  // of 75
 }
 

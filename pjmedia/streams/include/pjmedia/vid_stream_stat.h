@@ -33,10 +33,8 @@ struct pjmedia_vid_rate_meter {
 struct ko_rtcp_pkt_retxr_stat {
     uint32_t pli_sent_again = 0;
     uint32_t nack_sent_again = 0;
-    uint32_t reports_sent_again = 0;
     uint32_t pli_duplicates = 0;
     uint32_t nack_duplicates = 0;
-    uint32_t report_duplicates = 0;
 };
 
 /// The encoder's time by the size of its pictures.
@@ -94,7 +92,6 @@ struct pjmedia_vid_enc_stat {
     uint64_t bytes = 0;  ///< of payload
     uint32_t fec_packets = 0;
     uint64_t fec_bytes = 0;
-    uint32_t piggybacked_bytes = 0;  ///< sound that went along
 
     uint32_t key_frame_requests = 0;
     uint32_t nacks = 0;           ///< requests for lost packets
@@ -116,7 +113,6 @@ struct pjmedia_vid_enc_stat {
 
     bool is_paused = false;
     uint32_t active_ms = 0;
-    uint32_t vid_pause_count = 0;  ///< pauses because of poor quality
     uint32_t codec_switches = 0;
     uint32_t codec_switch_ms = 0;  ///< without a picture, until the key frame of the next codec
     /// For which each was used, in the stream's whole life; see vid_codec_fourcc_to_index().
@@ -152,19 +148,13 @@ struct pjmedia_vid_dec_stat {
     uint32_t codec_switches = 0;
     uint32_t codec_errors[KO_VIDEO_CODECS] = {};  ///< by vid_codec_fourcc_to_index()
     uint32_t codec_switch_errors = 0;             ///< pictures that came before the key frame of the next codec
-    uint32_t empty_gets = 0;                      ///< times that there was no picture
     uint32_t errors = 0;
     uint32_t error_runs = 0;
     uint32_t fatal_errors = 0;
-    uint32_t key_frames_missing = 0;  ///< times that the decoder needed one
     uint32_t hash_mismatches = 0;
     uint32_t skipped_packets = 0;  ///< to reach a picture that could be decoded
     uint32_t lost_packets = 0;
 
-    uint32_t plis_sent = 0;
-    uint32_t firs_sent = 0;
-    uint32_t rpsis_sent = 0;
-    uint32_t npsis_sent = 0;
     uint32_t nacks_sent = 0;
     uint32_t packets_asked_for = 0;
     uint32_t answers = 0;    ///< of them that came
@@ -201,7 +191,6 @@ struct pjmedia_vid_rc_stat {
     running_stat packets_per_frame;  ///< since pjmedia_vid_stream_reset_rc_counters()
     float fps = 0;                   ///< pictures that reached the encoder during the last second
     float frame_rate = 0;            ///< that were sent
-    uint32_t avg_enc_bitrate = 0;    ///< target, while the stream ran
     bool is_paused = false;
     uint32_t pause_types = 0;  ///< vid_pause_type
     uint32_t active_ms = 0;

@@ -109,11 +109,10 @@ bool ko_rtcp_pkt_retxr_is_dup(ko_rtcp_pkt_retxr* retxr, retxr_kind kind, uint32_
 
 void ko_rtcp_pkt_retxr_get_stat(const ko_rtcp_pkt_retxr* retxr, ko_rtcp_pkt_retxr_stat* out)
 {
-    const auto& [pli, nack, report] = retxr->slots;
+    const retxr_slot& pli = retxr->slots[RETXR_PLI];
+    const retxr_slot& nack = retxr->slots[RETXR_NACK];
     *out = {.pli_sent_again = pli.sent_again,
             .nack_sent_again = nack.sent_again,
-            .reports_sent_again = report.sent_again,
             .pli_duplicates = pli.duplicates,
-            .nack_duplicates = nack.duplicates,
-            .report_duplicates = report.duplicates};
+            .nack_duplicates = nack.duplicates};
 }

@@ -88,7 +88,7 @@ int32_t find_frame(const pjmedia_vid_jbuf* jbuf, IsWanted is_wanted)
 int32_t get_next_vp8_decodable_frame_offset(const video_receiver* receiver)
 {
     constexpr uint16_t FARTHEST = 256;
-    if (receiver->last_tl0picidx < 0)
+    if (receiver->base_layer.picture < 0)
         return -1;
     const pjmedia_vid_jbuf* jbuf = receiver->jbuf;
     return find_frame(jbuf, [&](const packet_group& group, uint32_t start) {
@@ -97,15 +97,15 @@ int32_t get_next_vp8_decodable_frame_offset(const video_receiver* receiver)
         const pjmedia_vid_codec_frame_info& info = group.first->codec_info;
         const auto first_seq = static_cast<uint16_t>(jbuf->head_seq + start);
         return (info.flags & PJMEDIA_VPX_FRAME_PARTITION_START) && (info.flags & PJMEDIA_VPX_FRAME_HAS_TL0PICIDX) &&
-               info.temporal_layer == 0 && info.tl0picidx == static_cast<uint8_t>(receiver->last_tl0picidx + 1) &&
-               static_cast<uint16_t>(first_seq - receiver->last_tl0_seq) < FARTHEST;
+               info.temporal_layer == 0 && info.tl0picidx == static_cast<uint8_t>(receiver->base_layer.picture + 1) &&
+               static_cast<uint16_t>(first_seq - receiver->base_layer.first_seq) < FARTHEST;
     });
 }
 
 /// A picture from a long-term reference, which the decoder has.
 int32_t find_ltrp_frame(const pjmedia_vid_stream* stream)
 {
-    if (!video_uses_ltr(stream) || !stream->receiver->last_ltr.is_set)
+    if (!video_uses_ltr(stream) || !stream->receiver->references.last.is_set)
         return -1;
     return find_frame(stream->receiver->jbuf,
                       [](const packet_group& group, uint32_t) { return is_whole(group) && group.first->is_ltrp; });
@@ -130,7 +130,7 @@ void skip(video_receiver* receiver, uint32_t count)
         const pjmedia_frame* packet = jbuf->peek(i);
         missing += packet == nullptr;
         if (packet && (!last || packet->timestamp.u64 != last->timestamp.u64))
-            video_note_frame_time(receiver, static_cast<uint32_t>(packet->timestamp.u64));
+            receiver->rate.add_picture(static_cast<uint32_t>(packet->timestamp.u64));
         last = packet ? packet : last;
     }
     pjmedia_vid_jbuf_remove(jbuf, count, true);
@@ -157,8 +157,8 @@ uint32_t coverage(const pjmedia_vid_jbuf* jbuf, const packet_group& group)
 /// What a key frame costs, in packets. One that is coming in tells it better than the last one.
 uint32_t key_frame_cost(const pjmedia_vid_stream* stream, const packet_group& group)
 {
-    const uint32_t last = stream->receiver->key_frame_packets;
-    if (!group.is_key || !video_uses_ltr(stream) || !stream->receiver->last_ltr.is_set)
+    const uint32_t last = stream->receiver->references.key_frame_packets;
+    if (!group.is_key || !video_uses_ltr(stream) || !stream->receiver->references.last.is_set)
         return last;
     const float weight = stream->info.codec_param.decoder_param.ltrp_nack_pkt_cnt_wt;
     return weight > 0 ? static_cast<uint32_t>(
@@ -190,7 +190,7 @@ uint32_t undecoded_ms(const pjmedia_vid_stream* stream)
 {
     const std::lock_guard lock(video_rtcp_mutex());
     const pjmedia_rtcp_session* session = video_session_of(stream);
-    const pj_timestamp& last = stream->receiver->last_decoded;
+    const pj_timestamp& last = stream->receiver->decoding.last_picture;
     return session && last.u64 && session->stat.rx.last_packet.u64 > last.u64
                ? pj_elapsed_msec(&last, &session->stat.rx.last_packet)
                : 0;
@@ -200,7 +200,7 @@ uint32_t undecoded_ms(const pjmedia_vid_stream* stream)
 bool may_wait_for_reference(pjmedia_vid_stream* stream, size_t missing)
 {
     const video_receiver* receiver = stream->receiver;
-    return video_uses_ltr(stream) && receiver->last_ltr.is_set && receiver->ltrp_packets >= missing &&
+    return video_uses_ltr(stream) && receiver->references.last.is_set && receiver->references.ltrp_packets >= missing &&
            should_throttle_key_frame(stream, VIDEO_THROTTLE_PLI_SENT);
 }
 
@@ -223,11 +223,11 @@ bool ask_for_picture(pjmedia_vid_stream* stream)
 {
     const video_receiver* receiver = stream->receiver;
     const auto& common = stream->info.codec_param.common_param;
-    if (receiver->peer_uses_all_ltrp)
+    if (receiver->references.peer_uses_all_ltrp)
         return common.allow_pli_under_all_ltrp && send_rtcp_pli(stream, false);
-    if (!video_uses_ltr(stream) || !receiver->last_ltr.is_set)
+    if (!video_uses_ltr(stream) || !receiver->references.last.is_set)
         return send_rtcp_pli(stream, false);
-    const pj_status_t status = send_rtcp_rpsi(stream, receiver->last_ltr);
+    const pj_status_t status = send_rtcp_rpsi(stream, receiver->references.last);
     return status == PJ_ENOTFOUND ? send_rtcp_fir(stream) : status == PJ_SUCCESS;
 }
 
@@ -237,14 +237,14 @@ bool may_still_come(const pjmedia_vid_stream* stream, std::span<const uint16_t> 
     constexpr uint32_t LEAST_MS = 100, FEW = 2;
     const video_receiver* receiver = stream->receiver;
     const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
-    if (receiver->last_nack.u64 == 0 || missing.back() != receiver->last_nacked_seq)
+    if (receiver->nack.sent.u64 == 0 || missing.back() != receiver->nack.last_seq)
         return false;
     if (params.nack_rtt_interactive_threshold < 1)
         return true;
     const int32_t modifier = missing.size() < FEW ? params.nack_rtt_modifier_high : params.nack_rtt_modifier_low;
     const uint32_t rtt_us = pjmedia_vid_stream_get_peer_times(stream, 0).last_rtt;
     const uint32_t wait_ms = std::max(LEAST_MS, rtt_us / static_cast<uint32_t>(std::max(modifier, 1)));
-    return pj_msec_since(receiver->last_nack) < wait_ms;
+    return pj_msec_since(receiver->nack.sent) < wait_ms;
 }
 
 void ask_for_packets(pjmedia_vid_stream* stream, std::span<const uint16_t> missing)
@@ -254,8 +254,8 @@ void ask_for_packets(pjmedia_vid_stream* stream, std::span<const uint16_t> missi
         video_retransmit_rtcp(stream, false);
         return;
     }
-    receiver->last_nacked_seq = missing.back();
-    receiver->last_nack = pj_now();
+    receiver->nack.last_seq = missing.back();
+    receiver->nack.sent = pj_now();
     video_send_nack(stream, missing);
 }
 
@@ -322,7 +322,7 @@ void decode_frame_send_feedback(pjmedia_vid_stream* stream, const packet_group& 
     }
     // That wish doesn't name whom it is for, and in a group all would fulfil it.
     if (!missing.empty() && tuning.strm_param.npsi_enabled && video_uses_ltr(stream) && !stream->info.is_group_call) {
-        send_rtcp_npsi(stream, receiver->last_ltr, missing);
+        send_rtcp_npsi(stream, receiver->references.last, missing);
         return;
     }
     if (tuning.strm_param.pli_enabled && (should_send_pli(stream, group, count) || is_discontinuous)) {
@@ -344,7 +344,7 @@ void decode_frame_send_feedback(pjmedia_vid_stream* stream, const packet_group& 
 void detect_all_ltrp(pjmedia_vid_stream* stream, const packet_group& group)
 {
     const bool uses = stream->info.codec_param.common_param.enable_all_ltrp && group.first && group.first->is_ltrp;
-    if (!group.first || std::exchange(stream->receiver->peer_uses_all_ltrp, uses) == uses)
+    if (!group.first || std::exchange(stream->receiver->references.peer_uses_all_ltrp, uses) == uses)
         return;
     PJ_LOG(3, SENDER, "Detected peer %s using all-ltrp", uses ? "started" : "stopped");
 }
@@ -375,7 +375,7 @@ uint32_t video_find_picture(pjmedia_vid_stream* stream)
     while (jbuf->size > 0) {
         const packet_group group = find_group(jbuf, 0);
         detect_all_ltrp(stream, group);
-        if (receiver->waits_for_key_frame && group.first && !group.is_key) {
+        if (receiver->layers.waits_for_key_frame && group.first && !group.is_key) {
             PJ_LOG(4, SENDER, "Skip frames until we detect a KF. Discard frame/packets %u", group.count);
             skip(receiver, group.lost_before + group.count);
             send_rtcp_pli(stream, false);

@@ -77,7 +77,7 @@ void on_rx_unexpected_vp8(void* user_data, uint8_t*, size_t, uint8_t, uint32_t)
 {
     auto* stream = static_cast<pjmedia_vid_stream*>(user_data);
     const pj_mutex_guard lock(stream->receiver->mutex);
-    if (stream->destroying || std::exchange(stream->receiver->has_told_vp8, true))
+    if (stream->destroying || std::exchange(stream->receiver->told.vp8, true))
         return;
     PJ_LOG(4, SENDER, "peer is sending VP8 while local codec is H264, publishing PJMEDIA_EVENT_VIDEO_SWITCH_TO_VPX");
     video_stream_publish(stream, PJMEDIA_EVENT_VIDEO_SWITCH_TO_VPX);
@@ -88,7 +88,7 @@ pj_status_t attach_layer(pjmedia_vid_stream* stream, const ko_ssrc_set& ssrcs)
     const pjmedia_vid_stream_info& info = stream->info;
     const bool has_nack_session = info.tuning.oob_nack_cache > 0;
     const auto attach_media = [&](uint32_t pt) {
-        const uint8_t mapped = pjmedia_rtp_map_pt(&stream->receiver->layers[0].media, static_cast<uint8_t>(pt));
+        const uint8_t mapped = pjmedia_rtp_map_pt(&stream->receiver->layers.rtp[0].media, static_cast<uint8_t>(pt));
         pj_status_t status = attach(stream, mapped, ssrcs.media,
                                     {.rtp_cb = vid_stream_on_rx_rtp, .rtcp_cb = vid_stream_on_rx_rtcp}, false);
         if (status == PJ_SUCCESS && has_nack_session)
@@ -193,7 +193,7 @@ void register_extensions(const pjmedia_vid_stream_tuning& tuning)
 void video_setup_layer(pjmedia_vid_stream* stream, int32_t layer, const ko_ssrc_set& ssrcs)
 {
     const pjmedia_vid_stream_info& info = stream->info;
-    video_rtp_sessions& rtp = stream->receiver->layers[layer];
+    video_rtp_sessions& rtp = stream->receiver->layers.rtp[layer];
     pjmedia_rtp_session_setup(&rtp.media, info.pt.media, ssrcs.media, 0, &info.pt_remap);
     pjmedia_rtp_session_setup(&rtp.fec, info.pt.fec, ssrcs.fec, 0, &info.pt_remap);
     pjmedia_rtp_session_setup(&rtp.nack, info.pt.media, ssrcs.nack, 0, &info.pt_remap);
@@ -223,9 +223,8 @@ pj_status_t video_sender_create(pjmedia_vid_stream* stream)
     sender->start = pj_now();
     vid_stream_change_encode_mtu(stream);
     sender->dropper.set_rates(info.codec_param.enc_fmt.vid.avg_bps, 15);
-    video_set_target(sender, info.codec_param);
-    sender->first_width = info.codec_param.enc_fmt.vid.width;
-    sender->resolution.changed_at = sender->start;
+    sender->figures.targets.set(info.codec_param);
+    sender->sizes.begin(info.codec_param.enc_fmt.vid.width);
     sender->stat.encode_ms.weight = info.tuning.strm_param.enc_latency_ema_alpha;
 
     pjmedia_format format = info.codec_param.enc_fmt;
@@ -270,7 +269,7 @@ pj_status_t video_receiver_create(pjmedia_vid_stream* stream)
         if (const pj_status_t status = pj_mutex_create_recursive(pool, name, mutex))
             return status;
     }
-    receiver->active_layer = info.simulcast ? info.stream_id : 0;
+    receiver->layers.active = info.simulcast ? info.stream_id : 0;
     for (int32_t layer = 0; layer < KO_VIDEO_STREAMS; layer++)
         video_setup_layer(stream, layer, info.simulcast ? info.layer_ssrc[layer] : info.rx_ssrc);
     register_extensions(info.tuning);
@@ -285,7 +284,7 @@ pj_status_t video_receiver_create(pjmedia_vid_stream* stream)
     receiver->port.unlock = [](pjmedia_port* port) {
         return pj_mutex_unlock(static_cast<pjmedia_vid_stream*>(port->owner)->receiver->mutex);
     };
-    receiver->fps = info.codec_param.dec_fmt.vid.fps;
+    receiver->rate.begin(info.codec_param.dec_fmt.vid.fps);
 
     const uint32_t packets = most_packets(info);
     auto* frames = static_cast<pjmedia_frame*>(pj_pool_calloc(pool, packets, sizeof(pjmedia_frame)));
@@ -299,8 +298,8 @@ pj_status_t video_receiver_create(pjmedia_vid_stream* stream)
             packet_reorder_buffer_create(pool, stream->name, info.tuning.vid_pkt_reorder_pct, &receiver->reordering))
         return status;
     if (info.simulcast) {
-        if (const pj_status_t status =
-                ko_rx_packet_cache_create(pool, stream->name, info.tuning.rx_pkt_cache_capacity, &receiver->cache))
+        if (const pj_status_t status = ko_rx_packet_cache_create(pool, stream->name, info.tuning.rx_pkt_cache_capacity,
+                                                                 &receiver->layers.cache))
             return status;
     }
     if (const pj_status_t status = ko_pkt_loss_recovery_helper_create(pool, &receiver->losses))
@@ -314,7 +313,7 @@ pj_status_t video_receiver_create(pjmedia_vid_stream* stream)
     fec.fec_ssrc = info.rx_ssrc.fec;
     fec.media_ssrc = info.rx_ssrc.media;
     const pj_status_t status =
-        pjmedia_rtp_fec_receiver_create(pool, fec, video_on_fec_recovered, stream, &receiver->fec);
+        pjmedia_rtp_fec_receiver_create(pool, fec, video_on_fec_recovered, stream, &receiver->fec.receiver);
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "Failed to create FEC receiver for stream %s", stream->name);
     return status;

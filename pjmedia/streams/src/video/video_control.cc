@@ -73,27 +73,13 @@ private:
     std::lock_guard<std::recursive_mutex> sessions_;
 };
 
-// ---- the time for which pictures had each width ----
-
-size_t width_bucket(uint32_t width)
-{
-    constexpr uint32_t WIDTHS[] = {160, 240, 320, 480, 640, 1280};
-    return static_cast<size_t>(std::ranges::find(WIDTHS, width) - WIDTHS);
-}
-
 void set_resolution(pjmedia_vid_stream* stream, const pjmedia_video_format_detail& video)
 {
     constexpr int32_t FIRST_WIDTH_EVENT = 101, OTHER_WIDTH_EVENT = 108;
-    video_sender* sender = stream->sender;
-    pjmedia_vid_resolution_stat& stat = sender->resolution;
-    if (video.width == sender->resolution_width && video.height == sender->resolution_height)
+    if (!stream->sender->sizes.set(video.width, video.height))
         return;
-    stat.changes += sender->resolution_width != 0;
-    video_note_resolution(sender);
-    sender->resolution_width = video.width;
-    sender->resolution_height = video.height;
-    const size_t bucket = width_bucket(video.width);
-    const bool is_known = bucket + 1 < std::size(stat.msec);
+    const size_t bucket = video_size_times::index_of(video.width);
+    const bool is_known = bucket + 1 < std::size(pjmedia_vid_resolution_stat().msec);
     vid_stream_log_stream_event_now(stream,
                                     is_known ? FIRST_WIDTH_EVENT + static_cast<int32_t>(bucket) : OTHER_WIDTH_EVENT);
     PJ_LOG(4, SENDER, "video encoder format change, new resolution: %ux%u", video.width, video.height);
@@ -179,15 +165,6 @@ constexpr struct {
 };
 
 }  // namespace
-
-void video_note_resolution(video_sender* sender)
-{
-    const pj_timestamp now = pj_now();
-    pjmedia_vid_resolution_stat& stat = sender->resolution;
-    const uint32_t width = sender->resolution_width ? sender->resolution_width : sender->first_width;
-    stat.msec[width_bucket(width)] += pj_elapsed_msec(&stat.changed_at, &now);
-    stat.changed_at = now;
-}
 
 pj_status_t pjmedia_vid_stream_update_info(pjmedia_vid_stream* stream, const pjmedia_vid_stream_info& info,
                                            uint32_t parts)
@@ -364,7 +341,7 @@ void pjmedia_vid_stream_get_fec_stat(const pjmedia_vid_stream* stream, pjmedia_r
 {
     if (!stream->sender) {
         *out = stream->info.fec;
-        *is_on = stream->receiver->fec != nullptr;
+        *is_on = stream->receiver->fec.receiver != nullptr;
         return;
     }
     const pj_mutex_guard lock(stream->sender->packet_mutex);
@@ -409,8 +386,8 @@ void pjmedia_vid_stream_count_vid_pause(pjmedia_vid_stream* stream, uint32_t rep
         pj_invalid_arg();
         return;
     }
-    sender->vid_pauses++;
-    sender->pause_reports_left = reports;
+    sender->reporting.vid_pauses++;
+    sender->reporting.pause_reports_left = reports;
 }
 
 // ---- plain values ----

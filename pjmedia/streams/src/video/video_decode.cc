@@ -43,7 +43,7 @@ picture_packets take_packets(pjmedia_vid_stream* stream, uint32_t count)
 /// The peer told which of the own references it has.
 void tell_acknowledged_reference(pjmedia_vid_stream* stream, const pjmedia_frame& packet)
 {
-    video_ltr& told = stream->receiver->last_told_ack;
+    video_ltr& told = stream->receiver->references.last_told_ack;
     if (!packet.has_ext_value8 || !packet.has_ext_value16 || !video_uses_ltr(stream) ||
         (told.is_set && told.rtp_id == packet.ext_value16))
         return;
@@ -55,13 +55,13 @@ void tell_acknowledged_reference(pjmedia_vid_stream* stream, const pjmedia_frame
 void note_key_frame(pjmedia_vid_stream* stream, const picture_packets& picture)
 {
     video_receiver* receiver = stream->receiver;
-    receiver->key_frame_packets = static_cast<uint32_t>(picture.packets.size());
-    receiver->ltrp_packets = 0;
-    if (std::exchange(receiver->waits_for_key_frame, false)) {
-        receiver->switch_window.window_end = pj_now();
-        running_stat_add(
-            &receiver->stat.switches.wait_ms,
-            static_cast<int32_t>(pj_elapsed_msec(&receiver->switched_at, &receiver->switch_window.window_end)));
+    receiver->references.key_frame_packets = static_cast<uint32_t>(picture.packets.size());
+    receiver->references.ltrp_packets = 0;
+    if (std::exchange(receiver->layers.waits_for_key_frame, false)) {
+        receiver->layers.switch_window.window_end = pj_now();
+        running_stat_add(&receiver->stat.switches.wait_ms,
+                         static_cast<int32_t>(pj_elapsed_msec(&receiver->layers.switched_at,
+                                                              &receiver->layers.switch_window.window_end)));
     }
     PJ_LOG(4, SENDER, "%s %uth key frame received, %zu packets, first seq %d", stream->name,
            receiver->stat.key_frames.count, picture.packets.size(), picture.first_seq);
@@ -74,9 +74,9 @@ void note_key_frame(pjmedia_vid_stream* stream, const picture_packets& picture)
 /// How long it took until a picture came that a kept reference suffices for.
 void note_reference_picture(video_receiver* receiver, const picture_packets& picture)
 {
-    if (receiver->ltrp_requested_at.u64 == 0 || (!picture.is_ltrp && !picture.is_key))
+    if (receiver->references.requested_at.u64 == 0 || (!picture.is_ltrp && !picture.is_key))
         return;
-    const pj_timestamp asked = std::exchange(receiver->ltrp_requested_at, {});
+    const pj_timestamp asked = std::exchange(receiver->references.requested_at, {});
     if (picture.is_key)
         receiver->stat.key_frames_before_ltrp++;
     else
@@ -100,17 +100,17 @@ void note_picture(pjmedia_vid_stream* stream, const picture_packets& picture)
     const pjmedia_vid_codec_frame_info& info = first.codec_info;
     if (first.format_id == PJMEDIA_FORMAT_VP8 && info.flags & PJMEDIA_VPX_FRAME_HAS_TL0PICIDX &&
         info.temporal_layer == 0) {
-        receiver->last_tl0picidx = info.tl0picidx;
-        receiver->last_tl0_seq = picture.first_seq;
+        receiver->base_layer.picture = info.tl0picidx;
+        receiver->base_layer.first_seq = picture.first_seq;
     }
     if (picture.is_key) {
         note_key_frame(stream, picture);
     } else if (picture.is_ltrp) {
-        receiver->ltrp_packets = static_cast<uint32_t>(picture.packets.size());
+        receiver->references.ltrp_packets = static_cast<uint32_t>(picture.packets.size());
         vid_stream_log_stream_event_now(stream, VIDEO_TS_LTRP_RECEIVED);
     }
     tell_acknowledged_reference(stream, first);
-    video_note_frame_time(receiver, static_cast<uint32_t>(first.timestamp.u64));
+    receiver->rate.add_picture(static_cast<uint32_t>(first.timestamp.u64));
 }
 
 // ---- after decoding ----
@@ -119,32 +119,9 @@ void tell_kept_reference(pjmedia_vid_stream* stream, const pjmedia_frame& pictur
 {
     if (!picture.ltr_info_valid)
         return;
-    stream->receiver->last_ltr = {.is_set = true, .index = picture.ltr_index, .rtp_id = picture.ltr_rtp_id};
+    stream->receiver->references.last = {.is_set = true, .index = picture.ltr_index, .rtp_id = picture.ltr_rtp_id};
     video_stream_publish(stream, PJMEDIA_EVENT_LTR_RECEIVED,
                          pjmedia_event_ltr{.ltr_index = picture.ltr_index, .ltr_rtp_id = picture.ltr_rtp_id});
-}
-
-/// Goes by the packets' times. True when the rate is another one.
-bool decode_frame_update_fps(video_receiver* receiver)
-{
-    constexpr uint32_t INTERVAL_MS = 500;
-    constexpr int32_t LEAST = 5, MOST = 33;
-    constexpr uint32_t CLOCK = VIDEO_CLOCK_KHZ * 1000;
-    const pj_timestamp now = pj_now();
-    const auto size = static_cast<uint32_t>(std::size(receiver->frame_times));
-    const uint32_t count = std::min(receiver->frame_time_count, size);
-    if (count < 2 || pj_elapsed_msec(&receiver->fps_since, &now) < INTERVAL_MS)
-        return false;
-    receiver->fps_since = now;
-    const uint32_t newest = receiver->frame_times[(receiver->frame_time_count - 1) % size];
-    const uint32_t oldest = receiver->frame_times[(receiver->frame_time_count - count) % size];
-    const uint32_t step = (newest - oldest) / (count - 1);
-    if (step == 0 || step > CLOCK)
-        return false;
-    const int32_t rate = std::clamp(static_cast<int32_t>((CLOCK + step / 2) / step), LEAST, MOST);
-    const bool is_new = receiver->fps.den != 1 || receiver->fps.num != rate;
-    receiver->fps = {rate, 1};
-    return is_new;
 }
 
 void note_success(pjmedia_vid_stream* stream, const pjmedia_frame& picture)
@@ -155,9 +132,9 @@ void note_success(pjmedia_vid_stream* stream, const pjmedia_frame& picture)
     receiver->has_told_fatal_error = false;
     stat.decoded.count++;
     vid_stat_update_frame_rate(&stat.decoded);
-    receiver->last_decoded = pj_now();
+    receiver->decoding.last_picture = pj_now();
     if (stat.decode_started_at.u64 == 0) {
-        stat.decode_started_at = receiver->last_decoded;
+        stat.decode_started_at = receiver->decoding.last_picture;
         PJ_LOG(3, SENDER, "%s decode_frame: Video decode started", stream->name);
         video_stream_publish(stream, PJMEDIA_EVENT_VIDEO_DECODE_STARTED, PJMEDIA_DIR_DECODING);
     }
@@ -172,7 +149,6 @@ enum class decode_result { PICTURE, NOTHING, AGAIN };
 decode_result go_on_with_key_frame(pjmedia_vid_stream* stream, bool is_urgent)
 {
     video_receiver* receiver = stream->receiver;
-    receiver->stat.key_frames_missing++;
     const int32_t offset = video_find_key_frame(receiver->jbuf);
     if (offset >= 0) {
         PJ_LOG(4, SENDER, "decode_frame: decoder need a new key frame, skip %d packets to the next complete key frame",
@@ -180,10 +156,10 @@ decode_result go_on_with_key_frame(pjmedia_vid_stream* stream, bool is_urgent)
         pjmedia_vid_jbuf_remove(receiver->jbuf, static_cast<uint32_t>(offset), true);
         return decode_result::AGAIN;
     }
-    if (video_uses_ltr(stream) && receiver->last_ltr.is_set && !receiver->peer_uses_all_ltrp) {
-        if (send_rtcp_rpsi(stream, receiver->last_ltr) == PJ_ENOTFOUND)
+    if (video_uses_ltr(stream) && receiver->references.last.is_set && !receiver->references.peer_uses_all_ltrp) {
+        if (send_rtcp_rpsi(stream, receiver->references.last) == PJ_ENOTFOUND)
             send_rtcp_fir(stream);
-    } else if (receiver->last_decoded.u64 == 0) {
+    } else if (receiver->decoding.last_picture.u64 == 0) {
         // The peer began before this side was ready. Only this gets a second key frame so soon after the first.
         send_rtcp_fir(stream);
     } else {
@@ -206,7 +182,7 @@ decode_result vid_handle_decode_error(pjmedia_vid_stream* stream, pj_status_t st
         case PJMEDIA_CODEC_EDECSTARTING:
         case PJMEDIA_CODEC_SWITCH_KF_NEEDED:
             stat.codec_switch_errors += status == PJMEDIA_CODEC_SWITCH_KF_NEEDED;
-            receiver->last_ltr = {};
+            receiver->references.last = {};
             return go_on_with_key_frame(stream, is_urgent);
         case PJMEDIA_CODEC_EFAILEDLTRP:
             stat.ltrp_errors++;
@@ -267,7 +243,7 @@ void update_format(pjmedia_vid_stream* stream, const pjmedia_frame& picture)
 {
     video_receiver* receiver = stream->receiver;
     pjmedia_format& format = receiver->port.info.fmt;
-    const bool has_new_rate = decode_frame_update_fps(receiver);
+    const bool has_new_rate = receiver->rate.update();
     const bool has_new_size =
         picture.width && (picture.width != format.vid.width || picture.height != format.vid.height);
     if (!has_new_rate && !has_new_size)
@@ -276,7 +252,7 @@ void update_format(pjmedia_vid_stream* stream, const pjmedia_frame& picture)
         format.vid.width = picture.width;
         format.vid.height = picture.height;
     }
-    format.vid.fps = video_render_rate(receiver->fps);
+    format.vid.fps = video_render_rate(receiver->rate.fps());
     stream->info.codec_param.dec_fmt = format;
     pjmedia_event event;
     pjmedia_event_init_with_name(&event, PJMEDIA_EVENT_FMT_CHANGED, stream->info.peer_name, nullptr, &receiver->port);
@@ -290,22 +266,24 @@ void watch_decoding(pjmedia_vid_stream* stream, bool has_picture)
     constexpr uint32_t PAUSE_MS = 4999;
     video_receiver* receiver = stream->receiver;
     const pj_timestamp now = pj_now();
-    if (receiver->is_decode_paused) {
+    if (receiver->decoding.is_paused) {
         if (!has_picture)
             return;
-        receiver->is_decode_paused = false;
+        receiver->decoding.is_paused = false;
         running_stat_add(&receiver->stat.decode_pause_ms,
-                         static_cast<int32_t>(pj_elapsed_msec(&receiver->decode_paused_at, &now)));
+                         static_cast<int32_t>(pj_elapsed_msec(&receiver->decoding.paused_at, &now)));
         PJ_LOG(3, SENDER, "Video decode resumed");
         video_stream_publish(stream, PJMEDIA_EVENT_VIDEO_DECODE_RESUMED, PJMEDIA_DIR_DECODING);
         return;
     }
-    const bool has_started = receiver->last_decoded.u64 != 0;
-    const pj_timestamp awaited_since = {.u64 = std::max(receiver->last_decoded.u64, receiver->resumed_at.u64)};
-    if (has_picture || !has_started || receiver->is_render_paused || pj_elapsed_msec(&awaited_since, &now) <= PAUSE_MS)
+    const bool has_started = receiver->decoding.last_picture.u64 != 0;
+    const pj_timestamp awaited_since = {
+        .u64 = std::max(receiver->decoding.last_picture.u64, receiver->decoding.resumed_at.u64)};
+    if (has_picture || !has_started || receiver->decoding.is_unseen ||
+        pj_elapsed_msec(&awaited_since, &now) <= PAUSE_MS)
         return;
-    receiver->is_decode_paused = true;
-    receiver->decode_paused_at = now;
+    receiver->decoding.is_paused = true;
+    receiver->decoding.paused_at = now;
     receiver->stat.decode_pauses++;
     PJ_LOG(3, SENDER, "Video decode paused");
     video_stream_publish(stream, PJMEDIA_EVENT_VIDEO_DECODE_PAUSED, PJMEDIA_DIR_DECODING);
@@ -333,18 +311,6 @@ bool take_picture(pjmedia_vid_stream* stream, pj_timestamp unhurried, pjmedia_fr
 
 }  // namespace
 
-void video_note_frame_time(video_receiver* receiver, uint32_t rtp_ts)
-{
-    constexpr uint32_t LONGEST_STEP = VIDEO_CLOCK_KHZ * 1000;
-    const size_t size = std::size(receiver->frame_times);
-    uint32_t& count = receiver->frame_time_count;
-    if (count > 0 && rtp_ts - receiver->frame_times[(count - 1) % size] > LONGEST_STEP) {
-        count = 0;
-        receiver->fps_since = pj_now();
-    }
-    receiver->frame_times[count++ % size] = rtp_ts;
-}
-
 pj_status_t vid_stream_decoder_decode_frames(pjmedia_vid_stream* stream, pjmedia_frame* out)
 {
     decode_result result = decode_result::AGAIN;
@@ -367,7 +333,6 @@ pj_status_t vid_stream_decoder_get_frame(pjmedia_port* port, pjmedia_frame* fram
     const bool has_picture = take_picture(stream, frame->timestamp, &picture);
     watch_decoding(stream, has_picture);
     if (!has_picture) {
-        receiver->stat.empty_gets++;
         receiver->jbuf->empty++;
         return PJ_SUCCESS;
     }

@@ -40,8 +40,8 @@ void replace_lost_packets(pjmedia_vid_stream* stream, const video_ltr& reference
 {
     if (!reference.is_set || pjmedia_vid_stream_request_ltr(stream, reference) != PJ_SUCCESS)
         pjmedia_vid_stream_send_keyframe(stream, PJMEDIA_VID_KEY_FRAME_LOSS);
-    stream->sender->nack_fallbacks++;
-    stream->sender->not_resent++;
+    stream->sender->answers.nack_fallbacks++;
+    stream->sender->answers.not_resent++;
 }
 
 // ---- lost packets ----
@@ -51,13 +51,13 @@ bool is_obsolete(const pjmedia_vid_stream* stream, uint16_t seq)
 {
     const video_sender* sender = stream->sender;
     const std::lock_guard settings(video_rtcp_mutex());
-    const int32_t ltrp_seq = sender->ltrp_seq;
-    const bool is_before_key = sender->key_frame_sent && seq_num_diff(sender->key_frame_seq, seq) < 0;
+    const int32_t ltrp_seq = sender->key_frames.ltrp_seq;
+    const bool is_before_key = sender->key_frames.sent && seq_num_diff(sender->key_frames.first_seq, seq) < 0;
     const bool is_before_ltrp = ltrp_seq >= 0 && stream->info.codec_param.encoder_param.skip_nack_if_ltrp_sent &&
                                 seq_num_diff(static_cast<uint32_t>(ltrp_seq), seq) < 0;
     if (is_before_key || is_before_ltrp)
         PJ_LOG(4, SENDER, "RTCP NACK Request received, do not resend seq %d because last_keyframe_seq is %d", seq,
-               sender->key_frame_seq.load());
+               sender->key_frames.first_seq.load());
     return is_before_key || is_before_ltrp;
 }
 
@@ -65,7 +65,7 @@ void process_vid_nacks(pjmedia_vid_stream* stream, std::span<const uint16_t> seq
                        const video_ltr& reference)
 {
     video_sender* sender = stream->sender;
-    sender->nacks++;
+    sender->answers.nacks++;
     for (const uint16_t seq : seqs) {
         if (is_obsolete(stream, seq))
             continue;
@@ -74,10 +74,10 @@ void process_vid_nacks(pjmedia_vid_stream* stream, std::span<const uint16_t> seq
             stream->transport, &pjmedia_transport_op::resend_rtp, kMediaTypeVideo, seq,
             static_cast<uint32_t>(std::max(min_interval_ms, 0)), &size, stream->info.tx_ssrc.media);
         if (status == PJ_SUCCESS) {
-            sender->resent++;
+            sender->answers.resent++;
             vid_stream_log_stream_event_now(stream, VIDEO_TS_RESENT);
         } else if (status == PJ_EIGNORED) {
-            sender->not_resent++;
+            sender->answers.not_resent++;
         } else {
             PJ_LOG(4, SENDER, "process_vid_nacks: seq %u is not in cache", seq);
             replace_lost_packets(stream, reference);
@@ -114,7 +114,7 @@ void resend_apart(pjmedia_vid_stream* stream, stream_cache_entry* entry)
         pjmedia_transport_call(stream->transport, &pjmedia_transport_op::send_rtp2, packet, entry->length + TRAILER,
                                uint32_t{PJMEDIA_SEND_NO_CACHE}, video_find_token(*sender, pt));
     if (status == PJ_SUCCESS)
-        sender->resent++;
+        sender->answers.resent++;
     else
         PJ_LOG(3, SENDER, "OOB NACK packet send failed for sequence %u, status is %d", entry->seq, status);
 }
@@ -122,12 +122,12 @@ void resend_apart(pjmedia_vid_stream* stream, stream_cache_entry* entry)
 void resend_oob_nack_packets(pjmedia_vid_stream* stream, std::span<const uint16_t> seqs)
 {
     video_sender* sender = stream->sender;
-    sender->nacks++;
+    sender->answers.nacks++;
     stream_cache_entry* entries[PJMEDIA_MAX_NACKED_PACKETS];
     size_t count = 0;
     {
         const ko_stream_cache_guard lock(sender->cache);
-        ko_stream_cache_get_nacked(sender->cache, sender->key_frame_seq, seqs, entries, &count);
+        ko_stream_cache_get_nacked(sender->cache, sender->key_frames.first_seq, seqs, entries, &count);
         for (stream_cache_entry* entry : std::span(entries).first(count))
             resend_apart(stream, entry);
     }
@@ -157,20 +157,20 @@ void process_npsi(pjmedia_vid_stream* stream, const pjmedia_event_npsi& npsi)
     video_sender* sender = stream->sender;
     const ko_vid_rc_params::stream_params params = read_params(stream);
     const pj_timestamp now = pj_now();
-    const bool is_in_order = static_cast<uint8_t>(npsi.npsi_id - sender->last_npsi_id - 1) < 128;
+    const bool is_in_order = static_cast<uint8_t>(npsi.npsi_id - sender->peer.last_npsi_id - 1) < 128;
     if (params.npsi_old_timer_ms > 0) {
-        if (!is_in_order && pj_elapsed_msec(&sender->last_npsi, &now) < params.npsi_old_timer_ms)
+        if (!is_in_order && pj_elapsed_msec(&sender->peer.last_npsi, &now) < params.npsi_old_timer_ms)
             return;
-        sender->last_npsi = now;
+        sender->peer.last_npsi = now;
     }
-    sender->last_npsi_id = npsi.npsi_id;
+    sender->peer.last_npsi_id = npsi.npsi_id;
     const pjmedia_vid_codec_op& codec = *stream->codec->op;
     const video_ltr reference = {.is_set = npsi.ltr_index != VIDEO_NO_LTR && codec.can_use_ltr &&
                                            codec.can_use_ltr(stream->codec, npsi.ltr_index, npsi.ltr_rtp_id),
                                  .index = npsi.ltr_index,
                                  .rtp_id = npsi.ltr_rtp_id};
-    const uint32_t ltrp_packets = sender->ltrp_packets;
-    const uint32_t instead = reference.is_set && ltrp_packets ? ltrp_packets : sender->key_frame_packets.load();
+    const uint32_t ltrp_packets = sender->key_frames.ltrp_packets;
+    const uint32_t instead = reference.is_set && ltrp_packets ? ltrp_packets : sender->key_frames.packets.load();
     const bool is_cheaper =
         npsi.count > 0 && npsi.count < instead * static_cast<uint32_t>(std::max(params.pli_key_frame_pct, 0)) / 100;
     if (params.enable_npsi_logs)
@@ -237,14 +237,14 @@ pj_status_t pjmedia_vid_stream_send_keyframe(pjmedia_vid_stream* stream, pjmedia
         return PJ_EBUSY;
     }
     PJ_LOG(4, SENDER, "pjmedia_vid_stream_send_keyframe, reason %d", reason);
-    sender->key_frame_requested = pj_now().u64;
+    sender->key_frames.requested = pj_now().u64;
     if (reason == PJMEDIA_VID_KEY_FRAME_FIR)
-        sender->fir_answered = pj_now().u64;
-    sender->key_frame_requests++;
+        sender->key_frames.fir_answered = pj_now().u64;
+    sender->answers.key_frame_requests++;
     // The codec has a lock of its own for this: a picture may be at work.
     const auto request = stream->codec->op->request_key_frame;
     if (!request || request(stream->codec, reason == PJMEDIA_VID_KEY_FRAME_LOSS) != PJ_SUCCESS)
-        sender->wants_key_frame = true;
+        sender->key_frames.is_wanted = true;
     return PJ_SUCCESS;
 }
 
@@ -257,9 +257,9 @@ pj_status_t pjmedia_vid_stream_handle_event(pjmedia_vid_stream* stream, const pj
         case PJMEDIA_EVENT_TRANSPORT_FEEDBACK:
             return PJ_SUCCESS;  // the estimates are taken with each report
         case PJMEDIA_EVENT_PEER_VIDEO_PAUSED:
-            sender->peer_is_paused = pjmedia_event_get_data<int32_t>(event) != 0;
-            if (!sender->peer_is_paused)
-                sender->peer_resumed_at = pj_now().u64;
+            sender->peer.is_paused = pjmedia_event_get_data<int32_t>(event) != 0;
+            if (!sender->peer.is_paused)
+                sender->peer.resumed_at = pj_now().u64;
             return PJ_SUCCESS;
         case PJMEDIA_EVENT_SEND_RTCP:
             return send_report(stream, pjmedia_event_get_data<uint8_t>(event));

@@ -24,14 +24,14 @@ bool is_stale(const pjmedia_vid_stream* stream, uint32_t rtp_ts, uint32_t now_ts
 void set_fec_ssrcs(pjmedia_vid_stream* stream, int32_t layer)
 {
     video_receiver* receiver = stream->receiver;
-    if (!receiver->fec || receiver->fec_is_busy)
+    if (!receiver->fec.receiver || receiver->fec.is_busy)
         return;
     pjmedia_rtp_fec_setting setting = stream->info.fec;
     setting.fec_ssrc = stream->info.layer_ssrc[layer].fec;
     setting.media_ssrc = stream->info.layer_ssrc[layer].media;
     if (setting.fec_type != PJMEDIA_RTP_FEC_SECOND_GENERATION)
-        pjmedia_rtp_fec_receiver_reset(receiver->fec);
-    else if (pjmedia_rtp_fec_receiver_reconfigure(receiver->fec, setting) != PJ_SUCCESS)
+        pjmedia_rtp_fec_receiver_reset(receiver->fec.receiver);
+    else if (pjmedia_rtp_fec_receiver_reconfigure(receiver->fec.receiver, setting) != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "Not able to recreate fec receiver with new ssrcs after simulcast session flip");
 }
 
@@ -39,7 +39,7 @@ void replay_cached_packets_for_simulcast(pjmedia_vid_stream* stream, uint32_t no
 {
     video_receiver* receiver = stream->receiver;
     pjmedia_vid_switch_stat& stat = receiver->stat.switches;
-    while (const rx_cached_packet* cached = ko_rx_packet_cache_pop(receiver->cache)) {
+    while (const rx_cached_packet* cached = ko_rx_packet_cache_pop(receiver->layers.cache)) {
         if (is_stale(stream, cached->rtp_ts, now_ts)) {
             stat.stale_packets++;
             continue;
@@ -54,16 +54,16 @@ void switch_to(pjmedia_vid_stream* stream, int32_t layer, const received_video_p
     video_receiver* receiver = stream->receiver;
     pjmedia_vid_switch_stat& stat = receiver->stat.switches;
     PJ_LOG(3, SENDER, "For stream %s switch RTP session 0x%08X -> 0x%08X", stream->name,
-           receiver->layers[receiver->active_layer].media.peer_ssrc, packet.ssrc);
+           receiver->layers.rtp[receiver->layers.active].media.peer_ssrc, packet.ssrc);
     const pj_timestamp now = pj_now();
-    if (receiver->switched_at.u64)
-        running_stat_add(&stat.interval_ms, static_cast<int32_t>(pj_elapsed_msec(&receiver->switched_at, &now)));
+    if (receiver->layers.switched_at.u64)
+        running_stat_add(&stat.interval_ms, static_cast<int32_t>(pj_elapsed_msec(&receiver->layers.switched_at, &now)));
     stat.count++;
-    stat.while_waiting += std::exchange(receiver->waits_for_key_frame, true);
-    receiver->switched_at = now;
-    receiver->switch_window = {.is_active = true, .window_start = now};
-    receiver->active_layer = layer;
-    receiver->passive_packets = 0;
+    stat.while_waiting += std::exchange(receiver->layers.waits_for_key_frame, true);
+    receiver->layers.switched_at = now;
+    receiver->layers.switch_window = {.is_active = true, .window_start = now};
+    receiver->layers.active = layer;
+    receiver->layers.passive_packets = 0;
     pjmedia_vid_jbuf_reset(receiver->jbuf);
     set_fec_ssrcs(stream, layer);
     if (pjmedia_rtcp_session* session = video_session_of(stream)) {
@@ -82,7 +82,7 @@ void switch_to(pjmedia_vid_stream* stream, int32_t layer, const received_video_p
 int32_t video_find_layer(const pjmedia_vid_stream* stream, uint32_t ssrc)
 {
     if (!stream->info.simulcast)
-        return stream->receiver->active_layer;
+        return stream->receiver->layers.active;
     for (int32_t layer = 0; layer < KO_VIDEO_STREAMS; layer++)
         if (stream->info.layer_ssrc[layer].has(ssrc))
             return layer;
@@ -97,14 +97,14 @@ bool video_keep_for_other_layer(pjmedia_vid_stream* stream, int32_t layer, const
     // The peer sends one layer at a time: several packets of the other one tell that it went over.
     const uint32_t enough = std::max(stream->info.tuning.min_passive_rx_pkt_to_flip, 1U);
     const uint32_t rtp_ts = pjmedia_rtp_timestamp(packet.rtp.header);
-    const uint32_t active_ts = receiver->layers[receiver->active_layer].media.seq.max_timestamp;
+    const uint32_t active_ts = receiver->layers.rtp[receiver->layers.active].media.seq.max_timestamp;
     const bool is_ahead = static_cast<int32_t>(rtp_ts - active_ts) > 0;
-    if (++receiver->passive_packets >= enough && is_ahead) {
+    if (++receiver->layers.passive_packets >= enough && is_ahead) {
         switch_to(stream, layer, packet);
         return false;
     }
-    if (receiver->cache)
-        ko_rx_packet_cache_add(receiver->cache,
+    if (receiver->layers.cache)
+        ko_rx_packet_cache_add(receiver->layers.cache,
                                {.pt = pjmedia_rtp_payload_type(packet.rtp.header),
                                 .seq = packet.seq(),
                                 .rtp_ts = rtp_ts,
@@ -134,12 +134,13 @@ pj_status_t pjmedia_vid_stream_handle_simulcast_upgrade(pjmedia_vid_stream* stre
         if (!stream->info.simulcast)
             return pj_invalid_arg();
         for (int32_t layer = 0; layer < KO_VIDEO_STREAMS; layer++) {
-            if (layer != stream->receiver->active_layer)
+            if (layer != stream->receiver->layers.active)
                 video_setup_layer(stream, layer, stream->info.layer_ssrc[layer]);
         }
-        if (!stream->receiver->cache) {
-            if (const pj_status_t status = ko_rx_packet_cache_create(
-                    stream->pool, stream->name, stream->info.tuning.rx_pkt_cache_capacity, &stream->receiver->cache))
+        if (!stream->receiver->layers.cache) {
+            if (const pj_status_t status =
+                    ko_rx_packet_cache_create(stream->pool, stream->name, stream->info.tuning.rx_pkt_cache_capacity,
+                                              &stream->receiver->layers.cache))
                 return status;
         }
     }
@@ -155,18 +156,18 @@ pj_status_t pjmedia_vid_stream_handle_simulcast_downgrade(pjmedia_vid_stream* st
     const std::lock_guard sessions(video_rtcp_mutex());
     if (stream->info.simulcast)
         return pj_invalid_arg();
-    if (receiver->active_layer == 0) {
+    if (receiver->layers.active == 0) {
         PJ_LOG(3, SENDER,
                "pjmedia_vid_stream_handle_simulcast_downgrade : stream %s active RTP pointer requires no "
                "updates",
                stream->name);
         return PJ_SUCCESS;
     }
-    receiver->active_layer = 0;
+    receiver->layers.active = 0;
     receiver->last_seq = 0;
     pjmedia_vid_jbuf_reset(receiver->jbuf);
-    if (receiver->fec)
-        pjmedia_rtp_fec_receiver_reset(receiver->fec);
+    if (receiver->fec.receiver)
+        pjmedia_rtp_fec_receiver_reset(receiver->fec.receiver);
     if (pjmedia_rtcp_session* session = video_session_of(stream))
         session->peer_ssrc = stream->info.rx_ssrc.media;
     return PJ_SUCCESS;
@@ -177,6 +178,6 @@ pj_status_t pjmedia_vid_stream_get_ltr_stat(const pjmedia_vid_stream* stream, pj
     if (!stream || !stream->receiver || !out)
         return pj_invalid_arg();
     const pj_mutex_guard lock(stream->receiver->mutex);
-    *out = stream->receiver->switch_window;
+    *out = stream->receiver->layers.switch_window;
     return PJ_SUCCESS;
 }

@@ -54,24 +54,24 @@ bool is_sample_due(pjmedia_vid_stream* stream)
 {
     video_sender* sender = stream->sender;
     const uint32_t count = sender->stat.sent.count;
-    if (count < sender->next_ltr_frame)
+    if (count < sender->references.next_frame)
         return false;
     const pjmedia_fraction fps = stream->info.codec_param.enc_fmt.vid.fps;
     const auto rate = static_cast<uint32_t>(fps.den > 0 ? fps.num / fps.den : 15);
     const uint32_t rtt_ms = pjmedia_vid_stream_get_peer_times(stream, 0).last_rtt / 1000;
-    sender->next_ltr_frame = count + 1 + rate * rtt_ms / 1000;
+    sender->references.next_frame = count + 1 + rate * rtt_ms / 1000;
     return true;
 }
 
 void note_all_ltrp(video_sender* sender, bool is_active)
 {
     const pj_timestamp now = pj_now();
-    if (sender->all_ltrp_is_active)
-        sender->stat.all_ltrp_ms += pj_elapsed_msec(&sender->all_ltrp_since, &now);
-    sender->all_ltrp_since = now;
-    if (sender->all_ltrp_is_active != is_active)
+    if (sender->references.uses_all_ltrp)
+        sender->stat.all_ltrp_ms += pj_elapsed_msec(&sender->references.all_ltrp_since, &now);
+    sender->references.all_ltrp_since = now;
+    if (sender->references.uses_all_ltrp != is_active)
         PJ_LOG(3, SENDER, "Detected local %s using all-ltrp", is_active ? "started" : "stopped");
-    sender->all_ltrp_is_active = is_active;
+    sender->references.uses_all_ltrp = is_active;
 }
 
 /// Returns false while pictures are predicted in the usual way.
@@ -81,27 +81,27 @@ bool predict_always(pjmedia_vid_stream* stream, bool is_possible, pjmedia_frame*
     const bool is_wanted =
         stream->info.tuning.strm_param.start_all_ltrp && stream->info.codec_param.common_param.enable_all_ltrp;
     const video_ltr reference = peer_reference(sender);
-    if (!is_wanted || !is_possible || sender->peer_is_paused) {
+    if (!is_wanted || !is_possible || sender->peer.is_paused) {
         note_all_ltrp(sender, false);
-        sender->all_ltrp_is_paused = true;
+        sender->references.all_ltrp_is_paused = true;
         return false;
     }
-    if (sender->all_ltrp_is_paused) {
+    if (sender->references.all_ltrp_is_paused) {
         if (!can_use(stream, reference))
             return false;
-        sender->all_ltrp_is_paused = false;
+        sender->references.all_ltrp_is_paused = false;
         PJ_LOG(3, SENDER, "Peer acked eligible LTR to generate LTRP, resuming ALL-LTRP");
     }
     note_all_ltrp(sender, true);
     if (can_use(stream, reference)) {
         predict_from(reference, picture);
-        sender->fallback = reference;
-    } else if (can_use(stream, sender->fallback)) {
-        predict_from(sender->fallback, picture);
+        sender->references.fallback = reference;
+    } else if (can_use(stream, sender->references.fallback)) {
+        predict_from(sender->references.fallback, picture);
     } else {
         PJ_LOG(3, SENDER, "LAST LTR fallback failed, forcing KF");
         options->force_key_frame = true;
-        sender->all_ltrp_is_paused = true;
+        sender->references.all_ltrp_is_paused = true;
         sender->stat.ltrp_fallbacks++;
     }
     return true;
@@ -117,13 +117,13 @@ void acknowledge(pjmedia_vid_stream* stream, pjmedia_frame* picture, vpx_encode_
         take_mark(stream->codec, &reference.is_set, &reference.index, &reference.rtp_id);
     if (!reference.is_set) {
         reference = peer_reference(sender);
-        if (sender->last_acked.is_set && reference.rtp_id == sender->last_acked.rtp_id)
+        if (sender->references.last_acked.is_set && reference.rtp_id == sender->references.last_acked.rtp_id)
             return;
     }
     if (!reference.is_set || picture->is_ltrp)
         return;
     PJ_LOG(4, SENDER, "Requesting Ack based activation of LTR=%d with RTP=%d", reference.index, reference.rtp_id);
-    sender->last_acked = reference;
+    sender->references.last_acked = reference;
     options->ack_ltr = true;
     picture->ltrp_ref_index = reference.index;
     picture->ltrp_ref_id = reference.rtp_id;
@@ -142,14 +142,14 @@ void request_periodic_ltrp(pjmedia_vid_stream* stream, pjmedia_frame* picture)
         return;
     }
     const pjmedia_vid_codec_param& param = stream->info.codec_param;
-    if (!param.common_param.enable_ltr_ack || !sender->last_acked.is_set)
+    if (!param.common_param.enable_ltr_ack || !sender->references.last_acked.is_set)
         return;
-    if (std::cmp_greater(sender->frames_since_ltrp++, param.encoder_param.periodic_ltrp_interval) &&
-        can_use(stream, sender->last_acked)) {
+    if (std::cmp_greater(sender->references.frames_since_ltrp++, param.encoder_param.periodic_ltrp_interval) &&
+        can_use(stream, sender->references.last_acked)) {
         PJ_LOG(4, SENDER, "Requesting periodic LTRP generation referenced on acked LTR=%d with RTP=%d",
-               sender->last_acked.index, sender->last_acked.rtp_id);
-        predict_from(sender->last_acked, picture);
-        sender->frames_since_ltrp = 0;
+               sender->references.last_acked.index, sender->references.last_acked.rtp_id);
+        predict_from(sender->references.last_acked, picture);
+        sender->references.frames_since_ltrp = 0;
     }
 }
 
@@ -196,5 +196,5 @@ bool pjmedia_vid_stream_is_ltr_active(const pjmedia_vid_stream* stream)
 {
     const std::lock_guard settings(video_rtcp_mutex());
     return stream && stream->sender && stream->info.tuning.strm_param.start_all_ltrp &&
-           !stream->sender->all_ltrp_is_paused;
+           !stream->sender->references.all_ltrp_is_paused;
 }

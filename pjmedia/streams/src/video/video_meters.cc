@@ -1,45 +1,10 @@
-/// What is measured while a video stream runs: pictures a second, how long each codec and target held, and freezes by
-/// the peer's quality.
+/// What is measured while a video stream runs: pictures a second, and how long each codec, size and target held.
+
+#include "video/video_meters.h"
 
 #include <algorithm>
-
-#include <ko/system_context.h>
-#include <pj/log.h>
-#include <pj/pool.h>
-#include <pj/status.h>
-#include <pj/time.h>
-#include <pjmedia/afb_module.h>
-
-#include "video/video_stream.h"
-
-namespace {
-
-constexpr char const* SENDER = VIDEO_STREAM_SENDER;
-
-/// None when the codec has no such setting, or another one.
-uint32_t* find_effort(pjmedia_vid_target_stat* stat, const video_target& target)
-{
-    if (target.fmt_id == PJMEDIA_FORMAT_VP8 && target.effort <= -4 && target.effort >= -12 && target.effort % 2 == 0)
-        return &stat->vp8_speed_msec[(-4 - target.effort) / 2];
-    if (target.fmt_id == PJMEDIA_FORMAT_H264 && target.effort >= 0 && target.effort < 4)
-        return &stat->h264_complexity_msec[target.effort];
-    return nullptr;
-}
-
-void add_target_time(pjmedia_vid_target_stat* stat, const video_target& target, uint64_t msec)
-{
-    if (msec == 0)
-        return;
-    stat->min_bitrate = stat->msec ? std::min(stat->min_bitrate, target.bitrate) : target.bitrate;
-    stat->max_bitrate = std::max(stat->max_bitrate, target.bitrate);
-    stat->msec += msec;
-    stat->bitrate_msec += msec * target.bitrate;
-    stat->fps_msec += msec * target.fps;
-    if (uint32_t* effort = find_effort(stat, target))
-        *effort += static_cast<uint32_t>(msec);
-}
-
-}  // namespace
+#include <iterator>
+#include <utility>
 
 void vid_stat_update_frame_rate(pjmedia_vid_rate_meter* meter)
 {
@@ -58,84 +23,165 @@ void vid_stat_update_frame_rate(pjmedia_vid_rate_meter* meter)
     meter->base = meter->count;
 }
 
-void video_note_codec(video_sender* sender, uint32_t fmt_id)
+// ---- sending ----
+
+void video_camera_rate::add_picture()
 {
-    const pj_timestamp now = pj_now();
-    const int32_t index = vid_codec_fourcc_to_index(sender->codec_fmt_id);
-    if (sender->codec_since.u64 && index >= 0)
-        sender->stat.codec_ms[index] += pj_elapsed_msec(&sender->codec_since, &now);
-    sender->codec_fmt_id = fmt_id;
-    sender->codec_since = now;
+    times_[count_++ % std::size(times_)] = pj_now();
 }
 
-void video_note_target(video_sender* sender)
+float video_camera_rate::per_second() const
 {
+    constexpr uint32_t LATELY_MS = 1000;
+    const auto size = static_cast<uint32_t>(std::size(times_));
+    const uint32_t count = std::min(count_, size);
+    if (count < 2)
+        return 1;
     const pj_timestamp now = pj_now();
-    if (sender->rated_since.u64) {
-        const uint64_t elapsed = pj_elapsed_msec64(&sender->rated_since, &now);
-        sender->rated_ms += elapsed;
-        sender->bitrate_ms += elapsed * sender->target.bitrate;
-        add_target_time(&sender->target_stat, sender->target, elapsed);
+    uint32_t recent = 0, elapsed = 0;
+    for (uint32_t i = 1; i <= count; i++) {
+        elapsed = pj_elapsed_msec(&times_[(count_ - i) % size], &now);
+        if (elapsed > LATELY_MS)
+            break;
+        recent++;
     }
-    sender->rated_since = now;
+    return elapsed ? static_cast<float>(recent) * 1000 / static_cast<float>(elapsed) : 0;
 }
 
-void video_set_target(video_sender* sender, const pjmedia_vid_codec_param& param)
+void video_codec_times::use(uint32_t fmt_id)
 {
-    if (!sender->pauses)
-        video_note_target(sender);
-    const pjmedia_video_format_detail& video = param.enc_fmt.vid;
-    sender->target = {
-        .bitrate = video.avg_bps,
-        .fps = video.fps.den > 0 ? static_cast<uint32_t>(video.fps.num / video.fps.den) : 0,
-        .fmt_id = param.enc_fmt.id,
-        .effort = param.enc_fmt.id == PJMEDIA_FORMAT_H264 ? param.encoder_param.openh264.complexity
-                                                          : param.encoder_param.vpx_cpu,
-    };
-}
-
-// ---- by the peer's quality ----
-
-void video_update_afb_module(pjmedia_vid_stream* stream)
-{
-    video_receiver* receiver = stream->receiver;
-    const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
-    if (tuning.afb_interval <= 0)
+    if (since_.u64 && fmt_id == fmt_id_)
         return;
-    const afb_event_desc desc = {.event_id = VIDEO_AFB_FREEZE,
-                                 .bucket_count = 3,
-                                 .bounds = {double(tuning.peer_low_bwe), double(tuning.peer_high_bwe)},
-                                 .counter_count = 1,
-                                 .kinds = {AFB_FREEZE_TIME}};
-    const auto interval = static_cast<uint32_t>(tuning.afb_interval);
-    if (receiver->afb) {
-        PJ_LOG(3, SENDER, "resetting afb stats");
-        ko_afb_module_begin(receiver->afb, interval, {&desc, 1});
-    } else if (ko_afb_module_create(stream->pool, interval, {&desc, 1}, &receiver->afb) != PJ_SUCCESS) {
-        PJ_LOG(3, SENDER, "Failed to initialize video afb module");
-    }
+    until_now();
+    fmt_id_ = fmt_id;
 }
 
-ko_afb_module* pjmedia_vid_stream_get_afb_module(const pjmedia_vid_stream* stream)
+std::span<const uint32_t, KO_VIDEO_CODECS> video_codec_times::until_now()
 {
-    return stream && stream->receiver ? stream->receiver->afb : nullptr;
-}
-
-pj_status_t pjmedia_vid_stream_afb_add_event(pjmedia_vid_stream* stream, int32_t event_id, double value)
-{
-    constexpr uint32_t ALL_FREEZES = 1;
-    if (!stream || !stream->receiver)
-        return pj_invalid_arg();
-    if (!stream->receiver->afb || stream->info.tuning.afb_interval <= 0)
-        return PJ_ENOTSUP;
-    if (event_id != VIDEO_AFB_FREEZE) {
-        PJ_LOG(3, SENDER, "event_id %d not defined", event_id);
-        return PJ_SUCCESS;
-    }
-    uint32_t frozen_ms = 0;
-    if (ko_system_context_video_quality_value(ALL_FREEZES, &frozen_ms) != PJ_SUCCESS)
-        return PJ_SUCCESS;
-    const double counter = frozen_ms;
     const pj_timestamp now = pj_now();
-    return ko_afb_module_update_counter(stream->receiver->afb, VIDEO_AFB_FREEZE, value, {&counter, 1}, now);
+    const int32_t index = vid_codec_fourcc_to_index(fmt_id_);
+    if (since_.u64 && index >= 0)
+        msec_[index] += pj_elapsed_msec(&since_, &now);
+    since_ = now;
+    return msec_;
+}
+
+void video_size_times::begin(uint32_t width)
+{
+    width_ = width;
+    stat_.changed_at = pj_now();
+}
+
+bool video_size_times::set(uint32_t width, uint32_t height)
+{
+    if (width == width_ && height == height_)
+        return false;
+    stat_.changes += height_ != 0;
+    until_now();
+    width_ = width;
+    height_ = height;
+    return true;
+}
+
+const pjmedia_vid_resolution_stat& video_size_times::until_now()
+{
+    const pj_timestamp now = pj_now();
+    stat_.msec[index_of(width_)] += pj_elapsed_msec(&stat_.changed_at, &now);
+    stat_.changed_at = now;
+    return stat_;
+}
+
+void video_size_times::begin_anew()
+{
+    stat_ = {.changed_at = pj_now()};
+}
+
+size_t video_size_times::index_of(uint32_t width)
+{
+    constexpr uint32_t WIDTHS[] = {160, 240, 320, 480, 640, 1280};
+    return static_cast<size_t>(std::ranges::find(WIDTHS, width) - WIDTHS);
+}
+
+void video_target_times::set(const pjmedia_vid_codec_param& param)
+{
+    until_now();
+    const pjmedia_video_format_detail& video = param.enc_fmt.vid;
+    bitrate_ = video.avg_bps;
+    fps_ = video.fps.den > 0 ? static_cast<uint32_t>(video.fps.num / video.fps.den) : 0;
+    fmt_id_ = param.enc_fmt.id;
+    effort_ = fmt_id_ == PJMEDIA_FORMAT_H264 ? param.encoder_param.openh264.complexity : param.encoder_param.vpx_cpu;
+}
+
+void video_target_times::pause()
+{
+    until_now();
+    since_ = {};
+}
+
+const pjmedia_vid_target_stat& video_target_times::until_now()
+{
+    const pj_timestamp now = pj_now();
+    const uint64_t msec = since_.u64 ? pj_elapsed_msec64(&since_, &now) : 0;
+    if (msec == 0)
+        return stat_;
+    since_ = now;
+    stat_.min_bitrate = stat_.msec ? std::min(stat_.min_bitrate, bitrate_) : bitrate_;
+    stat_.max_bitrate = std::max(stat_.max_bitrate, bitrate_);
+    stat_.msec += msec;
+    stat_.bitrate_msec += msec * bitrate_;
+    stat_.fps_msec += msec * fps_;
+    if (uint32_t* effort = find_effort())
+        *effort += static_cast<uint32_t>(msec);
+    return stat_;
+}
+
+void video_target_times::begin_anew()
+{
+    until_now();
+    stat_ = {};
+}
+
+/// None when the codec has no such setting, or another one.
+uint32_t* video_target_times::find_effort()
+{
+    if (fmt_id_ == PJMEDIA_FORMAT_VP8 && effort_ <= -4 && effort_ >= -12 && effort_ % 2 == 0)
+        return &stat_.vp8_speed_msec[(-4 - effort_) / 2];
+    if (fmt_id_ == PJMEDIA_FORMAT_H264 && effort_ >= 0 && effort_ < 4)
+        return &stat_.h264_complexity_msec[effort_];
+    return nullptr;
+}
+
+// ---- receiving ----
+
+void video_received_rate::add_picture(uint32_t rtp_ts)
+{
+    constexpr uint32_t LONGEST_STEP = VIDEO_CLOCK_KHZ * 1000;
+    const size_t size = std::size(times_);
+    // A pause between them doesn't count.
+    if (count_ > 0 && rtp_ts - times_[(count_ - 1) % size] > LONGEST_STEP) {
+        count_ = 0;
+        since_ = pj_now();
+    }
+    times_[count_++ % size] = rtp_ts;
+}
+
+bool video_received_rate::update()
+{
+    constexpr uint32_t INTERVAL_MS = 500;
+    constexpr int32_t LEAST = 5, MOST = 33;
+    constexpr uint32_t CLOCK = VIDEO_CLOCK_KHZ * 1000;
+    const pj_timestamp now = pj_now();
+    const auto size = static_cast<uint32_t>(std::size(times_));
+    const uint32_t count = std::min(count_, size);
+    if (count < 2 || pj_elapsed_msec(&since_, &now) < INTERVAL_MS)
+        return false;
+    since_ = now;
+    const uint32_t newest = times_[(count_ - 1) % size];
+    const uint32_t oldest = times_[(count_ - count) % size];
+    const uint32_t step = (newest - oldest) / (count - 1);
+    if (step == 0 || step > CLOCK)
+        return false;
+    const pjmedia_fraction old = fps_;
+    fps_ = {std::clamp(static_cast<int32_t>((CLOCK + step / 2) / step), LEAST, MOST), 1};
+    return fps_.num != old.num || fps_.den != old.den;
 }

@@ -26,7 +26,7 @@ void begin_with_key_frame(pjmedia_vid_stream* stream)
 {
     const pjmedia_vid_codec_op& op = *stream->codec->op;
     if (!op.request_key_frame || op.request_key_frame(stream->codec, 0) != PJ_SUCCESS)
-        stream->sender->wants_key_frame = true;
+        stream->sender->key_frames.is_wanted = true;
 }
 
 void on_running(pjmedia_vid_stream* stream, uint32_t paused_ms)
@@ -37,7 +37,7 @@ void on_running(pjmedia_vid_stream* stream, uint32_t paused_ms)
         return;
     }
     const pj_mutex_guard lock(receiver->mutex);
-    receiver->resumed_at = pj_now();
+    receiver->decoding.resumed_at = pj_now();
     empty_after_pause(stream, paused_ms);
 }
 
@@ -54,7 +54,7 @@ void resume(pjmedia_vid_stream* stream, uint32_t types)
             if (channel->paused_at.u64)
                 paused_ms = pj_elapsed_msec(&channel->paused_at, &channel->active_since);
             if (stream->sender)
-                stream->sender->rated_since = channel->active_since;
+                stream->sender->figures.targets.resume(channel->active_since);
         }
         channel->pauses = left;
     }
@@ -106,8 +106,8 @@ pj_status_t pjmedia_vid_stream_pause_with_type(pjmedia_vid_stream* stream, uint3
             video_note_active_time(channel);
             channel->paused_at = pj_now();
             if (stream->sender) {
-                video_note_target(stream->sender);
-                stream->sender->frame_time_count = 0;
+                stream->sender->figures.targets.pause();
+                stream->sender->figures.input.forget();
             }
         }
         channel->pauses = old | type;
@@ -176,12 +176,12 @@ void pjmedia_vid_stream_set_capture_active(pjmedia_vid_stream* stream, bool is_p
         return;
     }
     const pj_mutex_guard lock(receiver->mutex);
-    if (std::exchange(receiver->is_render_paused, is_paused) == is_paused)
+    if (std::exchange(receiver->decoding.is_unseen, is_paused) == is_paused)
         return;
     if (is_paused)
         receiver->stat.render_pause_count++;
     else
-        receiver->resumed_at = pj_now();
+        receiver->decoding.resumed_at = pj_now();
     video_stream_publish(stream, PJMEDIA_EVENT_PEER_VIDEO_PAUSED, int32_t{is_paused});
 }
 

@@ -88,7 +88,7 @@ void take_fast_remb(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, u
 void take_signature(pjmedia_vid_stream* stream, const pjmedia_rtp_ext_info& ext)
 {
     if (ext.flags & PJMEDIA_RTP_HAS_SIGNATURE && stream->info.tuning.zero_rate_sig == 0 &&
-        !std::exchange(stream->receiver->has_told_signature, true))
+        !std::exchange(stream->receiver->told.signature, true))
         video_stream_publish(stream, PJMEDIA_EVENT_KO_SIG_EXT_UPDATED, uint32_t{1});
 }
 
@@ -96,8 +96,7 @@ void take_extensions(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, 
 {
     const pjmedia_rtp_ext_info& ext = packet.ext;
     const uint32_t peer_ssrc = pjmedia_rtp_ssrc(packet.rtp.header);
-    if (ext.flags & PJMEDIA_RTP_HAS_INITIAL_BANDWIDTH &&
-        !std::exchange(stream->receiver->has_told_initial_bandwidth, true))
+    if (ext.flags & PJMEDIA_RTP_HAS_INITIAL_BANDWIDTH && !std::exchange(stream->receiver->told.initial_bandwidth, true))
         video_stream_publish(
             stream, PJMEDIA_EVENT_PEER_INITIAL_BANDWIDTH,
             pjmedia_event_initial_bandwidth{
@@ -164,10 +163,10 @@ pjmedia_frame make_frame(pjmedia_vid_stream* stream, const received_video_packet
 void begin_anew(video_receiver* receiver)
 {
     pjmedia_vid_jbuf_reset(receiver->jbuf);
-    if (receiver->fec && receiver->fec_is_busy)
-        receiver->fec_needs_reset = true;
-    else if (receiver->fec)
-        pjmedia_rtp_fec_receiver_reset(receiver->fec);
+    if (receiver->fec.receiver && receiver->fec.is_busy)
+        receiver->fec.needs_reset = true;
+    else if (receiver->fec.receiver)
+        pjmedia_rtp_fec_receiver_reset(receiver->fec.receiver);
     PJ_LOG(3, SENDER, "Jitter buffer and fec receiver reset");
 }
 
@@ -226,12 +225,12 @@ void count_bytes(video_receiver* receiver, size_t size)
 {
     constexpr uint32_t WINDOWS_MS[] = {2000, 4000, 8000, 16'000};
     const pj_timestamp now = pj_now();
-    if (receiver->first_packet.u64 == 0)
-        receiver->first_packet = now;
-    const uint32_t elapsed = pj_elapsed_msec(&receiver->first_packet, &now);
+    if (receiver->first_seconds.start.u64 == 0)
+        receiver->first_seconds.start = now;
+    const uint32_t elapsed = pj_elapsed_msec(&receiver->first_seconds.start, &now);
     receiver->stat.bytes += static_cast<uint32_t>(size);
     for (size_t i = 0; i < std::size(WINDOWS_MS); i++)
-        receiver->initial_bytes[i] += elapsed < WINDOWS_MS[i] ? static_cast<uint32_t>(size) : 0;
+        receiver->first_seconds.bytes[i] += elapsed < WINDOWS_MS[i] ? static_cast<uint32_t>(size) : 0;
 }
 
 void count(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, const received_video_packet& packet, bool is_used)
@@ -269,7 +268,7 @@ void ask_for_first_report(pjmedia_vid_stream* stream, const pjmedia_rtcp_session
 {
     constexpr uint32_t ENOUGH_PACKETS = 10;
     constexpr uint8_t FIRST_REPORT = 5;
-    if (session.stat.rx.packets < ENOUGH_PACKETS || std::exchange(stream->receiver->has_asked_for_report, true))
+    if (session.stat.rx.packets < ENOUGH_PACKETS || std::exchange(stream->receiver->told.report_request, true))
         return;
     PJ_LOG(4, SENDER, "Sending initial RTCP RR");
     video_stream_publish(stream, PJMEDIA_EVENT_SEND_RTCP, FIRST_REPORT);
@@ -290,13 +289,13 @@ void take_probe(const pjmedia_vid_stream* stream, const received_video_packet& p
 template <class Take>
 void with_fec(video_receiver* receiver, Take take)
 {
-    if (!receiver->fec || receiver->pauses || receiver->fec_is_busy)
+    if (!receiver->fec.receiver || receiver->pauses || receiver->fec.is_busy)
         return;
-    receiver->fec_is_busy = true;
-    take(receiver->fec);
-    receiver->fec_is_busy = false;
-    if (std::exchange(receiver->fec_needs_reset, false))
-        pjmedia_rtp_fec_receiver_reset(receiver->fec);
+    receiver->fec.is_busy = true;
+    take(receiver->fec.receiver);
+    receiver->fec.is_busy = false;
+    if (std::exchange(receiver->fec.needs_reset, false))
+        pjmedia_rtp_fec_receiver_reset(receiver->fec.receiver);
 }
 
 // ---- one packet ----
@@ -315,7 +314,7 @@ void take_packet(pjmedia_vid_stream* stream, received_video_packet* packet, vide
         PJ_LOG(3, SENDER, "%s: Could not find matching RTP session for peer SSRC 0x%X", stream->name, packet->ssrc);
         return;
     }
-    video_rtp_sessions& sessions = receiver->layers[layer];
+    video_rtp_sessions& sessions = receiver->layers.rtp[layer];
     pjmedia_rtp_session& rtp = packet->origin == video_packet_origin::RESENT_APART ? sessions.nack : sessions.media;
     if (const pj_status_t status = decode(stream, &rtp, packet)) {
         PJ_PERROR(3, SENDER, status, "RTP decode error");
@@ -330,10 +329,10 @@ void take_packet(pjmedia_vid_stream* stream, received_video_packet* packet, vide
         PJ_LOG(4, SENDER, "on_rx_rtp: discard packet, seq_st->status.flag.bad, seq %d", packet->seq());
         return;
     }
-    if (layer != receiver->active_layer && video_keep_for_other_layer(stream, layer, *packet))
+    if (layer != receiver->layers.active && video_keep_for_other_layer(stream, layer, *packet))
         return;
 
-    receiver->passive_packets = 0;
+    receiver->layers.passive_packets = 0;
     if (packet->origin != video_packet_origin::RESENT_APART)
         session->peer_ssrc = pjmedia_rtp_ssrc(packet->rtp.header);
     take_extensions(stream, session, *packet);
@@ -416,13 +415,13 @@ void take_fec_packet(pjmedia_vid_stream* stream, received_video_packet* packet, 
     const int32_t layer = video_find_layer(stream, packet->ssrc);
     if (layer < 0)
         return;
-    pjmedia_rtp_session& rtp = receiver->layers[layer].fec;
+    pjmedia_rtp_session& rtp = receiver->layers.rtp[layer].fec;
     if (const pj_status_t status = decode(stream, &rtp, packet)) {
         PJ_LOG(1, SENDER, "on_rx_fec pjmedia_rtp_decode_rtp error %d", status);
         return;
     }
     news->sound = packet->rtp.piggyback;
-    if (layer != receiver->active_layer)
+    if (layer != receiver->layers.active)
         return;
     pjmedia_rtcp_update_rx_bytes(session, static_cast<uint32_t>(packet->rtp.payload.length), nullptr);
     count_bytes(receiver, packet->rtp.payload.length);
@@ -475,7 +474,7 @@ pj_status_t video_on_fec_recovered(void* user_data, uint8_t* data, size_t size)
     if (stream->destroying || size < PJMEDIA_RTP_HEADER_SIZE)
         return PJ_EIGNORED;
     auto* header = reinterpret_cast<pjmedia_rtp_header*>(data);
-    const uint32_t ssrc = stream->receiver->layers[stream->receiver->active_layer].media.peer_ssrc;
+    const uint32_t ssrc = stream->receiver->layers.rtp[stream->receiver->layers.active].media.peer_ssrc;
     write_be32(header->ssrc, ssrc);
     received_video_packet packet = {.data = data, .size = size, .ssrc = ssrc, .origin = video_packet_origin::RECOVERED};
     video_packet_news news;

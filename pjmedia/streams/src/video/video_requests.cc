@@ -55,13 +55,13 @@ throttle find_throttle(const pjmedia_vid_stream* stream, const pjmedia_rtcp_sess
         case VIDEO_THROTTLE_FIR_SENT:
             return {session.stat.rtcp.fir.last_sent, FIR_SENT_MS};
         case VIDEO_THROTTLE_FIR_RECEIVED:
-            return {{.u64 = sender->fir_answered}, usual_throttle_ms(stream)};
+            return {{.u64 = sender->key_frames.fir_answered}, usual_throttle_ms(stream)};
         case VIDEO_THROTTLE_PLI_SENT:
             return {session.stat.rtcp.pli.last_sent, threshold};
         case VIDEO_THROTTLE_PLI_RECEIVED:
-            return {{.u64 = sender->key_frame_sent}, for_response ? for_response : threshold};
+            return {{.u64 = sender->key_frames.sent}, for_response ? for_response : threshold};
         default:
-            return {{.u64 = sender->key_frame_requested}, threshold};
+            return {{.u64 = sender->key_frames.requested}, threshold};
     }
 }
 
@@ -103,7 +103,6 @@ bool send_rtcp_pli(pjmedia_vid_stream* stream, bool force)
     }
     PJ_LOG(3, SENDER, "sending RTCP PLI");
     count(stream, &pjmedia_rtcp_packet_stat::pli, true);
-    stream->receiver->stat.plis_sent++;
     vid_stream_log_stream_event_now(stream, VIDEO_TS_PLI_SENT);
     return true;
 }
@@ -123,7 +122,6 @@ bool send_rtcp_fir(pjmedia_vid_stream* stream)
     }
     PJ_LOG(4, SENDER, "sending RTCP FIR");
     count(stream, &pjmedia_rtcp_packet_stat::fir, false);
-    stream->receiver->stat.firs_sent++;
     vid_stream_log_stream_event_now(stream, VIDEO_TS_PLI_SENT);
     return true;
 }
@@ -146,8 +144,7 @@ pj_status_t send_rtcp_rpsi(pjmedia_vid_stream* stream, const video_ltr& referenc
         return status;
     PJ_LOG(3, SENDER, "sending RTCP RPSI for index %u/LTR RTP Seq ID(isValid: 1) %u", held.index, held.rtp_id);
     count(stream, &pjmedia_rtcp_packet_stat::rpsi, true);
-    stream->receiver->stat.rpsis_sent++;
-    stream->receiver->ltrp_requested_at = pj_now();
+    stream->receiver->references.requested_at = pj_now();
     vid_stream_log_stream_event_now(stream, VIDEO_TS_RPSI_SENT);
     return PJ_SUCCESS;
 }
@@ -189,7 +186,6 @@ pj_status_t send_rtcp_npsi(pjmedia_vid_stream* stream, const video_ltr& referenc
         PJ_LOG(2, SENDER, "Error sending RTCP NPSI");
         return status;
     }
-    stream->receiver->stat.npsis_sent++;
     return PJ_SUCCESS;
 }
 

@@ -247,7 +247,7 @@ bool exceeds_estimate(const pjmedia_rtcp_session& session)
 bool is_remb_due(const video_sender* sender, bool has_fallen, bool is_exceeded)
 {
     constexpr uint32_t INTERVAL_MS = 999, URGENT_INTERVAL_MS = 199;
-    return has_fallen || pj_msec_since(sender->last_remb) > (is_exceeded ? URGENT_INTERVAL_MS : INTERVAL_MS);
+    return has_fallen || pj_msec_since(sender->reporting.last_remb) > (is_exceeded ? URGENT_INTERVAL_MS : INTERVAL_MS);
 }
 
 /// Puts a short receiver report into the next header.
@@ -332,26 +332,26 @@ void video_keep_reporting(pjmedia_vid_stream* stream)
         return;
     const pj_timestamp now = pj_now();
     const uint32_t least = stream->info.tuning.strm_param.min_interval_rr;
-    if (pj_elapsed_msec(&sender->last_report, &now) < (least ? least : USUAL_INTERVAL_MS)) {
+    if (pj_elapsed_msec(&sender->reporting.last_report, &now) < (least ? least : USUAL_INTERVAL_MS)) {
         video_retransmit_rtcp(stream, true);
     } else {
-        sender->last_report = now;
+        sender->reporting.last_report = now;
         video_rtcp_request request = {.flags = REPORT | PJMEDIA_RTCP_SDES, .force = true};
-        if (sender->pause_reports_left > 0) {
-            sender->pause_reports_left--;
+        if (sender->reporting.pause_reports_left > 0) {
+            sender->reporting.pause_reports_left--;
             request.flags |= PJMEDIA_RTCP_VIDEO_PAUSE;
-            request.video_pause_count = static_cast<uint16_t>(sender->vid_pauses);
+            request.video_pause_count = static_cast<uint16_t>(sender->reporting.vid_pauses);
         }
         const pj_status_t status = vid_stream_send_rtcp(stream, request);
         if (status != PJ_SUCCESS && status != PJ_EUNKNOWN)
             PJ_PERROR(3, SENDER, status, "Error sending RTCP");
     }
     const uint32_t feedback_ms = stream->info.tuning.strm_param.freeze_msg_settings.min_msg_interval_ms;
-    const pj_timestamp resumed = {.u64 = sender->peer_resumed_at};
-    if (feedback_ms == 0 || pj_elapsed_msec(&sender->last_peer_feedback, &now) < feedback_ms ||
-        sender->peer_is_paused || (resumed.u64 && pj_elapsed_msec(&resumed, &now) < AFTER_RESUME_MS))
+    const pj_timestamp resumed = {.u64 = sender->peer.resumed_at};
+    if (feedback_ms == 0 || pj_elapsed_msec(&sender->reporting.last_peer_feedback, &now) < feedback_ms ||
+        sender->peer.is_paused || (resumed.u64 && pj_elapsed_msec(&resumed, &now) < AFTER_RESUME_MS))
         return;
-    sender->last_peer_feedback = now;
+    sender->reporting.last_peer_feedback = now;
     vid_stream_send_rtcp(stream, {.flags = PJMEDIA_RTCP_PEER_FEEDBACK});
 }
 
@@ -362,7 +362,7 @@ void pjmedia_vid_stream_on_second(pjmedia_vid_stream* stream)
     // While the camera's thread is inside, it reports by itself.
     if (!sender || pj_mutex_trylock(sender->mutex) != PJ_SUCCESS)
         return;
-    if (pj_msec_since(sender->last_frame) >= WITHOUT_FRAMES_MS && video_peer_count(stream) > 0) {
+    if (pj_msec_since(sender->reporting.last_frame) >= WITHOUT_FRAMES_MS && video_peer_count(stream) > 0) {
         video_keep_reporting(stream);
         video_send_bwe_feedback(stream, false);
     }
@@ -396,7 +396,7 @@ void video_send_bwe_feedback(pjmedia_vid_stream* stream, bool in_headers)
     if (in_headers || !sends_remb || !is_remb_due(sender, has_fallen, is_exceeded))
         return;
     if (vid_stream_send_rtcp(stream, {.flags = PJMEDIA_RTCP_REMB}) == PJ_SUCCESS)
-        sender->last_remb = pj_now();
+        sender->reporting.last_remb = pj_now();
 }
 
 // ---- sessions ----

@@ -32,7 +32,7 @@ void take_report(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
                             static_cast<int32_t>(session->stat.tx.fraction_lost * 100 / 256));
     const auto rtt = static_cast<uint32_t>(std::max(session->stat.rtt.normalised.total.last, 0));
     vid_stream_log_ts_value(stream, VIDEO_TS_PEER_RTT, static_cast<int32_t>(rtt / RTT_STEP_US * 25));
-    if (!stream->info.tuning.early_rtt_computation || std::exchange(stream->receiver->has_answered_report, true))
+    if (!stream->info.tuning.early_rtt_computation || std::exchange(stream->receiver->told.report, true))
         return;
     PJ_LOG(4, SENDER, "Sending RTCP in response to first incoming RTCP SR/RR");
     video_stream_publish(stream, PJMEDIA_EVENT_SEND_RTCP, REPORT_ONLY);

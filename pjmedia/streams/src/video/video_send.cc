@@ -98,7 +98,7 @@ void keep_param(pjmedia_vid_stream* stream, const pjmedia_vid_codec_param& param
         stream->info.codec_param = param;
     }
     const pj_mutex_guard lock(stream->sender->state_mutex);
-    video_set_target(stream->sender, param);
+    stream->sender->figures.targets.set(param);
 }
 
 uint32_t count_encoder_restarts(const pjmedia_vid_stream* stream)
@@ -117,7 +117,7 @@ void note_format_change(video_sender* sender, const pjmedia_vid_codec_param& old
     stat.format_changes++;
     if (param.enc_fmt.id != old.enc_fmt.id) {
         stat.codec_switches++;
-        sender->codec_switched_at = now;
+        sender->restarts.codec_switched_at = now;
         return;
     }
     if (!was_restarted)
@@ -125,11 +125,11 @@ void note_format_change(video_sender* sender, const pjmedia_vid_codec_param& old
     const bool has_new_size =
         param.enc_fmt.vid.width != old.enc_fmt.vid.width || param.enc_fmt.vid.height != old.enc_fmt.vid.height;
     (has_new_size ? stat.restarts.for_size : stat.restarts.for_speed)++;
-    if (sender->restarted_at.u64)
+    if (sender->restarts.last.u64)
         running_stat_add(&stat.restarts.interval_ms,
-                         static_cast<int32_t>(pj_elapsed_msec(&sender->restarted_at, &now)));
-    sender->restarted_at = now;
-    sender->awaits_restarted = true;
+                         static_cast<int32_t>(pj_elapsed_msec(&sender->restarts.last, &now)));
+    sender->restarts.last = now;
+    sender->restarts.awaits_key_frame = true;
 }
 
 pj_status_t change_encode_format_internal(pjmedia_vid_stream* stream, const video_orders& orders)
@@ -190,7 +190,6 @@ size_t append_sound(pjmedia_vid_stream* stream, uint8_t* end, size_t payload_siz
     size_t size = stream->sender->packet_mtu - used;
     if (pjmedia_stream_get_unsent_packet_for_video(audio, end, &size) != PJ_SUCCESS)
         return 0;
-    stream->sender->stat.piggybacked_bytes += static_cast<uint32_t>(size);
     return size;
 }
 
@@ -286,8 +285,8 @@ size_t get_fec_packet_count(const pjmedia_vid_stream* stream, const coded_pictur
     const bool has_interval = stream->info.codec_param.enc_fmt.vid.key_frame_interval > 0;
     if (picture.is_key() && has_interval)
         return picture.packets < LARGE ? picture.packets / 4 + 1 : 8;
-    const bool is_worth_it = sender->bytes_since_key_frame > 2 * sender->encode_mtu;
-    return !has_interval && !sender->has_fec_since_key_frame && is_worth_it ? 1 : 0;
+    const bool is_worth_it = sender->since_key_frame.bytes > 2 * sender->encode_mtu;
+    return !has_interval && !sender->since_key_frame.has_fec && is_worth_it ? 1 : 0;
 }
 
 void vid_stream_encoder_send_fec_packets(pjmedia_vid_stream* stream, uint32_t rtp_ts)
@@ -315,7 +314,7 @@ void vid_stream_encoder_send_fec_packets(pjmedia_vid_stream* stream, uint32_t rt
         const size_t whole = static_cast<size_t>(sender->buffer + HEADER_ROOM + size - packet);
         if (send(stream, packet, whole, 0, stream->info.pt.fec) != PJ_SUCCESS)
             continue;
-        sender->has_fec_since_key_frame = true;
+        sender->since_key_frame.has_fec = true;
         sender->stat.fec_packets++;
         sender->stat.fec_bytes += static_cast<uint32_t>(size);
     }
@@ -361,7 +360,7 @@ pj_status_t send_packet(pjmedia_vid_stream* stream, coded_picture* picture)
     if (picture->packets++ == 0)
         picture->first_seq = picture->last_seq;
     picture->bytes += static_cast<uint32_t>(payload.size);
-    sender->bytes_since_key_frame += static_cast<uint32_t>(payload.size);
+    sender->since_key_frame.bytes += static_cast<uint32_t>(payload.size);
     keep_for_resending(sender, packet, size, *picture);
 
     const uint8_t pt = pjmedia_rtp_payload_type(reinterpret_cast<const pjmedia_rtp_header*>(packet));
@@ -396,21 +395,21 @@ void wait_for_next_packet(pjmedia_vid_stream* stream, const coded_picture& pictu
 /// The first picture after the encoder had begun anew.
 void note_recovery(video_sender* sender, const pj_timestamp& now)
 {
-    if (std::exchange(sender->awaits_restarted, false))
+    if (std::exchange(sender->restarts.awaits_key_frame, false))
         running_stat_add(&sender->stat.restarts.key_frame_ms,
-                         static_cast<int32_t>(pj_elapsed_msec(&sender->restarted_at, &now)));
-    if (const pj_timestamp switched = std::exchange(sender->codec_switched_at, {}); switched.u64)
+                         static_cast<int32_t>(pj_elapsed_msec(&sender->restarts.last, &now)));
+    if (const pj_timestamp switched = std::exchange(sender->restarts.codec_switched_at, {}); switched.u64)
         sender->stat.codec_switch_ms += pj_elapsed_msec(&switched, &now);
 }
 
 void note_key_frame(pjmedia_vid_stream* stream, const coded_picture& picture)
 {
     video_sender* sender = stream->sender;
-    const pj_timestamp last = {.u64 = sender->key_frame_sent};
+    const pj_timestamp last = {.u64 = sender->key_frames.sent};
     const pj_timestamp now = pj_now();
-    sender->key_frame_sent = now.u64;
-    sender->key_frame_seq = picture.first_seq;
-    sender->key_frame_packets = picture.packets;
+    sender->key_frames.sent = now.u64;
+    sender->key_frames.first_seq = picture.first_seq;
+    sender->key_frames.packets = picture.packets;
     note_recovery(sender, now);
     PJ_LOG(4, SENDER, "%uth Key frame generated at stream id %d after %u ms, %u packets, first seq %d, size %u",
            sender->stat.key_frames.count, stream->info.stream_id, last.u64 ? pj_elapsed_msec(&last, &now) : 0,
@@ -474,7 +473,7 @@ void note_picture(pjmedia_vid_stream* stream, const coded_picture& picture, doub
     kind.bytes += picture.bytes;
     running_stat_add(&kind.packets, static_cast<int32_t>(picture.packets));
     running_stat_add(&kind.size, static_cast<int32_t>(picture.bytes));
-    if (sender->all_ltrp_is_active)
+    if (sender->references.uses_all_ltrp)
         running_stat_add(&stat.all_ltrp_size, static_cast<int32_t>(picture.bytes));
     if (shows_screen(stream)) {
         stat.screen.sent++;
@@ -490,20 +489,20 @@ void note_picture(pjmedia_vid_stream* stream, const coded_picture& picture, doub
     if (picture.is_key())
         note_key_frame(stream, picture);
     if (is_ltrp) {
-        sender->ltrp_seq = picture.first_seq;
-        sender->ltrp_packets = picture.packets;
+        sender->key_frames.ltrp_seq = picture.first_seq;
+        sender->key_frames.ltrp_packets = picture.packets;
         vid_stream_log_stream_event_now(stream, VIDEO_TS_LTRP_SENT);
     }
     const pj_mutex_guard lock(sender->state_mutex);
-    running_stat_add(&sender->packets_per_frame, static_cast<int32_t>(picture.packets));
-    sender->sent_rate = stat.sent.rate;
-    sender->meter.add(stream->info.codec_param, stream->info.tuning.strm_param,
-                      {.msec = stat.encode_ms,
-                       .bytes = picture.bytes,
-                       .key_packets = picture.is_key() ? picture.packets : 0,
-                       .input_fps = stat.input.rate,
-                       .encoding_psnr = picture.payload.enc_psnr,
-                       .scaling_psnr = scaling_psnr});
+    running_stat_add(&sender->figures.packets_per_frame, static_cast<int32_t>(picture.packets));
+    sender->figures.sent_rate = stat.sent.rate;
+    sender->figures.encoder.add(stream->info.codec_param, stream->info.tuning.strm_param,
+                                {.msec = stat.encode_ms,
+                                 .bytes = picture.bytes,
+                                 .key_packets = picture.is_key() ? picture.packets : 0,
+                                 .input_fps = stat.input.rate,
+                                 .encoding_psnr = picture.payload.enc_psnr,
+                                 .scaling_psnr = scaling_psnr});
 }
 
 /// Returns false when no more payloads come.
@@ -534,7 +533,7 @@ vpx_encode_opt choose_options(pjmedia_vid_stream* stream, pjmedia_frame* picture
     video_sender* sender = stream->sender;
     const int32_t hash_interval = stream->info.tuning.strm_param.video_frame_crc_sample_interval;
     vpx_encode_opt options;
-    options.force_key_frame = sender->wants_key_frame.exchange(false);
+    options.force_key_frame = sender->key_frames.is_wanted.exchange(false);
     options.psnr = !std::isnan(picture->enc_psnr);
     options.frame_hash = hash_interval > 0 && sender->stat.sent.count % static_cast<uint32_t>(hash_interval) == 0;
     {
@@ -567,8 +566,7 @@ void encode_and_send(pjmedia_vid_stream* stream, pjmedia_frame source)
     picture.start = now;
     picture.rtp_ts = rtp_time_of(stream, picture.payload.timestamp);
     if (picture.is_key()) {
-        sender->bytes_since_key_frame = 0;
-        sender->has_fec_since_key_frame = false;
+        sender->since_key_frame = {};
     }
     while (send_packet(stream, &picture) == PJ_SUCCESS && picture.has_more && !stream->destroying) {
         wait_for_next_packet(stream, picture);
@@ -592,7 +590,7 @@ void count_input(pjmedia_vid_stream* stream)
     sender->stat.screen.input += shows_screen(stream);
     vid_stat_update_frame_rate(&sender->stat.input);
     const pj_mutex_guard lock(sender->state_mutex);
-    pj_get_timestamp(&sender->frame_times[sender->frame_time_count++ % std::size(sender->frame_times)]);
+    sender->figures.input.add_picture();
 }
 
 bool is_dropped(pjmedia_vid_stream* stream)
@@ -641,7 +639,7 @@ pj_status_t put_frame(pjmedia_vid_stream* stream, const pjmedia_frame& frame, ca
                stream->info.stream_id);
         return PJ_EBUG;
     }
-    sender->last_frame = pj_now();
+    sender->reporting.last_frame = pj_now();
     const video_orders orders = take_orders(stream);
     count_input(stream);
     const pjmedia_format old = sender->port.info.fmt;
@@ -668,9 +666,8 @@ void video_use_format(video_sender* sender, const pjmedia_vid_codec_param& param
 {
     sender->port.info.fmt = param.enc_fmt;
     sender->port.info.fmt.id = param.raw_fmt_id;
-    const uint8_t pt = video_pt_of_format(param.enc_fmt.id);
-    if (sender->pt.exchange(pt) != pt || sender->codec_since.u64 == 0)
-        video_note_codec(sender, param.enc_fmt.id);
+    sender->pt = video_pt_of_format(param.enc_fmt.id);
+    sender->codecs.use(param.enc_fmt.id);
     if (!param.enc_fmt.vid.enable_frame_dropper)
         sender->dropper.reset();
     sender->dropper.set_rates(param.enc_fmt.vid.avg_bps, sender->stat.input.rate);
@@ -678,8 +675,7 @@ void video_use_format(video_sender* sender, const pjmedia_vid_codec_param& param
 
 void vid_stream_post_fatal_error(pjmedia_vid_stream* stream)
 {
-    bool& has_told = stream->sender ? stream->sender->has_told_fatal_error : stream->receiver->has_told_fatal_error;
-    if (std::exchange(has_told, true))
+    if (std::exchange(stream->channel()->has_told_fatal_error, true))
         return;
     PJ_LOG(1, SENDER, "%s",
            stream->sender ? "PJMEDIA_EVENT_VIDEO_ENCODE_FATAL_ERROR" : "PJMEDIA_EVENT_VIDEO_DECODE_FATAL_ERROR");

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <iterator>
 
+#include <ko/system_context.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/afb_module.h>
 #include <pjmedia/loss_recovery.h>
 
 #include "stream_rtcp.h"
@@ -15,42 +17,20 @@ namespace {
 
 constexpr char const* SENDER = VIDEO_STREAM_SENDER;
 
-/// Pictures a second that came from the camera lately. With the sender's state mutex held.
-float vid_stream_recent_fps(const video_sender* sender)
-{
-    constexpr uint32_t LATELY_MS = 1000;
-    const auto size = static_cast<uint32_t>(std::size(sender->frame_times));
-    const uint32_t count = std::min(sender->frame_time_count, size);
-    if (count < 2)
-        return 1;
-    const pj_timestamp now = pj_now();
-    uint32_t recent = 0, elapsed = 0;
-    for (uint32_t i = 1; i <= count; i++) {
-        elapsed = pj_elapsed_msec(&sender->frame_times[(sender->frame_time_count - i) % size], &now);
-        if (elapsed > LATELY_MS)
-            break;
-        recent++;
-    }
-    return elapsed ? static_cast<float>(recent) * 1000 / static_cast<float>(elapsed) : 0;
-}
-
 pjmedia_vid_enc_stat sender_stat(const pjmedia_vid_stream* stream)
 {
     video_sender* const sender = stream->sender;
     const pj_mutex_guard lock(sender->mutex);
-    video_note_codec(sender, sender->codec_fmt_id);
     pjmedia_vid_enc_stat stat = sender->stat;
+    std::ranges::copy(sender->codecs.until_now(), stat.codec_ms);
     stat.fatal_errors += stream->info.carried.enc_fatal_errors;
-    stat.nacks = sender->nacks;
-    stat.resent = sender->resent;
-    stat.not_resent = sender->not_resent;
-    stat.nack_fallbacks = sender->nack_fallbacks;
-    stat.key_frame_requests = sender->key_frame_requests;
-    stat.vid_pause_count = sender->vid_pauses;
+    stat.nacks = sender->answers.nacks;
+    stat.resent = sender->answers.resent;
+    stat.not_resent = sender->answers.not_resent;
+    stat.nack_fallbacks = sender->answers.nack_fallbacks;
+    stat.key_frame_requests = sender->answers.key_frame_requests;
     const pj_mutex_guard state_lock(sender->state_mutex);
-    if (!sender->pauses)
-        video_note_target(sender);
-    stat.target = sender->target_stat;
+    stat.target = sender->figures.targets.until_now();
     return stat;
 }
 
@@ -59,9 +39,9 @@ pjmedia_vid_dec_stat receiver_stat(pjmedia_vid_stream* stream)
     const pj_mutex_guard lock(stream->receiver->mutex);
     pjmedia_vid_dec_stat stat = stream->receiver->stat;
     stat.fatal_errors += stream->info.carried.dec_fatal_errors;
-    std::ranges::copy(stream->receiver->initial_bytes, stat.initial_bytes);
-    stat.first_packet_at = stream->receiver->first_packet;
-    stat.switches.is_waiting = stream->receiver->waits_for_key_frame;
+    std::ranges::copy(stream->receiver->first_seconds.bytes, stat.initial_bytes);
+    stat.first_packet_at = stream->receiver->first_seconds.start;
+    stat.switches.is_waiting = stream->receiver->layers.waits_for_key_frame;
     const std::lock_guard sessions(video_rtcp_mutex());
     stat.has_retxr = stream->retxr && stream->retxr->config.enabled_bitmask;
     if (stat.has_retxr)
@@ -198,8 +178,7 @@ pj_status_t pjmedia_vid_stream_get_stream_stat(pjmedia_vid_stream* stream, pjmed
         out->enc.active_ms = active_ms;
         out->enc.is_paused = !stream->is_running();
         const pj_mutex_guard lock(sender->packet_mutex);
-        video_note_resolution(sender);
-        out->resolution = sender->resolution;
+        out->resolution = sender->sizes.until_now();
     } else {
         out->dec = receiver_stat(stream);
         out->dec.active_ms = active_ms;
@@ -228,10 +207,9 @@ pj_status_t pjmedia_vid_stream_get_rc_stat(pjmedia_vid_stream* stream, pjmedia_v
     out->pause_types = sender->pauses;
     out->is_paused = out->pause_types != 0;
     const pj_mutex_guard lock(sender->state_mutex);
-    out->packets_per_frame = sender->packets_per_frame;
-    out->avg_enc_bitrate = sender->rated_ms ? static_cast<uint32_t>(sender->bitrate_ms / sender->rated_ms) : 0;
-    out->fps = vid_stream_recent_fps(sender);
-    out->frame_rate = sender->sent_rate;
+    out->packets_per_frame = sender->figures.packets_per_frame;
+    out->fps = sender->figures.input.per_second();
+    out->frame_rate = sender->figures.sent_rate;
     return PJ_SUCCESS;
 }
 
@@ -241,7 +219,7 @@ pj_status_t pjmedia_vid_stream_get_encoder_report(pjmedia_vid_stream* stream, rc
         return pj_invalid_arg();
     {
         const pj_mutex_guard lock(stream->sender->state_mutex);
-        *out = stream->sender->meter.report();
+        *out = stream->sender->figures.encoder.report();
     }
     out->msec = pjmedia_vid_stream_get_total_active_time(stream);
     return PJ_SUCCESS;
@@ -258,7 +236,7 @@ void pjmedia_vid_stream_reset_rc_counters(pjmedia_vid_stream* stream)
     if (!stream || !stream->sender)
         return;
     const pj_mutex_guard lock(stream->sender->state_mutex);
-    stream->sender->packets_per_frame = {};
+    stream->sender->figures.packets_per_frame = {};
 }
 
 pj_status_t pjmedia_vid_stream_get_jbuf_state(pjmedia_vid_stream* stream, pjmedia_vid_jbuf_state* out)
@@ -293,19 +271,17 @@ pj_status_t vid_stream_reset_stat(pjmedia_vid_stream* stream)
     {
         const pj_mutex_guard lock(stream->sender ? stream->sender->mutex : stream->receiver->mutex);
         if (video_sender* sender = stream->sender) {
-            video_note_codec(sender, sender->codec_fmt_id);
             const pjmedia_vid_enc_stat before = sender->stat;
             sender->stat = {};
             sender->stat.encode_ms.weight = before.encode_ms.weight;
             sender->stat.sent.count = before.sent.count;  // references are counted by it
-            std::ranges::copy(before.codec_ms, sender->stat.codec_ms);
-            for (std::atomic<uint32_t>* each : {&sender->nacks, &sender->resent, &sender->not_resent,
-                                                &sender->nack_fallbacks, &sender->key_frame_requests})
+            for (std::atomic<uint32_t>* each :
+                 {&sender->answers.nacks, &sender->answers.resent, &sender->answers.not_resent,
+                  &sender->answers.nack_fallbacks, &sender->answers.key_frame_requests})
                 *each = 0;
             stream->info.carried.enc_fatal_errors = 0;
             const pj_mutex_guard packet_lock(sender->packet_mutex);
-            video_note_resolution(sender);
-            sender->resolution = {.changed_at = sender->resolution.changed_at};
+            sender->sizes.begin_anew();
         } else {
             const pjmedia_vid_dec_stat before = stream->receiver->stat;
             stream->receiver->stat = {};
@@ -321,11 +297,8 @@ pj_status_t vid_stream_reset_stat(pjmedia_vid_stream* stream)
         const pj_mutex_guard lock(channel->state_mutex);
         video_note_active_time(channel);
         channel->active_ms.current = {};
-        if (video_sender* sender = stream->sender) {
-            if (!sender->pauses)
-                video_note_target(sender);
-            sender->target_stat = {};
-        }
+        if (stream->sender)
+            stream->sender->figures.targets.begin_anew();
     }
     const std::lock_guard lock(video_rtcp_mutex());
     if (stream->peer_count == 0)
@@ -333,4 +306,50 @@ pj_status_t vid_stream_reset_stat(pjmedia_vid_stream* stream)
     if (stream->receiver)
         pjmedia_rtcp_reset_interval_stats(stream->peers[0].session);
     return PJ_SUCCESS;
+}
+
+// ---- by the peer's quality ----
+
+void video_update_afb_module(pjmedia_vid_stream* stream)
+{
+    video_receiver* receiver = stream->receiver;
+    const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
+    if (tuning.afb_interval <= 0)
+        return;
+    const afb_event_desc desc = {.event_id = VIDEO_AFB_FREEZE,
+                                 .bucket_count = 3,
+                                 .bounds = {double(tuning.peer_low_bwe), double(tuning.peer_high_bwe)},
+                                 .counter_count = 1,
+                                 .kinds = {AFB_FREEZE_TIME}};
+    const auto interval = static_cast<uint32_t>(tuning.afb_interval);
+    if (receiver->afb) {
+        PJ_LOG(3, SENDER, "resetting afb stats");
+        ko_afb_module_begin(receiver->afb, interval, {&desc, 1});
+    } else if (ko_afb_module_create(stream->pool, interval, {&desc, 1}, &receiver->afb) != PJ_SUCCESS) {
+        PJ_LOG(3, SENDER, "Failed to initialize video afb module");
+    }
+}
+
+ko_afb_module* pjmedia_vid_stream_get_afb_module(const pjmedia_vid_stream* stream)
+{
+    return stream && stream->receiver ? stream->receiver->afb : nullptr;
+}
+
+pj_status_t pjmedia_vid_stream_afb_add_event(pjmedia_vid_stream* stream, int32_t event_id, double value)
+{
+    constexpr uint32_t ALL_FREEZES = 1;
+    if (!stream || !stream->receiver)
+        return pj_invalid_arg();
+    if (!stream->receiver->afb || stream->info.tuning.afb_interval <= 0)
+        return PJ_ENOTSUP;
+    if (event_id != VIDEO_AFB_FREEZE) {
+        PJ_LOG(3, SENDER, "event_id %d not defined", event_id);
+        return PJ_SUCCESS;
+    }
+    uint32_t frozen_ms = 0;
+    if (ko_system_context_video_quality_value(ALL_FREEZES, &frozen_ms) != PJ_SUCCESS)
+        return PJ_SUCCESS;
+    const double counter = frozen_ms;
+    const pj_timestamp now = pj_now();
+    return ko_afb_module_update_counter(stream->receiver->afb, VIDEO_AFB_FREEZE, value, {&counter, 1}, now);
 }
