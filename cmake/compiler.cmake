@@ -42,7 +42,9 @@ if(SANITIZE)
     add_link_options(-fsanitize=${SANITIZE})
 endif()
 if(FUZZ)
-    # Another compiler with other warnings: the ordinary build is the one that heeds them.
-    add_compile_options(-w -fsanitize=fuzzer-no-link,address,undefined -fno-sanitize-recover=all)
+    # Another compiler with other warnings: the ordinary build is the one that heeds them. Only this one checks the rules
+    # of locks.
+    add_compile_options(-Wno-everything -Wthread-safety -include ${CMAKE_SOURCE_DIR}/cmake/standard_mutexes.h)
+    add_compile_options(-fsanitize=fuzzer-no-link,address,undefined -fno-sanitize-recover=all)
     add_link_options(-fsanitize=address,undefined)
 endif()

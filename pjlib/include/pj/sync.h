@@ -1,14 +1,39 @@
 #pragma once
 
-/// Mutexes, events, semaphores and a readers-writer lock.
+/// Mutexes, events, semaphores and a readers-writer lock, and how a value or a function tells under which lock it is
+/// used.
 ///
 /// Each object lives in the given pool until its destroy operation. Names may hold "%p" for the object's address.
 
 #include <pj/types.h>
 
+// ---- the rules of locks, which clang checks (./dev locks) and other compilers skip ----
+
+#ifdef __clang__
+#define PJ_LOCK_RULE(...) __attribute__((__VA_ARGS__))
+#else
+#define PJ_LOCK_RULE(...)
+#endif
+
+/// After a value's name: it is read and written under that mutex.
+#define PJ_GUARDED_BY(mutex) PJ_LOCK_RULE(guarded_by(mutex))
+/// After the parameters of a function: whoever calls it holds these mutexes.
+#define PJ_UNDER(...) PJ_LOCK_RULE(exclusive_locks_required(__VA_ARGS__))
+/// After the parameters of a function that isn't checked: it has the object to itself, or is given what it locks.
+#define PJ_UNCHECKED PJ_LOCK_RULE(no_thread_safety_analysis)
+
+// For mutexes and their guards. Only guards tell the check what is held: a mutex given up for a moment by hand counts
+// as held.
+#define PJ_MUTEX_TYPE           PJ_LOCK_RULE(capability("mutex"))
+#define PJ_GUARD_TYPE           PJ_LOCK_RULE(scoped_lockable)
+#define PJ_LOCKS(mutex)         PJ_LOCK_RULE(acquire_capability(mutex))
+#define PJ_LOCKS_TO_READ(mutex) PJ_LOCK_RULE(acquire_shared_capability(mutex))
+#define PJ_UNLOCKS              PJ_LOCK_RULE(release_generic_capability())
+
 struct pj_event_t;
 struct pj_sem_t;
-struct pj_rwmutex_t;
+struct PJ_MUTEX_TYPE pj_mutex_t;
+struct PJ_MUTEX_TYPE pj_rwmutex_t;
 
 // ---- mutexes ----
 
@@ -25,10 +50,10 @@ pj_status_t pj_mutex_trylock(pj_mutex_t* mutex);
 pj_status_t pj_mutex_destroy(pj_mutex_t* mutex);
 
 /// Holds a mutex for a scope.
-class pj_mutex_guard {
+class PJ_GUARD_TYPE pj_mutex_guard {
 public:
-    explicit pj_mutex_guard(pj_mutex_t* mutex) : mutex_(mutex) { pj_mutex_lock(mutex_); }
-    ~pj_mutex_guard() { pj_mutex_unlock(mutex_); }
+    explicit pj_mutex_guard(pj_mutex_t* mutex) PJ_LOCKS(mutex) : mutex_(mutex) { pj_mutex_lock(mutex_); }
+    ~pj_mutex_guard() PJ_UNLOCKS { pj_mutex_unlock(mutex_); }
     pj_mutex_guard(const pj_mutex_guard&) = delete;
     pj_mutex_guard& operator=(const pj_mutex_guard&) = delete;
 
@@ -75,10 +100,13 @@ pj_status_t pj_rwmutex_unlock_write(pj_rwmutex_t* mutex);
 pj_status_t pj_rwmutex_destroy(pj_rwmutex_t* mutex);
 
 /// Holds it for a scope, together with other readers.
-class pj_read_guard {
+class PJ_GUARD_TYPE pj_read_guard {
 public:
-    explicit pj_read_guard(pj_rwmutex_t* mutex) : mutex_(mutex) { pj_rwmutex_lock_read(mutex_); }
-    ~pj_read_guard() { pj_rwmutex_unlock_read(mutex_); }
+    explicit pj_read_guard(pj_rwmutex_t* mutex) PJ_LOCKS_TO_READ(mutex) : mutex_(mutex)
+    {
+        pj_rwmutex_lock_read(mutex_);
+    }
+    ~pj_read_guard() PJ_UNLOCKS { pj_rwmutex_unlock_read(mutex_); }
     pj_read_guard(const pj_read_guard&) = delete;
     pj_read_guard& operator=(const pj_read_guard&) = delete;
 
@@ -87,10 +115,10 @@ private:
 };
 
 /// Holds it for a scope, alone.
-class pj_write_guard {
+class PJ_GUARD_TYPE pj_write_guard {
 public:
-    explicit pj_write_guard(pj_rwmutex_t* mutex) : mutex_(mutex) { pj_rwmutex_lock_write(mutex_); }
-    ~pj_write_guard() { pj_rwmutex_unlock_write(mutex_); }
+    explicit pj_write_guard(pj_rwmutex_t* mutex) PJ_LOCKS(mutex) : mutex_(mutex) { pj_rwmutex_lock_write(mutex_); }
+    ~pj_write_guard() PJ_UNLOCKS { pj_rwmutex_unlock_write(mutex_); }
     pj_write_guard(const pj_write_guard&) = delete;
     pj_write_guard& operator=(const pj_write_guard&) = delete;
 

@@ -7,6 +7,7 @@
 #include <condition_variable>
 #include <mutex>
 
+#include <pj/sync.h>
 #include <pj/types.h>
 
 /// The end of a wait that begins now.
@@ -24,7 +25,7 @@ private:
 /// Waits until `ready` holds, which is asked under the lock. False when the limit passed first.
 template <class Ready>
 bool pj_wait(std::condition_variable& changed, std::unique_lock<std::mutex>& lock, const pj_time_limit& limit,
-             Ready ready)
+             Ready ready) PJ_UNCHECKED
 {
     while (!ready()) {
         const std::chrono::nanoseconds stretch = limit.stretch();

@@ -12,6 +12,7 @@
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
+#include <pj/sync.h>
 #include <pj/thread.h>
 #include <pj/time.h>
 
@@ -256,7 +257,8 @@ pj_status_t enqueue(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key, const pj
 }
 
 /// Tries the operation at once, unless it has to wait, and queues it when the socket would block.
-pj_status_t start(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key, pj_ioqueue_pending pending, int64_t* length)
+pj_status_t start(pj_ioqueue_key_t* key, pj_ioqueue_op_key_t* op_key, pj_ioqueue_pending pending,
+                  int64_t* length) PJ_UNCHECKED
 {
     const bool whole = is_send(pending) && pending.flags & PJ_IOQUEUE_SEND_ALL && key->type == PJ_SOCK_STREAM;
     std::unique_lock order(key->whole_send, std::defer_lock);

@@ -19,6 +19,7 @@
 
 #include <pj/disk.h>
 #include <pj/status.h>
+#include <pj/sync.h>
 #include <pj/thread.h>
 
 namespace {
@@ -54,7 +55,7 @@ private:
         pj_thread_register("disk", &desc, &thread);
         std::unique_lock lock(mutex_);
         while (true) {
-            changed_.wait(lock, [this] { return !waiting_.empty(); });
+            changed_.wait(lock, [this]() PJ_UNDER(mutex_) { return !waiting_.empty(); });
             std::function<void()> work = std::move(waiting_.front());
             waiting_.pop_front();
             lock.unlock();
@@ -65,10 +66,10 @@ private:
         }
     }
 
-    std::mutex mutex_;  ///< guards the rest
+    std::mutex mutex_;
     std::condition_variable changed_;
-    std::deque<std::function<void()>> waiting_;
-    bool is_running_ = false;
+    std::deque<std::function<void()>> waiting_ PJ_GUARDED_BY(mutex_);
+    bool is_running_ PJ_GUARDED_BY(mutex_) = false;
 };
 
 /// Never destroyed: the thread runs until the process is gone.
@@ -114,9 +115,9 @@ struct pj_disk_file {
 
     const std::string path;
 
-    std::mutex mutex;  ///< guards the next two
-    std::string waiting;
-    bool is_posted = false;
+    std::mutex mutex;
+    std::string waiting PJ_GUARDED_BY(mutex);
+    bool is_posted PJ_GUARDED_BY(mutex) = false;
 
     // The thread's
 

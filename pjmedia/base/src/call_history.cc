@@ -163,14 +163,14 @@ uint32_t ko_history_hash(const char* text)
 // ---- the call history ----
 
 struct ko_voip_history {
-    pj_mutex_t* mutex = nullptr;  ///< guards the rest
-    ko_storage* store = nullptr;
-    ko_voip_history_stats stats;
-    bool has_new_participants = false;  ///< that aren't on disk yet
-    bool has_new_transport = false;
+    pj_mutex_t* mutex = nullptr;
+    ko_storage* store PJ_GUARDED_BY(mutex) = nullptr;
+    ko_voip_history_stats stats PJ_GUARDED_BY(mutex);
+    bool has_new_participants PJ_GUARDED_BY(mutex) = false;  ///< that aren't on disk yet
+    bool has_new_transport PJ_GUARDED_BY(mutex) = false;
 };
 
-pj_status_t ko_voip_history_create(pj_pool_t* pool, const char* directory, ko_voip_history** out)
+pj_status_t ko_voip_history_create(pj_pool_t* pool, const char* directory, ko_voip_history** out) PJ_UNCHECKED
 {
     if (!pool || !directory || !out)
         return pj_invalid_arg();
@@ -270,8 +270,8 @@ ko_voip_history_stats ko_voip_history_get_stats(ko_voip_history* history)
 // ---- the detailed history ----
 
 struct ko_calling_history {
-    pj_mutex_t* mutex = nullptr;  ///< guards the rest
-    ko_storage* store = nullptr;
+    pj_mutex_t* mutex = nullptr;
+    ko_storage* store PJ_GUARDED_BY(mutex) = nullptr;
     uint32_t max_count = 0;
 };
 

@@ -18,12 +18,12 @@ namespace {
 constexpr pjmedia_codec_priority PRIORITY_HIGHEST = 255;
 constexpr pjmedia_codec_priority PRIORITY_NEXT_HIGHER = 254;
 
-std::span<pjmedia_codec_desc> codecs_of(pjmedia_codec_mgr* mgr)
+std::span<pjmedia_codec_desc> codecs_of(pjmedia_codec_mgr* mgr) PJ_UNDER(mgr->mutex)
 {
     return {mgr->codec_desc, mgr->codec_cnt};
 }
 
-void sort_codecs(pjmedia_codec_mgr* mgr)
+void sort_codecs(pjmedia_codec_mgr* mgr) PJ_UNDER(mgr->mutex)
 {
     std::ranges::stable_sort(codecs_of(mgr), std::greater(), &pjmedia_codec_desc::prio);
     // The highest priority is given once: who gets it next overtakes those that had it.

@@ -106,10 +106,10 @@ struct ko_ts_logger {
     std::atomic<uint64_t> origin{0};  ///< when the relay's time came: samples count from here
     std::atomic<log_segment*> segment{nullptr};
 
-    std::mutex mutex;  ///< guards the rest; nothing is waited for under it
-    log_segment* last_segment = nullptr;
-    uint64_t server_time_ms = 0;  ///< 0: unknown
-    int32_t server_rtt_ms = 0;
+    std::mutex mutex;  ///< nothing is waited for under it
+    log_segment* last_segment PJ_GUARDED_BY(mutex) = nullptr;
+    uint64_t server_time_ms PJ_GUARDED_BY(mutex) = 0;  ///< 0: unknown
+    int32_t server_rtt_ms PJ_GUARDED_BY(mutex) = 0;
 
     std::atomic<log_segment*> finishing{nullptr};  ///< whose end is waited for
     pj_event_t* closed = nullptr;                  ///< "ev_thread" has closed that one's file
@@ -468,7 +468,7 @@ void ko_ts_logger_flush_event(ko_ts_logger* logger, ko_ts_event event, int32_t r
 
 // ---- the end ----
 
-void ko_ts_logger_finish(ko_ts_logger* logger, uint32_t msec, char* directory, size_t size)
+void ko_ts_logger_finish(ko_ts_logger* logger, uint32_t msec, char* directory, size_t size) PJ_UNCHECKED
 {
     if (!logger) {
         pj_invalid_arg();

@@ -18,13 +18,13 @@ struct pjmedia_vid_codec_mgr {
         uint8_t priority = 0;
     };
 
-    pj_mutex_t* mutex = nullptr;  ///< guards the rest
-    pj_list factory_list;
-    uint32_t codec_cnt = 0;
-    entry codecs[PJMEDIA_VID_CODEC_MGR_MAX_CODECS];  ///< highest priority first
+    pj_mutex_t* mutex = nullptr;
+    pj_list factory_list PJ_GUARDED_BY(mutex);
+    uint32_t codec_cnt PJ_GUARDED_BY(mutex) = 0;
+    entry codecs[PJMEDIA_VID_CODEC_MGR_MAX_CODECS] PJ_GUARDED_BY(mutex);  ///< highest priority first
 
-    std::span<entry> entries() { return {codecs, codec_cnt}; }
-    auto factories() { return pj_list_items<pjmedia_vid_codec_factory>(&factory_list); }
+    std::span<entry> entries() PJ_UNDER(mutex) { return {codecs, codec_cnt}; }
+    auto factories() PJ_UNDER(mutex) { return pj_list_items<pjmedia_vid_codec_factory>(&factory_list); }
 };
 
 namespace {
@@ -42,7 +42,7 @@ bool is_preferred(std::string_view preferred, const pjmedia_vid_codec_info& info
 /// The implementation asked for. Without a preferred one, the last in the table wins.
 template <class Matches>
 const pjmedia_vid_codec_info* find_implementation(pjmedia_vid_codec_mgr* mgr, uint32_t codec_bits,
-                                                  std::string_view preferred, Matches matches)
+                                                  std::string_view preferred, Matches matches) PJ_UNDER(mgr->mutex)
 {
     const pjmedia_vid_codec_info* found = nullptr;
     for (const auto& [info, priority] : mgr->entries()) {
@@ -57,6 +57,7 @@ const pjmedia_vid_codec_info* find_implementation(pjmedia_vid_codec_mgr* mgr, ui
 
 template <class Matches>
 const pjmedia_vid_codec_info* find_best(pjmedia_vid_codec_mgr* mgr, std::string_view preferred, Matches matches)
+    PJ_UNDER(mgr->mutex)
 {
     const pjmedia_vid_codec_info* found = nullptr;
     uint8_t best_priority = 0;

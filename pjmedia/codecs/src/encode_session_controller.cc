@@ -37,23 +37,23 @@ struct repeated_request {
 
 struct vid_encode_session_controller {
     pj_pool_t* pool = nullptr;
-    pj_mutex_t* mutex = nullptr;  ///< guards the rest
-    uint32_t fmt_id = 0;
+    uint32_t fmt_id = 0;  ///< of its place, as the next one
     uint32_t impl = 0;
 
-    uint32_t fps = 0;
-    float key_frame_interval = 0;  ///< s
-    bool interval_is_in_frames = false;
-    int32_t frames_since_key = 0;
-    repeated_request key_frame;
-    int32_t reason = 0;             ///< of the key frame that is asked for
-    bool key_frame_is_due = false;  ///< as need_key_frame last told
-    repeated_request golden_refresh;
+    pj_mutex_t* mutex = nullptr;
+    uint32_t fps PJ_GUARDED_BY(mutex) = 0;
+    float key_frame_interval PJ_GUARDED_BY(mutex) = 0;  ///< s
+    bool interval_is_in_frames PJ_GUARDED_BY(mutex) = false;
+    int32_t frames_since_key PJ_GUARDED_BY(mutex) = 0;
+    repeated_request key_frame PJ_GUARDED_BY(mutex);
+    int32_t reason PJ_GUARDED_BY(mutex) = 0;             ///< of the key frame that is asked for
+    bool key_frame_is_due PJ_GUARDED_BY(mutex) = false;  ///< as need_key_frame last told
+    repeated_request golden_refresh PJ_GUARDED_BY(mutex);
 
-    bool ltrp_requested = false;
-    bool ltrp_marked = false;
-    uint8_t ltr_index = 0;
-    uint16_t ltr_id = 0;
+    bool ltrp_requested PJ_GUARDED_BY(mutex) = false;
+    bool ltrp_marked PJ_GUARDED_BY(mutex) = false;
+    uint8_t ltr_index PJ_GUARDED_BY(mutex) = 0;
+    uint16_t ltr_id PJ_GUARDED_BY(mutex) = 0;
 };
 
 namespace {
@@ -99,7 +99,7 @@ void destroy_controller(vid_encode_session_controller* controller)
 }
 
 pj_status_t create_controller(pj_pool_factory* pool_factory, uint32_t fps, float key_frame_interval,
-                              vid_encode_session_controller** out)
+                              vid_encode_session_controller** out) PJ_UNCHECKED
 {
     pj_pool_t* pool = pj_pool_create(pool_factory, "encode_session_controller_pool", 1000, 1000);
     auto* controller = pool ? pj_pool_new<vid_encode_session_controller>(pool) : nullptr;

@@ -41,44 +41,44 @@ struct fast_ramp_news {
 }  // namespace
 
 struct ko_fast_ramp_controller {
-    pj_mutex_t* mutex = nullptr;  ///< "fast_ramp"; guards the rest
-    ko_fast_ramp_params params;
-    uint32_t stopped = 0;  ///< fast_ramp_dir
+    pj_mutex_t* mutex = nullptr;                ///< "fast_ramp"
+    ko_fast_ramp_params params;                 ///< under the mutex, too
+    uint32_t stopped PJ_GUARDED_BY(mutex) = 0;  ///< fast_ramp_dir
 
-    pj_timestamp first_packet;
-    pj_timestamp last_ext;
+    pj_timestamp first_packet PJ_GUARDED_BY(mutex);
+    pj_timestamp last_ext PJ_GUARDED_BY(mutex);
 
     // The round-trip time, in ms.
 
-    uint32_t peer_clock_ms = 0;
-    pj_timestamp peer_clock_time;  ///< when it came; 0: none yet
-    ema_filter rtt;                ///< its last sample is the last round-trip time
-    float min_rtt = 0;             ///< the least average
+    uint32_t peer_clock_ms PJ_GUARDED_BY(mutex) = 0;
+    pj_timestamp peer_clock_time PJ_GUARDED_BY(mutex);  ///< when it came; 0: none yet
+    ema_filter rtt PJ_GUARDED_BY(mutex);                ///< its last sample is the last round-trip time
+    float min_rtt PJ_GUARDED_BY(mutex) = 0;             ///< the least average
 
     // The handshake.
 
-    uint8_t own_step = 0;
-    uint8_t expected_peer_step = 0;
-    int32_t last_peer_step = NONE;
-    pj_timestamp peer_step_time;  ///< when it changed
-    uint32_t bits_since_step = 0;
-    int32_t last_notification = NONE;  ///< of the peer, that the ramp has to stop
-    uint32_t sent_notifications = 0;
-    uint32_t sent_packets = 0;
+    uint8_t own_step PJ_GUARDED_BY(mutex) = 0;
+    uint8_t expected_peer_step PJ_GUARDED_BY(mutex) = 0;
+    int32_t last_peer_step PJ_GUARDED_BY(mutex) = NONE;
+    pj_timestamp peer_step_time PJ_GUARDED_BY(mutex);  ///< when it changed
+    uint32_t bits_since_step PJ_GUARDED_BY(mutex) = 0;
+    int32_t last_notification PJ_GUARDED_BY(mutex) = NONE;  ///< of the peer, that the ramp has to stop
+    uint32_t sent_notifications PJ_GUARDED_BY(mutex) = 0;
+    uint32_t sent_packets PJ_GUARDED_BY(mutex) = 0;
 
-    sliding_window_meter received;  ///< bits
-    fast_ramp_rx_loss_window losses;
-    uint32_t tracked_ssrc = 0;
-    bool has_tracked_ssrc = false;  ///< until then no packet counts for the losses
+    sliding_window_meter received PJ_GUARDED_BY(mutex);  ///< bits
+    fast_ramp_rx_loss_window losses PJ_GUARDED_BY(mutex);
+    uint32_t tracked_ssrc PJ_GUARDED_BY(mutex) = 0;
+    bool has_tracked_ssrc PJ_GUARDED_BY(mutex) = false;  ///< until then no packet counts for the losses
 
     /// How the estimator ramps up: 0 normally, 1 additively near the ceiling. The controller switches between them.
-    int32_t ramp_up_mode = 0;
-    bool is_additive = false;
+    int32_t ramp_up_mode PJ_GUARDED_BY(mutex) = 0;
+    bool is_additive PJ_GUARDED_BY(mutex) = false;
 };
 
 namespace {
 
-void reset(ko_fast_ramp_controller* controller)
+void reset(ko_fast_ramp_controller* controller) PJ_UNDER(controller->mutex)
 {
     controller->last_peer_step = NONE;
     controller->last_notification = NONE;
@@ -87,18 +87,18 @@ void reset(ko_fast_ramp_controller* controller)
     PJ_LOG(3, SENDER, "Fast Ramp: reset");
 }
 
-void take_params(ko_fast_ramp_controller* controller, const ko_fast_ramp_params& params)
+void take_params(ko_fast_ramp_controller* controller, const ko_fast_ramp_params& params) PJ_UNDER(controller->mutex)
 {
     controller->params = params;
     controller->ramp_up_mode = params.fr_sbwe_mode_after_stop;
 }
 
-bool is_stopped(const ko_fast_ramp_controller* controller, uint32_t dirs)
+bool is_stopped(const ko_fast_ramp_controller* controller, uint32_t dirs) PJ_UNDER(controller->mutex)
 {
     return (controller->stopped & dirs) == dirs;
 }
 
-void stop(ko_fast_ramp_controller* controller, uint32_t dirs)
+void stop(ko_fast_ramp_controller* controller, uint32_t dirs) PJ_UNDER(controller->mutex)
 {
     const uint32_t stopping = dirs & ~controller->stopped;
     if (stopping & FAST_RAMP_INCOMING)
@@ -110,7 +110,7 @@ void stop(ko_fast_ramp_controller* controller, uint32_t dirs)
 
 // ---- signs that it has to end ----
 
-bool is_congested(const ko_fast_ramp_controller* controller)
+bool is_congested(const ko_fast_ramp_controller* controller) PJ_UNDER(controller->mutex)
 {
     const uint32_t threshold = controller->params.fr_rtt_msec_above_min_thr;
     if (threshold == 0 || controller->rtt.value < controller->min_rtt + static_cast<float>(threshold))
@@ -121,7 +121,7 @@ bool is_congested(const ko_fast_ramp_controller* controller)
     return true;
 }
 
-bool has_losses(ko_fast_ramp_controller* controller, const pj_timestamp& now)
+bool has_losses(ko_fast_ramp_controller* controller, const pj_timestamp& now) PJ_UNDER(controller->mutex)
 {
     const ko_fast_ramp_params& params = controller->params;
     return params.fr_use_packet_loss &&
@@ -129,7 +129,7 @@ bool has_losses(ko_fast_ramp_controller* controller, const pj_timestamp& now)
             controller->losses.loss_ratio(now) * 100 >= static_cast<float>(params.fr_plr_perc_thr));
 }
 
-bool owes_notification(const ko_fast_ramp_controller* controller)
+bool owes_notification(const ko_fast_ramp_controller* controller) PJ_UNDER(controller->mutex)
 {
     const ko_fast_ramp_params& params = controller->params;
     return params.enable_fr_bwe_clamp && is_congested(controller) &&
@@ -137,7 +137,7 @@ bool owes_notification(const ko_fast_ramp_controller* controller)
 }
 
 /// Whether the peer's step is to be confirmed. Bad signs end the ramp.
-bool may_peer_ramp_up(ko_fast_ramp_controller* controller, const pj_timestamp& now)
+bool may_peer_ramp_up(ko_fast_ramp_controller* controller, const pj_timestamp& now) PJ_UNDER(controller->mutex)
 {
     const ko_fast_ramp_params& params = controller->params;
     if (is_congested(controller)) {
@@ -167,6 +167,7 @@ bool may_peer_ramp_up(ko_fast_ramp_controller* controller, const pj_timestamp& n
 // ---- what the peer's header says ----
 
 void take_time(ko_fast_ramp_controller* controller, const pjmedia_rtp_ext_info& info, const pj_timestamp& now)
+    PJ_UNDER(controller->mutex)
 {
     if (info.ramp_has_clock) {
         controller->peer_clock_ms = info.ramp_time_ms;
@@ -184,6 +185,7 @@ void take_time(ko_fast_ramp_controller* controller, const pjmedia_rtp_ext_info& 
 }
 
 void take_notification(ko_fast_ramp_controller* controller, const pjmedia_rtp_ext_info& info, fast_ramp_news* news)
+    PJ_UNDER(controller->mutex)
 {
     if (info.ramp_stop != STOP_NOTIFICATION || info.ramp_rate == 0) {
         controller->last_notification = NONE;
@@ -198,7 +200,7 @@ void take_notification(ko_fast_ramp_controller* controller, const pjmedia_rtp_ex
 }
 
 void take_steps(ko_fast_ramp_controller* controller, const pjmedia_rtp_ext_info& info, const pj_timestamp& now,
-                fast_ramp_news* news)
+                fast_ramp_news* news) PJ_UNDER(controller->mutex)
 {
     if (!is_stopped(controller, FAST_RAMP_OUTGOING) && info.ramp_state_b == next_step(controller->own_step)) {
         controller->own_step = next_step(controller->own_step);
@@ -216,7 +218,7 @@ void take_steps(ko_fast_ramp_controller* controller, const pjmedia_rtp_ext_info&
 }
 
 /// A peer that doesn't speak the extension has no part in it.
-void stop_without_ext(ko_fast_ramp_controller* controller, const pj_timestamp& now)
+void stop_without_ext(ko_fast_ramp_controller* controller, const pj_timestamp& now) PJ_UNDER(controller->mutex)
 {
     const uint32_t threshold_ms = controller->params.fr_no_fr_header_threshold_ms;
     const pj_timestamp& since = controller->last_ext.u64 ? controller->last_ext : controller->first_packet;
@@ -231,6 +233,7 @@ void stop_without_ext(ko_fast_ramp_controller* controller, const pj_timestamp& n
 }
 
 void count_packet(ko_fast_ramp_controller* controller, const rbwe_packet_info& packet, const pj_timestamp& now)
+    PJ_UNDER(controller->mutex)
 {
     sliding_window_meter_add(&controller->received, packet.size * 8, &now);
     controller->bits_since_step += packet.size * 8;
@@ -257,7 +260,7 @@ void publish(ko_fast_ramp_controller* controller, const fast_ramp_news& news, co
 // ---- its life ----
 
 pj_status_t fast_ramp_controller_create(pj_pool_t* pool, const ko_fast_ramp_params* params,
-                                        ko_fast_ramp_controller** out)
+                                        ko_fast_ramp_controller** out) PJ_UNCHECKED
 {
     if (!pool || !params || !out)
         return pj_invalid_arg();

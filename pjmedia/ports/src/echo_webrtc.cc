@@ -14,6 +14,7 @@
 
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pj/sync.h>
 
 #include "echo_finder.h"
 
@@ -32,9 +33,9 @@ struct echo_backend {
     webrtc::StreamConfig format;  ///< of one block
     webrtc::EchoCancellation::SuppressionLevel suppression = webrtc::EchoCancellation::kHighSuppression;  ///< at most
 
-    std::mutex mutex;                        ///< guards the next two
-    std::vector<std::vector<float>> played;  ///< the last blocks, from -1 to 1, in turn
-    int64_t played_count = 0;
+    std::mutex mutex;
+    std::vector<std::vector<float>> played PJ_GUARDED_BY(mutex);  ///< the last blocks, from -1 to 1, in turn
+    int64_t played_count PJ_GUARDED_BY(mutex) = 0;
 
     // ---- for the capture thread ----
 
@@ -107,7 +108,7 @@ void enable_gain_control(AudioProcessing* processing, const pjmedia_echo_setting
 
 pj_status_t create_backend(uint32_t clock_rate, uint32_t samples_per_frame, const pjmedia_echo_settings& settings,
                            EchoCancellation::SuppressionLevel suppression, webrtc::NoiseSuppression::Level noise_level,
-                           echo_backend** out)
+                           echo_backend** out) PJ_UNCHECKED
 {
     if (clock_rate < MIN_CLOCK_RATE || clock_rate > MAX_CLOCK_RATE)
         return PJ_ENOTSUP;
@@ -165,7 +166,7 @@ void shift_pairs(echo_backend* backend, int64_t blocks)
 
 /// A speaker whose clock is faster than the microphone's gets ever more in advance, and at last the echo would come
 /// before what was played.
-void follow_clocks(echo_backend* backend)
+void follow_clocks(echo_backend* backend) PJ_UNDER(backend->mutex)
 {
     constexpr int PERIOD = 200;  // blocks; longer than any burst
     backend->least_lead = std::min(backend->least_lead, backend->played_count - backend->next_played);
@@ -205,7 +206,7 @@ void pair_blocks(echo_backend* backend)
         backend->usual_lead = backend->lead;
     follow_clocks(backend);
 
-    const auto copy_played = [&](int64_t number, std::vector<float>* block) {
+    const auto copy_played = [&](int64_t number, std::vector<float>* block) PJ_UNDER(backend->mutex) {
         if (number < count)
             *block = backend->played[(number + KEPT_BLOCKS) % KEPT_BLOCKS];
         else

@@ -121,7 +121,7 @@ pj_status_t create_capture_buffer(pjmedia_snd_port* port)
     return port->buffered_frame ? create_rec_clock(port) : PJ_ENOMEM;
 }
 
-void init_health(pjmedia_snd_port* port, uint8_t log_period_sec)
+void init_health(pjmedia_snd_port* port, uint8_t log_period_sec) PJ_UNCHECKED
 {
     port->rec_health.is_mic = true;
     for (ko_audio_health* health : {&port->rec_health, &port->play_health}) {
@@ -300,6 +300,7 @@ pj_status_t pjmedia_snd_port_disconnect(pjmedia_snd_port* port)
     detach_media_port(port);
     const pj_write_guard callbacks_have_left(port->port_rwmutex);
     if (port->circ_buf) {  // the next media port hears nothing of what this one missed
+        const pj_mutex_guard lock(port->circ_buf_mutex);
         pjmedia_circ_buf_reset(port->circ_buf);
         port->timestamp_read = port->timestamp_write;
     }

@@ -102,11 +102,11 @@ struct pjmedia_snd_port {
 
     pjmedia_clock* rec_clock = nullptr;
     int16_t* buffered_frame = nullptr;     ///< the one that the clock is busy with
-    pj_mutex_t* circ_buf_mutex = nullptr;  ///< guards the next four; only held to copy one frame
-    pjmedia_circ_buf* circ_buf = nullptr;
-    pj_timestamp timestamps[SND_PORT_BUFFERED_FRAMES];  ///< of the frames in the buffer
-    uint32_t timestamp_read = 0;
-    uint32_t timestamp_write = 0;
+    pj_mutex_t* circ_buf_mutex = nullptr;  ///< only held to copy one frame
+    pjmedia_circ_buf* circ_buf = nullptr;  ///< its samples change under the mutex, too
+    pj_timestamp timestamps[SND_PORT_BUFFERED_FRAMES] PJ_GUARDED_BY(circ_buf_mutex);  ///< of the frames in the buffer
+    uint32_t timestamp_read PJ_GUARDED_BY(circ_buf_mutex) = 0;
+    uint32_t timestamp_write PJ_GUARDED_BY(circ_buf_mutex) = 0;
     pj_timestamp last_overflow_log;  ///< the capture thread's
     std::atomic<uint32_t> overflows{0};
 
@@ -122,9 +122,9 @@ struct pjmedia_snd_port {
     std::atomic<uint64_t> clock_buffered_frames{0};  ///< found in the buffer, summed
     snd_port_histogram clock_histogram;
 
-    pj_mutex_t* health_mutex = nullptr;  ///< guards the next two
-    ko_audio_health rec_health;
-    ko_audio_health play_health;
+    pj_mutex_t* health_mutex = nullptr;
+    ko_audio_health rec_health PJ_GUARDED_BY(health_mutex);
+    ko_audio_health play_health PJ_GUARDED_BY(health_mutex);
 };
 
 inline bool snd_port_is_buffered(const pjmedia_snd_port* port)

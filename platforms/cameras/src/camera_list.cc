@@ -11,6 +11,7 @@
 #include <utility>
 
 #include <ko/thread.h>
+#include <pj/sync.h>
 #include <pj/time_limit.h>
 
 namespace {
@@ -40,10 +41,10 @@ private:
     const std::shared_ptr<camera_system> cameras_;
     std::thread watcher_;
 
-    std::mutex mutex_;  ///< guards the rest
+    std::mutex mutex_;
     std::condition_variable listed_;
-    bool is_listed_ = false;
-    std::vector<device_info> known_;  ///< as it was reported last
+    bool is_listed_ PJ_GUARDED_BY(mutex_) = false;
+    std::vector<device_info> known_ PJ_GUARDED_BY(mutex_);  ///< as it was reported last
 };
 
 device_error camera_list::start_watching(device_list_callbacks callbacks)
@@ -53,7 +54,8 @@ device_error camera_list::start_watching(device_list_callbacks callbacks)
     if (!watcher_.joinable())
         return device_error_from_os(EAGAIN);
     std::unique_lock lock(mutex_);
-    const bool in_time = pj_wait(listed_, lock, pj_time_limit(LONGEST_FIRST_LIST), [&] { return is_listed_; });
+    const bool in_time =
+        pj_wait(listed_, lock, pj_time_limit(LONGEST_FIRST_LIST), [&]() PJ_UNDER(mutex_) { return is_listed_; });
     return in_time ? device_error() : DEVICE_TIMED_OUT;
 }
 

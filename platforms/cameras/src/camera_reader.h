@@ -6,6 +6,7 @@
 #include <vector>
 
 #include <ko/video_capture_driver.h>
+#include <pj/sync.h>
 #include <pjmedia/converter.h>
 
 class camera_reader {
@@ -27,15 +28,15 @@ public:
     void end();
 
 private:
-    std::span<const uint8_t> convert(std::span<const uint8_t> picture);
-    void drop_converter();
+    std::span<const uint8_t> convert(std::span<const uint8_t> picture) PJ_UNDER(in_callback_);
+    void drop_converter() PJ_UNDER(in_callback_);
 
     const video_capability wanted_;
     const video_frame_callback callback_;
 
-    std::mutex in_callback_;  ///< held while a picture is handed over, and guards the rest
-    bool is_over_ = false;
-    pj_pool_t* pool_ = nullptr;               ///< the converter's
-    pjmedia_converter* converter_ = nullptr;  ///< none: the camera's pictures are as wanted
-    std::vector<uint8_t> converted_;
+    std::mutex in_callback_;  ///< held while a picture is handed over
+    bool is_over_ PJ_GUARDED_BY(in_callback_) = false;
+    pj_pool_t* pool_ PJ_GUARDED_BY(in_callback_) = nullptr;               ///< the converter's
+    pjmedia_converter* converter_ PJ_GUARDED_BY(in_callback_) = nullptr;  ///< none: the camera's pictures are as wanted
+    std::vector<uint8_t> converted_ PJ_GUARDED_BY(in_callback_);
 };

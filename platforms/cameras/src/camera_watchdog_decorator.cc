@@ -1,6 +1,7 @@
 /// Watches the driver of a camera, and stands in for its pictures when it has none.
 
 #include <ko/camera_decorators.h>
+#include <pj/sync.h>
 
 #include <algorithm>
 #include <atomic>
@@ -56,7 +57,7 @@ private:
         device_issue_context context = DEVICE_CONTEXT_START;
     };
 
-    void tell_thread();
+    void tell_thread() PJ_UNDER(mutex_);
     void run();
     int32_t carry_out(const wish& now);
     void report(const std::string& device_id, int32_t status, device_issue_context context);
@@ -69,18 +70,18 @@ private:
     const std::shared_ptr<camera_stats> stats_;
     std::atomic<int> ticks_without_pictures_{0};
 
-    std::mutex mutex_;  ///< guards the next seven
+    std::mutex mutex_;
     std::condition_variable changed_;
-    wish wish_;
-    bool has_news_ = false;
-    bool has_thread_ = false;
-    bool is_over_ = false;
-    camera_state state_ = kCameraUninitialized;
-    int32_t status_ = DEVICE_OKAY;  ///< why the wish brought no pictures
+    wish wish_ PJ_GUARDED_BY(mutex_);
+    bool has_news_ PJ_GUARDED_BY(mutex_) = false;
+    bool has_thread_ PJ_GUARDED_BY(mutex_) = false;
+    bool is_over_ PJ_GUARDED_BY(mutex_) = false;
+    camera_state state_ PJ_GUARDED_BY(mutex_) = kCameraUninitialized;
+    int32_t status_ PJ_GUARDED_BY(mutex_) = DEVICE_OKAY;  ///< why the wish brought no pictures
 
-    std::mutex callback_mutex_;  ///< guards the next two, and is held while the callback runs
-    video_frame_callback callback_;
-    video_capability shown_;  ///< without a size: none
+    std::mutex callback_mutex_;  ///< held while the callback runs
+    video_frame_callback callback_ PJ_GUARDED_BY(callback_mutex_);
+    video_capability shown_ PJ_GUARDED_BY(callback_mutex_);  ///< without a size: none
 
     std::string driver_device_id_;  ///< the thread's, as the next one
     video_capability started_format_;
@@ -100,9 +101,12 @@ int32_t camera_watchdog_decorator::worker::init(const std::string& device_id, vi
         const std::lock_guard lock(mutex_);
         if (state_ != kCameraUninitialized)
             return DEVICE_ISSUE_NONE_OF_A_DEVICE;
-        callback_ = std::move(callback);
         wish_.device_id = driver_device_id_ = device_id;
         state_ = kCameraInitialized;
+    }
+    {
+        const std::lock_guard lock(callback_mutex_);
+        callback_ = std::move(callback);
     }
     const int32_t status =
         driver_->init(device_id, [this](auto picture, const auto& format) { take(picture, format); });
@@ -211,7 +215,6 @@ void camera_watchdog_decorator::worker::look()
 
 // ---- the thread ----
 
-/// With the mutex held.
 void camera_watchdog_decorator::worker::tell_thread()
 {
     if (!has_thread_)
@@ -226,7 +229,7 @@ void camera_watchdog_decorator::worker::run()
     ko_thread_register_if_needed("camera_driver");
     std::unique_lock lock(mutex_);
     while (true) {
-        changed_.wait(lock, [this] { return has_news_ || is_over_; });
+        changed_.wait(lock, [this]() PJ_UNDER(mutex_) { return has_news_ || is_over_; });
         if (is_over_)
             break;
         has_news_ = false;

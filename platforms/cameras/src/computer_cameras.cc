@@ -12,6 +12,8 @@
 #include <poll.h>
 #include <sys/inotify.h>
 
+#include <pj/sync.h>
+
 #include "v4l2_camera.h"
 #include "v4l2_modes.h"
 #include "wake_event.h"
@@ -57,8 +59,9 @@ private:
     const std::shared_ptr<const v4l2_calls> calls_;
     const file_descriptor changes_{inotify_init1(IN_NONBLOCK | IN_CLOEXEC)};
     wake_event stop_;
-    std::mutex mutex_;                          ///< guards the next one
-    std::map<std::string, std::string> nodes_;  ///< by the ids of the cameras, as they were listed last
+    std::mutex mutex_;
+    /// By the ids of the cameras, as they were listed last.
+    std::map<std::string, std::string> nodes_ PJ_GUARDED_BY(mutex_);
 };
 
 /// In the order of their numbers.

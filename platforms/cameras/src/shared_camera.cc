@@ -12,6 +12,7 @@
 
 #include <ko/thread.h>
 #include <pj/log.h>
+#include <pj/sync.h>
 #include <pj/time_limit.h>
 
 /// What a camera's thread and its users share. all_cameras().mutex guards it.
@@ -46,9 +47,11 @@ constexpr device_error NO_SUITABLE_FORMAT = {device_failure::NOT_USABLE, EINVAL,
 struct camera_list {
     std::mutex mutex;
     std::condition_variable changed;
-    std::map<std::string, std::shared_ptr<camera_run>> runs;       ///< by the camera's id; not those that are lost
-    std::map<std::string, std::vector<video_capability>> offered;  ///< by its id: what it had when it was opened last
-    std::weak_ptr<camera_system> system;                           ///< whose cameras these are
+    /// By the camera's id; not those that are lost.
+    std::map<std::string, std::shared_ptr<camera_run>> runs PJ_GUARDED_BY(mutex);
+    /// By its id: what it had when it was opened last.
+    std::map<std::string, std::vector<video_capability>> offered PJ_GUARDED_BY(mutex);
+    std::weak_ptr<camera_system> system PJ_GUARDED_BY(mutex);  ///< whose cameras these are
 };
 
 /// Never destroyed: cameras may run until the process is gone.
@@ -58,23 +61,23 @@ camera_list& all_cameras()
     return instance;
 }
 
-/// Under the mutex: the camera's thread looks at its run again.
-void alert(const camera_run& run)
+/// The camera's thread looks at its run again.
+void alert(const camera_run& run) PJ_UNDER(all_cameras().mutex)
 {
     if (run.device)
         run.device->wake();
     all_cameras().changed.notify_all();
 }
 
-/// Under the mutex. Whoever opens the camera from now on gets another run.
-void forget(const camera_run& run)
+/// Whoever opens the camera from now on gets another run.
+void forget(const camera_run& run) PJ_UNDER(all_cameras().mutex)
 {
     const auto found = all_cameras().runs.find(run.id);
     if (found != all_cameras().runs.end() && found->second.get() == &run)
         all_cameras().runs.erase(found);
 }
 
-void lose(camera_run* run, const device_error& error)
+void lose(camera_run* run, const device_error& error) PJ_UNDER(all_cameras().mutex)
 {
     log_device_error(error, SENDER, "Camera is lost");
     run->error = error;
@@ -98,7 +101,7 @@ const video_capability* choose_format(const camera_run& run)
     return choose_capability(run.capabilities, wanted);
 }
 
-device_error change_format(camera_run* run, camera* device, std::unique_lock<std::mutex>* lock)
+device_error change_format(camera_run* run, camera* device, std::unique_lock<std::mutex>* lock) PJ_UNCHECKED
 {
     const video_capability* best = choose_format(*run);
     if (!best)
@@ -119,7 +122,7 @@ device_error change_format(camera_run* run, camera* device, std::unique_lock<std
 }
 
 /// Gives the new clients their pictures, and the others theirs again.
-void start_clients(camera_run* run, camera* device, std::unique_lock<std::mutex>* lock)
+void start_clients(camera_run* run, camera* device, std::unique_lock<std::mutex>* lock) PJ_UNDER(all_cameras().mutex)
 {
     const auto is_new = [](const auto& client) { return !client->is_started; };
     std::vector<std::shared_ptr<camera_run::client>> starting;
@@ -141,7 +144,7 @@ void start_clients(camera_run* run, camera* device, std::unique_lock<std::mutex>
     all_cameras().changed.notify_all();
 }
 
-void stop_camera(camera_run* run, camera* device, std::unique_lock<std::mutex>* lock)
+void stop_camera(camera_run* run, camera* device, std::unique_lock<std::mutex>* lock) PJ_UNCHECKED
 {
     lock->unlock();
     device->stop();
@@ -150,7 +153,7 @@ void stop_camera(camera_run* run, camera* device, std::unique_lock<std::mutex>* 
     all_cameras().changed.notify_all();
 }
 
-void pass_on_picture(camera_run* run, camera* device, std::unique_lock<std::mutex>* lock)
+void pass_on_picture(camera_run* run, camera* device, std::unique_lock<std::mutex>* lock) PJ_UNCHECKED
 {
     const std::vector<std::shared_ptr<camera_run::client>> clients = run->clients;
     lock->unlock();
@@ -165,7 +168,7 @@ void pass_on_picture(camera_run* run, camera* device, std::unique_lock<std::mute
         lose(run, error);
 }
 
-void serve_clients(camera_run* run, camera* device, std::unique_lock<std::mutex>* lock)
+void serve_clients(camera_run* run, camera* device, std::unique_lock<std::mutex>* lock) PJ_UNDER(all_cameras().mutex)
 {
     const auto is_started = [](const auto& client) { return client->is_started; };
     while (run->user_count > 0) {

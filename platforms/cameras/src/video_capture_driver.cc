@@ -7,6 +7,7 @@
 #include <mutex>
 
 #include <pj/log.h>
+#include <pj/sync.h>
 #include <pj/time.h>
 
 #include "shared_camera.h"
@@ -50,17 +51,17 @@ public:
 private:
     // All of these under the mutex.
 
-    int32_t start_internal(const video_capability& wanted);
-    device_error start_reader(const video_capability& wanted);
-    int32_t stop_internal();
-    void reset();
+    int32_t start_internal(const video_capability& wanted) PJ_UNDER(mutex_);
+    device_error start_reader(const video_capability& wanted) PJ_UNDER(mutex_);
+    int32_t stop_internal() PJ_UNDER(mutex_);
+    void reset() PJ_UNDER(mutex_);
 
-    std::mutex mutex_;  ///< guards the rest
-    std::string device_id_;
-    video_frame_callback callback_;
-    camera_state state_ = kCameraUninitialized;
-    std::unique_ptr<shared_camera> camera_;  ///< stays open while the driver stands still
-    std::shared_ptr<camera_reader> reader_;  ///< while it runs
+    std::mutex mutex_;
+    std::string device_id_ PJ_GUARDED_BY(mutex_);
+    video_frame_callback callback_ PJ_GUARDED_BY(mutex_);
+    camera_state state_ PJ_GUARDED_BY(mutex_) = kCameraUninitialized;
+    std::unique_ptr<shared_camera> camera_ PJ_GUARDED_BY(mutex_);  ///< stays open while the driver stands still
+    std::shared_ptr<camera_reader> reader_ PJ_GUARDED_BY(mutex_);  ///< while it runs
 };
 
 int32_t shared_camera_driver::init(const std::string& device_id, video_frame_callback callback)

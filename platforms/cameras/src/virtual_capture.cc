@@ -94,7 +94,7 @@ pj_status_t refresh(pjmedia_vid_dev_factory* factory)
     return PJ_SUCCESS;
 }
 
-pj_status_t destroy(pjmedia_vid_dev_factory* factory)
+pj_status_t destroy(pjmedia_vid_dev_factory* factory) PJ_UNCHECKED
 {
     if (self(factory)->manager)
         self(factory)->manager->clear_video_device_callback();

@@ -15,14 +15,17 @@
 #include <ko/device_manager.h>
 #include <ko/video_devices.h>
 #include <ko/virtual_video_capture_driver.h>
+#include <pj/sync.h>
 
 class virtual_capture_stream;
 
 struct virtual_capture_factory : pjmedia_vid_dev_factory {
-    std::mutex info_mutex;                         ///< guards the next three
-    std::shared_ptr<device_manager_base> manager;  ///< none: the host application drives the camera
-    std::vector<video_capability> capabilities;    ///< what the camera offers, the best first; there is always one
-    bool is_front_facing = true;
+    std::mutex info_mutex;
+    /// None: the host application drives the camera.
+    std::shared_ptr<device_manager_base> manager PJ_GUARDED_BY(info_mutex);
+    /// What the camera offers, the best first; there is always one.
+    std::vector<video_capability> capabilities PJ_GUARDED_BY(info_mutex);
+    bool is_front_facing PJ_GUARDED_BY(info_mutex) = true;
 
     std::mutex stream_mutex;  ///< guards the list, and the life of the streams
     std::vector<virtual_capture_stream*> streams;
@@ -47,7 +50,7 @@ private:
     int32_t stop_driver();
     void release_driver();
 
-    int32_t average_fps() const;
+    int32_t average_fps() const PJ_UNDER(picture_mutex_);
     void take_picture(std::span<const uint8_t> bytes, const video_capability& source);
     video_capability capability() const;
     void set_format(const pjmedia_format& format);
@@ -61,11 +64,11 @@ private:
     std::shared_ptr<video_capture_driver> camera_;
     std::shared_ptr<virtual_video_capture_driver> host_camera_;
 
-    mutable std::mutex picture_mutex_;  ///< guards the rest
-    pjmedia_vid_dev_param param_;
-    bool shares_screen_ = false;
-    std::vector<uint8_t> picture_;  ///< the latest one
-    pj_timestamp captured_;         ///< when it came; 0: none came in this format
-    uint64_t picture_count_ = 0;
-    uint64_t interval_msec_ = 0;  ///< sum of the times between two pictures
+    mutable std::mutex picture_mutex_;
+    pjmedia_vid_dev_param param_ PJ_GUARDED_BY(picture_mutex_);
+    bool shares_screen_ = false;                                  ///< changes under the mutex
+    std::vector<uint8_t> picture_ PJ_GUARDED_BY(picture_mutex_);  ///< the latest one
+    pj_timestamp captured_ PJ_GUARDED_BY(picture_mutex_);         ///< when it came; 0: none came in this format
+    uint64_t picture_count_ PJ_GUARDED_BY(picture_mutex_) = 0;
+    uint64_t interval_msec_ PJ_GUARDED_BY(picture_mutex_) = 0;  ///< sum of the times between two pictures
 };

@@ -4,6 +4,7 @@
 
 #include <ko/device_manager.h>
 #include <pj/log.h>
+#include <pj/sync.h>
 
 static constexpr char SENDER[] = "device_manager_base";
 
@@ -104,7 +105,7 @@ bool device_manager_base::select_missed(device_type type, const std::string& id)
 }
 
 void device_manager_base::set_first_selection(const std::string& capture_id, const std::string& playback_id,
-                                              const std::string& video_id)
+                                              const std::string& video_id) PJ_UNCHECKED
 {
     capture_id_ = capture_id;
     playback_id_ = playback_id;

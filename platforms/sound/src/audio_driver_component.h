@@ -6,6 +6,8 @@
 #include <mutex>
 #include <string>
 
+#include <pj/sync.h>
+
 #include "audio_run.h"
 
 /// Operations return a device_issue.
@@ -26,16 +28,16 @@ public:
     audio_driver_state get_state();
 
 private:
-    audio_driver_state state() const;
-    int32_t start_run();
-    void end_run();
+    audio_driver_state state() const PJ_UNDER(mutex_);
+    int32_t start_run() PJ_UNDER(mutex_);
+    void end_run() PJ_UNDER(mutex_);
 
     const std::shared_ptr<sound_system> system_;
     const device_type type_;
-    std::mutex mutex_;  ///< guards the rest; held while a device opens or closes, and never by a run
-    std::string id_;
-    audio_format format_;
-    audio_frame_callback callback_;
-    std::shared_ptr<audio_run> run_;  ///< none when it was asked to end
-    std::vector<uint8_t> leftover_;   ///< of a run that failed, for the next one
+    std::mutex mutex_;  ///< held while a device opens or closes, and never by a run
+    std::string id_ PJ_GUARDED_BY(mutex_);
+    audio_format format_ PJ_GUARDED_BY(mutex_);
+    audio_frame_callback callback_ PJ_GUARDED_BY(mutex_);
+    std::shared_ptr<audio_run> run_ PJ_GUARDED_BY(mutex_);  ///< none when it was asked to end
+    std::vector<uint8_t> leftover_ PJ_GUARDED_BY(mutex_);   ///< of a run that failed, for the next one
 };

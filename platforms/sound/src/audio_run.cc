@@ -32,8 +32,8 @@ device_error audio_run::start()
     }
 
     std::unique_lock lock(mutex_);
-    const bool is_decided =
-        pj_wait(changed_, lock, pj_time_limit(LONGEST_START), [this] { return is_started_ || is_closed_; });
+    const bool is_decided = pj_wait(changed_, lock, pj_time_limit(LONGEST_START),
+                                    [this]() PJ_UNDER(mutex_) { return is_started_ || is_closed_; });
     return is_decided ? result_ : DEVICE_TIMED_OUT;
 }
 
@@ -51,7 +51,7 @@ void audio_run::end()
 bool audio_run::wait_until_closed(std::chrono::milliseconds longest)
 {
     std::unique_lock lock(mutex_);
-    return pj_wait(changed_, lock, pj_time_limit(longest), [this] { return is_closed_; });
+    return pj_wait(changed_, lock, pj_time_limit(longest), [this]() PJ_UNDER(mutex_) { return is_closed_; });
 }
 
 bool audio_run::has_failed()
@@ -141,7 +141,8 @@ device_error audio_run::runloop()
 audio_run::event audio_run::wait_for_event(std::chrono::milliseconds longest)
 {
     std::unique_lock lock(mutex_);
-    if (!pj_wait(changed_, lock, pj_time_limit(longest), [this] { return is_stopped_ || has_audio_event_; }))
+    if (!pj_wait(changed_, lock, pj_time_limit(longest),
+                 [this]() PJ_UNDER(mutex_) { return is_stopped_ || has_audio_event_; }))
         return event::NONE;
     has_audio_event_ = false;
     return is_stopped_ ? event::STOP : event::AUDIO;

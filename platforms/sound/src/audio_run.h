@@ -9,6 +9,7 @@
 #include <vector>
 
 #include <ko/sound_system.h>
+#include <pj/sync.h>
 
 class audio_run : public std::enable_shared_from_this<audio_run> {
 public:
@@ -53,17 +54,17 @@ private:
     device_error runloop();
     event wait_for_event(std::chrono::milliseconds longest);
 
-    std::mutex callback_mutex_;  ///< guards the next one, and is held while it runs
-    audio_frame_callback callback_;
+    std::mutex callback_mutex_;  ///< held while it runs
+    audio_frame_callback callback_ PJ_GUARDED_BY(callback_mutex_);
 
-    std::mutex mutex_;  ///< guards the rest
+    std::mutex mutex_;
     std::condition_variable changed_;
-    bool has_audio_event_ = false;
-    bool is_started_ = false;
-    bool is_stopped_ = false;  ///< it was asked to end
-    bool is_closed_ = false;
-    device_error result_;  ///< why it ended by itself
-    std::vector<uint8_t> leftover_;
+    bool has_audio_event_ PJ_GUARDED_BY(mutex_) = false;
+    bool is_started_ PJ_GUARDED_BY(mutex_) = false;
+    bool is_stopped_ PJ_GUARDED_BY(mutex_) = false;  ///< it was asked to end
+    bool is_closed_ PJ_GUARDED_BY(mutex_) = false;
+    device_error result_ PJ_GUARDED_BY(mutex_);  ///< why it ended by itself
+    std::vector<uint8_t> leftover_ PJ_GUARDED_BY(mutex_);
 };
 
 std::shared_ptr<audio_run> make_capture_run(const audio_format& format, audio_frame_callback sink);

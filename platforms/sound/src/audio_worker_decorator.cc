@@ -7,6 +7,7 @@
 #include <utility>
 
 #include <ko/thread.h>
+#include <pj/sync.h>
 
 #include "audio_drivers.h"
 
@@ -31,8 +32,8 @@ public:
 
 private:
     const audio_frame_callback callback_;
-    std::mutex mutex_;  ///< guards the next one, and is held while the callback runs
-    bool is_open_ = false;
+    std::mutex mutex_;  ///< held while the callback runs
+    bool is_open_ PJ_GUARDED_BY(mutex_) = false;
 };
 
 /// The driver and the thread that uses it, one operation after the other. It lives for as long as the last one takes.
@@ -67,7 +68,7 @@ private:
         ko_thread_register_if_needed("sound_worker");
         std::unique_lock lock(mutex_);
         while (true) {
-            changed_.wait(lock, [this] { return is_over_ || !waiting_.empty(); });
+            changed_.wait(lock, [this]() PJ_UNDER(mutex_) { return is_over_ || !waiting_.empty(); });
             if (is_over_)
                 break;
             const operation next = std::move(waiting_.front());
@@ -81,11 +82,11 @@ private:
     }
 
     std::shared_ptr<audio_driver> driver_;
-    std::mutex mutex_;  ///< guards the rest
+    std::mutex mutex_;
     std::condition_variable changed_;
-    std::deque<operation> waiting_;
-    bool is_running_ = false;
-    bool is_over_ = false;
+    std::deque<operation> waiting_ PJ_GUARDED_BY(mutex_);
+    bool is_running_ PJ_GUARDED_BY(mutex_) = false;
+    bool is_over_ PJ_GUARDED_BY(mutex_) = false;
 };
 
 class audio_worker_decorator : public audio_driver {

@@ -165,7 +165,8 @@ void pulse_devices::run()
     ko_thread_register_if_needed("sound_devices");
     std::unique_lock lock(mutex_);
     while (!is_over_) {
-        pj_wait(changed_, lock, pj_time_limit(CONNECT_PERIOD), [this] { return is_over_ || has_news_; });
+        pj_wait(changed_, lock, pj_time_limit(CONNECT_PERIOD),
+                [this]() PJ_UNDER(mutex_) { return is_over_ || has_news_; });
         const bool had_news = std::exchange(has_news_, false);
         lock.unlock();
         report_changes();
@@ -229,7 +230,7 @@ void pulse_devices::stop_watching()
 pulse_devices::device_lists pulse_devices::latest()
 {
     std::unique_lock lock(mutex_);
-    pj_wait(changed_, lock, first_list_limit_, [this] { return is_known_; });
+    pj_wait(changed_, lock, first_list_limit_, [this]() PJ_UNDER(mutex_) { return is_known_; });
     return latest_;
 }
 

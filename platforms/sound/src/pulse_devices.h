@@ -11,6 +11,7 @@
 #include <thread>
 
 #include <ko/device_list.h>
+#include <pj/sync.h>
 
 #include "pulse_connection.h"
 
@@ -45,7 +46,7 @@ private:
 
     void run();
     void report_changes();
-    void report_changes(device_type type, const kind_of_device& now);
+    void report_changes(device_type type, const kind_of_device& now) PJ_UNDER(report_mutex_);
     device_lists latest();
 
     const std::shared_ptr<pulse_connection> connection_;
@@ -56,16 +57,16 @@ private:
     device_lists answers_;
 
     const pj_time_limit first_list_limit_;
-    std::mutex mutex_;  ///< guards the next four
+    std::mutex mutex_;
     std::condition_variable changed_;
-    device_lists latest_;
-    bool is_known_ = false;  ///< what there is, or that there is no server
-    bool has_news_ = false;
-    bool is_over_ = false;
+    device_lists latest_ PJ_GUARDED_BY(mutex_);
+    bool is_known_ PJ_GUARDED_BY(mutex_) = false;  ///< what there is, or that there is no server
+    bool has_news_ PJ_GUARDED_BY(mutex_) = false;
+    bool is_over_ PJ_GUARDED_BY(mutex_) = false;
 
-    std::mutex report_mutex_;  ///< guards the next two, and is held while a callback runs
-    device_list_callbacks callbacks_;
-    device_lists reported_;
+    std::mutex report_mutex_;  ///< held while a callback runs
+    device_list_callbacks callbacks_ PJ_GUARDED_BY(report_mutex_);
+    device_lists reported_ PJ_GUARDED_BY(report_mutex_);
 
     std::thread thread_;  ///< reports changes, and connects anew
 };

@@ -13,6 +13,7 @@
 #include <ko/device_manager.h>
 #include <ko/mic_speaker_stats.h>
 #include <ko/periodic_timer.h>
+#include <pj/sync.h>
 
 /// A sink or source. The device calls it; while that is silent, the feeder does.
 class watched_callback {
@@ -32,12 +33,12 @@ public:
     void clear();
 
 private:
-    std::mutex mutex_;  ///< guards the rest, and is held while the callback runs
+    std::mutex mutex_;  ///< held while the callback runs
     const audio_format format_;
-    audio_frame_callback callback_;
-    std::vector<uint8_t> frame_;
-    bool has_called_ = false;        ///< the device, since the last take_calls()
-    bool is_fed_by_device_ = false;  ///< the device, since it was last found silent
+    audio_frame_callback callback_ PJ_GUARDED_BY(mutex_);
+    std::vector<uint8_t> frame_ PJ_GUARDED_BY(mutex_);
+    bool has_called_ PJ_GUARDED_BY(mutex_) = false;        ///< the device, since the last take_calls()
+    bool is_fed_by_device_ PJ_GUARDED_BY(mutex_) = false;  ///< the device, since it was last found silent
 };
 
 /// One thread at a time uses it. The timer's functions need no lock: all others first wait until it has ended.

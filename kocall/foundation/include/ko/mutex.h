@@ -11,9 +11,9 @@
 
 #include <initializer_list>
 
-#include <pj/types.h>
+#include <pj/sync.h>
 
-struct ko_mutex;
+struct PJ_MUTEX_TYPE ko_mutex;
 
 /// The slots, in locking order.
 enum ko_mutex_priority : int32_t {
@@ -64,10 +64,10 @@ bool ko_mutex_release_if_held(ko_mutex* mutex);
 void ko_mutex_dump_owners();
 
 /// Holds a mutex for a scope.
-class ko_mutex_guard {
+class PJ_GUARD_TYPE ko_mutex_guard {
 public:
-    explicit ko_mutex_guard(ko_mutex* mutex) : mutex_(mutex) { ko_mutex_lock(mutex_); }
-    ~ko_mutex_guard() { ko_mutex_unlock(mutex_); }
+    explicit ko_mutex_guard(ko_mutex* mutex) PJ_LOCKS(mutex) : mutex_(mutex) { ko_mutex_lock(mutex_); }
+    ~ko_mutex_guard() PJ_UNLOCKS { ko_mutex_unlock(mutex_); }
     ko_mutex_guard(const ko_mutex_guard&) = delete;
     ko_mutex_guard& operator=(const ko_mutex_guard&) = delete;
 

@@ -3,6 +3,7 @@
 /// Audio codecs: the manager where streams find them, and what a codec implements.
 
 #include <pj/list.h>
+#include <pj/sync.h>
 #include <pjmedia/format.h>
 #include <pjmedia/frame.h>
 
@@ -177,10 +178,10 @@ struct pjmedia_codec_desc {
 
 struct pjmedia_codec_mgr {
     pj_pool_t* pool = nullptr;
-    pj_mutex_t* mutex = nullptr;  ///< guards the rest
-    pj_list factory_list;
-    uint32_t codec_cnt = 0;
-    pjmedia_codec_desc codec_desc[PJMEDIA_CODEC_MGR_MAX_CODECS];  ///< highest priority first
+    pj_mutex_t* mutex = nullptr;
+    pj_list factory_list PJ_GUARDED_BY(mutex);
+    uint32_t codec_cnt PJ_GUARDED_BY(mutex) = 0;
+    pjmedia_codec_desc codec_desc[PJMEDIA_CODEC_MGR_MAX_CODECS] PJ_GUARDED_BY(mutex);  ///< highest priority first
 };
 
 pj_status_t pjmedia_codec_mgr_init(pjmedia_codec_mgr* mgr, pj_pool_factory* factory);

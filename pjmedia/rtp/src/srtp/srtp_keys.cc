@@ -13,9 +13,7 @@ namespace {
 
 constexpr char SENDER[] = "transport_srtp.c";
 
-// The caller holds the lock.
-
-void close_context(transport_srtp* srtp, srtp_context* context)
+void close_context(transport_srtp* srtp, srtp_context* context) PJ_UNDER(srtp->lock)
 {
     if (srtp->outgoing == context)
         srtp->outgoing = nullptr;
@@ -23,7 +21,7 @@ void close_context(transport_srtp* srtp, srtp_context* context)
 }
 
 /// Peers go on with the old keys until they have the new ones.
-void retire_context(transport_srtp* srtp, srtp_context* context)
+void retire_context(transport_srtp* srtp, srtp_context* context) PJ_UNDER(srtp->lock)
 {
     srtp_context* old = nullptr;
     if (context->direction == SRTP_INCOMING && srtp->params.old_key_valid_threshold != 0) {
@@ -45,20 +43,20 @@ void close_all(std::span<srtp_context> contexts)
     }
 }
 
-void release_old_contexts(transport_srtp* srtp)
+void release_old_contexts(transport_srtp* srtp) PJ_UNDER(srtp->lock)
 {
     close_all(srtp->old_contexts);
     srtp->rekey_time = pj_now();
 }
 
 /// The context of an SSRC in either direction.
-srtp_context* find_context(transport_srtp* srtp, uint32_t ssrc)
+srtp_context* find_context(transport_srtp* srtp, uint32_t ssrc) PJ_UNDER(srtp->lock)
 {
     srtp_context* incoming = srtp_context_find(srtp->contexts, ssrc, SRTP_INCOMING);
     return incoming ? incoming : srtp_context_find(srtp->contexts, ssrc, SRTP_OUTGOING);
 }
 
-void close_hbh_context(transport_srtp* srtp, srtp_direction direction)
+void close_hbh_context(transport_srtp* srtp, srtp_direction direction) PJ_UNDER(srtp->lock)
 {
     if (srtp_context* context = srtp_context_find(srtp->contexts, PJMEDIA_HBH_SSRC, direction))
         close_context(srtp, context);

@@ -88,9 +88,9 @@ srtp_err_status_t unprotect_rtcp_with(srtp_context* context, incoming_packet* pa
     return status;
 }
 
-/// Tries the present keys of the sender and, for a while after a change, its old ones. The caller holds the lock.
+/// Tries the present keys of the sender and, for a while after a change, its old ones.
 srtp_err_status_t unprotect(transport_srtp* srtp, incoming_packet* packet,
-                            srtp_err_status_t (*unprotect_with)(srtp_context*, incoming_packet*))
+                            srtp_err_status_t (*unprotect_with)(srtp_context*, incoming_packet*)) PJ_UNDER(srtp->lock)
 {
     srtp_context* context = srtp_context_find(srtp->contexts, packet->ssrc, SRTP_INCOMING);
     if (!context) {
@@ -110,7 +110,7 @@ srtp_err_status_t unprotect(transport_srtp* srtp, incoming_packet* packet,
     return status;
 }
 
-bool can_receive(const transport_srtp* srtp, const uint8_t* packet)
+bool can_receive(const transport_srtp* srtp, const uint8_t* packet) PJ_UNDER(srtp->lock)
 {
     if (reinterpret_cast<uintptr_t>(packet) % 4 != 0) {
         pj_invalid_arg();
@@ -119,7 +119,7 @@ bool can_receive(const transport_srtp* srtp, const uint8_t* packet)
     return srtp->is_started;
 }
 
-void log_detached(transport_srtp* srtp, uint32_t ssrc)
+void log_detached(transport_srtp* srtp, uint32_t ssrc) PJ_UNDER(srtp->lock)
 {
     const pj_timestamp time = pj_now();
     if (pj_elapsed_msec64(&srtp->last_detached_log, &time) < 1000)
@@ -128,8 +128,7 @@ void log_detached(transport_srtp* srtp, uint32_t ssrc)
     PJ_LOG(2, SENDER, "not attached, peer_ssrc %08x", ssrc);
 }
 
-/// The caller holds the lock.
-srtp_err_status_t receive_rtp(transport_srtp* srtp, incoming_packet* packet)
+srtp_err_status_t receive_rtp(transport_srtp* srtp, incoming_packet* packet) PJ_UNDER(srtp->lock)
 {
     transport_srtp_stats& stats = srtp->stats;
     const auto size = static_cast<uint32_t>(packet->size);  // with its digest
@@ -163,8 +162,7 @@ void count_hbh_packet(srtcp_counters* counters, const incoming_packet& packet)
     counters->rx_stream_pause += kind == PJMEDIA_RTCP_STREAM_PAUSE;
 }
 
-/// The caller holds the lock.
-bool receive_rtcp(transport_srtp* srtp, incoming_packet* packet)
+bool receive_rtcp(transport_srtp* srtp, incoming_packet* packet) PJ_UNDER(srtp->lock)
 {
     const bool is_hbh = packet->ssrc == PJMEDIA_HBH_SSRC;
     srtcp_counters& counters = srtp->hbh_counters;

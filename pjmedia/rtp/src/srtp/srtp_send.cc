@@ -22,7 +22,7 @@ struct give_back {
 };
 using taken_buffer = std::unique_ptr<protect_buffer, give_back>;
 
-pj_status_t take_buffer(transport_srtp* srtp, const char* caller, taken_buffer* out)
+pj_status_t take_buffer(transport_srtp* srtp, const char* caller, taken_buffer* out) PJ_UNDER(srtp->lock)
 {
     if (!srtp->is_started || !srtp->outgoing) {
         PJ_LOG(3, SENDER, "%s: %s", caller, srtp->is_started ? "no keys to send with" : "not started");
@@ -56,6 +56,7 @@ pj_status_t protect_copy(srtp_context* context, srtp_err_status_t (*protect)(srt
 }
 
 pj_status_t protect_rtp(transport_srtp* srtp, const char* caller, const void* packet, size_t size, taken_buffer* out)
+    PJ_UNDER(srtp->lock)
 {
     if (size > PJMEDIA_SRTP_MAX_PACKET) {
         PJ_LOG(2, SENDER, "%s: packet too big %zu > %zu", caller, size, PJMEDIA_SRTP_MAX_PACKET);
@@ -66,6 +67,7 @@ pj_status_t protect_rtp(transport_srtp* srtp, const char* caller, const void* pa
 }
 
 pj_status_t protect_rtcp(transport_srtp* srtp, uint32_t ssrc, const void* packet, size_t size, taken_buffer* out)
+    PJ_UNDER(srtp->lock)
 {
     const pj_status_t status = take_buffer(srtp, "transport_send_rtcp2", out);
     if (status != PJ_SUCCESS)

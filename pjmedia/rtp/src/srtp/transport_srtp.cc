@@ -14,8 +14,8 @@ namespace {
 
 constexpr char SENDER[] = "transport_srtp.c";
 
-/// Under the lock: one user less.
-void forget_user(transport_srtp* srtp)
+/// One user less.
+void forget_user(transport_srtp* srtp) PJ_UNDER(srtp->lock)
 {
     if (--srtp->attach_count == 0)
         srtp->user = {};
@@ -110,7 +110,7 @@ pj_status_t wait_for_endpoint(transport_srtp* srtp)
     return status;
 }
 
-pj_status_t transport_srtp_destroy(pjmedia_transport* transport)
+pj_status_t transport_srtp_destroy(pjmedia_transport* transport) PJ_UNCHECKED
 {
     transport_srtp* srtp = srtp_of(transport);
     detach_all(srtp);

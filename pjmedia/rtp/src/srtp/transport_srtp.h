@@ -33,24 +33,24 @@ struct transport_srtp : pjmedia_transport {
     std::atomic<int32_t> callbacks_running{0};
     protect_buffer buffers[4];
 
-    pj_mutex_t* lock = nullptr;  ///< guards the rest. Not held while the member sends or the user gets a packet.
-    bool is_started = false;
-    srtp_context contexts[SRTP_MAX_CONTEXTS];
-    srtp_context old_contexts[SRTP_MAX_CONTEXTS];  ///< incoming only
-    srtp_context* outgoing = nullptr;              ///< one of `contexts`: for everything but RTCP to the relay
-    pj_timestamp rekey_time;
+    pj_mutex_t* lock = nullptr;  ///< Not held while the member sends or the user gets a packet.
+    bool is_started PJ_GUARDED_BY(lock) = false;
+    srtp_context contexts[SRTP_MAX_CONTEXTS] PJ_GUARDED_BY(lock);
+    srtp_context old_contexts[SRTP_MAX_CONTEXTS] PJ_GUARDED_BY(lock);  ///< incoming only
+    srtp_context* outgoing PJ_GUARDED_BY(lock) = nullptr;  ///< one of `contexts`: for everything but RTCP to the relay
+    pj_timestamp rekey_time PJ_GUARDED_BY(lock);
 
-    pjmedia_transport_user user;  ///< the first that attached
-    int32_t attach_count = 0;
+    pjmedia_transport_user user PJ_GUARDED_BY(lock);  ///< the first that attached
+    int32_t attach_count PJ_GUARDED_BY(lock) = 0;
 
-    transport_srtp_stats stats = {.start = pj_now()};
-    srtcp_counters hbh_counters;
-    uint32_t srtcp_rejected = 0;  ///< of the peers
-    uint32_t unknown_ssrcs = 0;
-    pj_timestamp last_detached_log;
+    transport_srtp_stats stats PJ_GUARDED_BY(lock) = {.start = pj_now()};
+    srtcp_counters hbh_counters PJ_GUARDED_BY(lock);
+    uint32_t srtcp_rejected PJ_GUARDED_BY(lock) = 0;  ///< of the peers
+    uint32_t unknown_ssrcs PJ_GUARDED_BY(lock) = 0;
+    pj_timestamp last_detached_log PJ_GUARDED_BY(lock);
 
-    ko_ts_logger* ts_logger = nullptr;
-    int32_t ts_registers[SRTP_EVENT_COUNT] = {-1, -1, -1};
+    ko_ts_logger* ts_logger PJ_GUARDED_BY(lock) = nullptr;
+    int32_t ts_registers[SRTP_EVENT_COUNT] PJ_GUARDED_BY(lock) = {-1, -1, -1};
 };
 
 inline transport_srtp* srtp_of(pjmedia_transport* transport)
@@ -58,11 +58,11 @@ inline transport_srtp* srtp_of(pjmedia_transport* transport)
     return static_cast<transport_srtp*>(transport);
 }
 
-// ---- keys; the caller holds the lock ----
+// ---- keys ----
 
-pj_status_t srtp_create_context(transport_srtp* srtp, const srtp_crypto& crypto);
+pj_status_t srtp_create_context(transport_srtp* srtp, const srtp_crypto& crypto) PJ_UNDER(srtp->lock);
 /// Forgets all keys.
-void srtp_stop(transport_srtp* srtp);
+void srtp_stop(transport_srtp* srtp) PJ_UNDER(srtp->lock);
 
 // ---- the operations that send ----
 

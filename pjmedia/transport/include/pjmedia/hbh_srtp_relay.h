@@ -5,6 +5,7 @@
 /// The relay tells on it which packets of this client's streams it misses, what it can take, and which streams it holds
 /// back. When the channel cannot be set up, a call goes on without it.
 
+#include <pj/sync.h>
 #include <pj/types.h>
 
 struct pjmedia_rtcp_session;
@@ -24,10 +25,10 @@ struct ko_hbh_keys {
 
 /// The channel of one call.
 struct hbh_srtp_relay_state {
-    pj_mutex_t* lock = nullptr;               ///< guards the rest
-    pjmedia_rtcp_session* session = nullptr;  ///< the registrar's; none until the channel is set up
-    bool is_attached = false;
-    int token = 0;  ///< of the attachment
+    pj_mutex_t* lock = nullptr;
+    pjmedia_rtcp_session* session PJ_GUARDED_BY(lock) = nullptr;  ///< the registrar's; none until the channel is set up
+    bool is_attached PJ_GUARDED_BY(lock) = false;
+    int token PJ_GUARDED_BY(lock) = 0;  ///< of the attachment
 };
 
 pj_status_t hbh_srtp_relay_init(pj_pool_t* pool, hbh_srtp_relay_state* state);

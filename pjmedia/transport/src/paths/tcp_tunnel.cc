@@ -9,6 +9,7 @@
 #include <pj/pool.h>
 #include <pj/random.h>
 #include <pj/status.h>
+#include <pj/sync.h>
 #include <pj/time.h>
 #include <pjmedia/endpoint.h>
 
@@ -85,9 +86,9 @@ struct ko_tcp_connection {
 
 struct ko_tcp_tunnel {
     ko_transport_active_sock* owner = nullptr;
-    std::mutex mutex;  ///< guards the rest; taken last
-    uint32_t scrambler = 0;
-    ko_tcp_connection connections[CONNECTIONS];
+    std::mutex mutex;  ///< taken last
+    uint32_t scrambler PJ_GUARDED_BY(mutex) = 0;
+    ko_tcp_connection connections[CONNECTIONS] PJ_GUARDED_BY(mutex);
 };
 
 namespace {
@@ -449,7 +450,7 @@ ko_tcp_connection* find_connection(ko_tcp_tunnel* tunnel, const pj_sockaddr& rem
 }
 
 /// A new one takes the place that was idle longest: relays come and go.
-ko_tcp_connection* find_or_add_connection(ko_tcp_tunnel* tunnel, const pj_sockaddr& remote)
+ko_tcp_connection* find_or_add_connection(ko_tcp_tunnel* tunnel, const pj_sockaddr& remote) PJ_UNDER(tunnel->mutex)
 {
     if (ko_tcp_connection* connection = find_connection(tunnel, remote))
         return connection;

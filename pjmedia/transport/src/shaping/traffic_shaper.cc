@@ -67,37 +67,37 @@ struct ko_traffic_shaper {
     pj_pool_t* pool = nullptr;
     ko_traffic_shaper_params params;
 
-    pj_mutex_t* lock = nullptr;  ///< guards the rest. Free while a packet is sent.
+    pj_mutex_t* lock = nullptr;  ///< free while a packet is sent
     pj_event_t* wake = nullptr;  ///< set and reset under the lock
-    pj_thread_t* thread = nullptr;
-    bool is_running = false;
-    bool is_paused = false;
-    ko_shaper_send_cb send = nullptr;
-    void* send_user_data = nullptr;
+    pj_thread_t* thread PJ_GUARDED_BY(lock) = nullptr;
+    bool is_running PJ_GUARDED_BY(lock) = false;
+    bool is_paused PJ_GUARDED_BY(lock) = false;
+    ko_shaper_send_cb send PJ_GUARDED_BY(lock) = nullptr;
+    void* send_user_data PJ_GUARDED_BY(lock) = nullptr;
 
-    int32_t audio_rate = 0;
-    int32_t video_rate = 0;
-    send_bucket bucket{1, 1, 1};
-    paced_sender* pacer = nullptr;  ///< decides in place of the bucket
-    shaper_queue queue;
+    int32_t audio_rate PJ_GUARDED_BY(lock) = 0;
+    int32_t video_rate PJ_GUARDED_BY(lock) = 0;
+    send_bucket bucket PJ_GUARDED_BY(lock){1, 1, 1};
+    paced_sender* pacer PJ_GUARDED_BY(lock) = nullptr;  ///< decides in place of the bucket
+    shaper_queue queue PJ_GUARDED_BY(lock);
 
     /// After packets were given up.
     enum { NO_MATTER, WAITED_FOR, ARRIVING } key_frame = NO_MATTER;
-    int64_t last_send_us = 0;  ///< 0: never, like the next one
-    int64_t last_failure_us = 0;
-    ko_traffic_shaper_stats stats;
+    int64_t last_send_us PJ_GUARDED_BY(lock) = 0;  ///< 0: never, like the next one
+    int64_t last_failure_us PJ_GUARDED_BY(lock) = 0;
+    ko_traffic_shaper_stats stats PJ_GUARDED_BY(lock);
 };
 
 namespace {
 
-// ---- sending; under the lock ----
+// ---- sending ----
 
-bool is_too_soon(const ko_traffic_shaper* shaper, int64_t now)
+bool is_too_soon(const ko_traffic_shaper* shaper, int64_t now) PJ_UNDER(shaper->lock)
 {
     return shaper->last_send_us != 0 && now - shaper->last_send_us < shaper->params.min_packet_spacing * MS;
 }
 
-void log_failure(ko_traffic_shaper* shaper, pj_status_t status)
+void log_failure(ko_traffic_shaper* shaper, pj_status_t status) PJ_UNDER(shaper->lock)
 {
     const int64_t now = now_us();
     if (now - shaper->last_failure_us >= QUIET_US)
@@ -105,7 +105,7 @@ void log_failure(ko_traffic_shaper* shaper, pj_status_t status)
     shaper->last_failure_us = now;
 }
 
-void send_now(ko_traffic_shaper* shaper, const outgoing_packet& packet)
+void send_now(ko_traffic_shaper* shaper, const outgoing_packet& packet) PJ_UNDER(shaper->lock)
 {
     if (!(packet.flags & PJMEDIA_SEND_CACHE_ONLY)) {
         const int64_t now = now_us();
@@ -124,7 +124,7 @@ void send_now(ko_traffic_shaper* shaper, const outgoing_packet& packet)
         log_failure(shaper, status);
 }
 
-void count_delay(ko_traffic_shaper* shaper, const shaper_packet& packet)
+void count_delay(ko_traffic_shaper* shaper, const shaper_packet& packet) PJ_UNDER(shaper->lock)
 {
     const auto delay_ms = static_cast<int32_t>((now_us() - packet.queued_us) / MS);
     ko_traffic_shaper_stats& stats = shaper->stats;
@@ -134,7 +134,7 @@ void count_delay(ko_traffic_shaper* shaper, const shaper_packet& packet)
 }
 
 /// Sends a packet that waited.
-void release(ko_traffic_shaper* shaper, shaper_packet* packet)
+void release(ko_traffic_shaper* shaper, shaper_packet* packet) PJ_UNDER(shaper->lock)
 {
     if (packet->is_to_be_sent())
         count_delay(shaper, *packet);
@@ -144,14 +144,14 @@ void release(ko_traffic_shaper* shaper, shaper_packet* packet)
 }
 
 /// Which of the packets that wait is the next one, or none.
-shaper_packet* next_queued(const ko_traffic_shaper* shaper)
+shaper_packet* next_queued(const ko_traffic_shaper* shaper) PJ_UNDER(shaper->lock)
 {
     shaper_packet* audio = shaper->queue.first_audio();
     return audio && shaper->params.audio_priority == AUDIO_FIRST ? audio : shaper->queue.oldest();
 }
 
 /// The next packet that is to be sent, with those that are only kept before it.
-void ko_traffic_shaper_send_next_queued(ko_traffic_shaper* shaper)
+void ko_traffic_shaper_send_next_queued(ko_traffic_shaper* shaper) PJ_UNDER(shaper->lock)
 {
     while (shaper_packet* packet = next_queued(shaper)) {
         const bool was_sent = packet->is_to_be_sent();
@@ -163,8 +163,8 @@ void ko_traffic_shaper_send_next_queued(ko_traffic_shaper* shaper)
 
 // ---- the pacer ----
 
-/// What the pacer calls, within its step: the lock is held.
-bool ko_traffic_shaper_send_queued_packet(void* user_data, const paced_packet& key, int32_t)
+/// What the pacer calls, within its step, which holds the lock.
+bool ko_traffic_shaper_send_queued_packet(void* user_data, const paced_packet& key, int32_t) PJ_UNCHECKED
 {
     auto* shaper = static_cast<ko_traffic_shaper*>(user_data);
     if (shaper_packet* packet = shaper->queue.find(key.ssrc, key.seq, key.capture_ms))
@@ -181,7 +181,7 @@ size_t send_no_padding(void*, size_t, int32_t)
 }
 
 /// False when the same packet waits there already.
-bool tell_pacer(ko_traffic_shaper* shaper, const shaper_packet& packet)
+bool tell_pacer(ko_traffic_shaper* shaper, const shaper_packet& packet) PJ_UNDER(shaper->lock)
 {
     return shaper->pacer->insert_packet({.priority = packet.is_video() ? 2 : 0,
                                          .ssrc = pjmedia_rtp_ssrc(packet.header()),
@@ -190,9 +190,9 @@ bool tell_pacer(ko_traffic_shaper* shaper, const shaper_packet& packet)
                                          .size = packet.size});
 }
 
-// ---- when too much waits; under the lock ----
+// ---- when too much waits ----
 
-bool is_overflowing(const ko_traffic_shaper* shaper)
+bool is_overflowing(const ko_traffic_shaper* shaper) PJ_UNDER(shaper->lock)
 {
     const uint32_t queued = shaper->queue.size();
     if (queued >= shaper->params.drop_threshold)
@@ -202,7 +202,7 @@ bool is_overflowing(const ko_traffic_shaper* shaper)
 }
 
 /// Gives packets up as the parameters say. True when a key frame is to be asked for.
-bool relieve(ko_traffic_shaper* shaper)
+bool relieve(ko_traffic_shaper* shaper) PJ_UNDER(shaper->lock)
 {
     if (is_overflowing(shaper) && shaper->params.temporal_packet_drop)
         shaper->queue.give_up_droppable();
@@ -218,7 +218,7 @@ bool relieve(ko_traffic_shaper* shaper)
 }
 
 /// What waits before the key frame that was waited for is of no use any more.
-void follow_key_frame(ko_traffic_shaper* shaper, const outgoing_packet& packet)
+void follow_key_frame(ko_traffic_shaper* shaper, const outgoing_packet& packet) PJ_UNDER(shaper->lock)
 {
     if (!packet.is_video())
         return;
@@ -238,9 +238,9 @@ void ask_for_key_frame(ko_traffic_shaper* shaper)
     pjmedia_event_publish(nullptr, shaper, &event, PJMEDIA_EVENT_PUBLISH_POST);
 }
 
-// ---- taking packets; under the lock ----
+// ---- taking packets ----
 
-bool may_go_at_once(const ko_traffic_shaper* shaper, const outgoing_packet& packet)
+bool may_go_at_once(const ko_traffic_shaper* shaper, const outgoing_packet& packet) PJ_UNDER(shaper->lock)
 {
     if (!packet.is_video() && shaper->params.audio_priority == AUDIO_UNSHAPED)
         return true;
@@ -250,7 +250,7 @@ bool may_go_at_once(const ko_traffic_shaper* shaper, const outgoing_packet& pack
 }
 
 /// Sends what waits longest, so that a place becomes free.
-void make_place(ko_traffic_shaper* shaper)
+void make_place(ko_traffic_shaper* shaper) PJ_UNDER(shaper->lock)
 {
     ++shaper->stats.overflow_count;
     if (!shaper->pacer) {
@@ -262,9 +262,11 @@ void make_place(ko_traffic_shaper* shaper)
 }
 
 /// True when a key frame is to be asked for.
-bool ko_traffic_shaper_enqueue(ko_traffic_shaper* shaper, const outgoing_packet& packet)
+bool ko_traffic_shaper_enqueue(ko_traffic_shaper* shaper, const outgoing_packet& packet) PJ_UNDER(shaper->lock)
 {
-    const auto add = [&] { return shaper->queue.add(packet.data, packet.size, packet.flags, packet.token, now_us()); };
+    const auto add = [&]() PJ_UNDER(shaper->lock) {
+        return shaper->queue.add(packet.data, packet.size, packet.flags, packet.token, now_us());
+    };
     shaper_packet* queued = add();
     if (!queued) {
         make_place(shaper);
@@ -285,10 +287,11 @@ bool ko_traffic_shaper_enqueue(ko_traffic_shaper* shaper, const outgoing_packet&
     return !shaper->pacer && relieve(shaper);
 }
 
-// ---- the thread; under the lock, but for its waits ----
+// ---- the thread ----
 
 /// Microseconds until a packet that waits may go, or must.
 int64_t ko_traffic_shaper_time_until_send(const ko_traffic_shaper* shaper, const shaper_packet& packet, int64_t now)
+    PJ_UNDER(shaper->lock)
 {
     if (shaper->last_send_us == 0)
         return 0;
@@ -299,7 +302,7 @@ int64_t ko_traffic_shaper_time_until_send(const ko_traffic_shaper* shaper, const
 }
 
 /// Microseconds until the thread has something to do. Nothing: not before it is woken.
-std::optional<int64_t> time_until_tick(ko_traffic_shaper* shaper, int64_t now)
+std::optional<int64_t> time_until_tick(ko_traffic_shaper* shaper, int64_t now) PJ_UNDER(shaper->lock)
 {
     if (shaper->is_paused)
         return {};
@@ -313,7 +316,7 @@ std::optional<int64_t> time_until_tick(ko_traffic_shaper* shaper, int64_t now)
     return time;
 }
 
-void ko_traffic_shaper_on_tick(ko_traffic_shaper* shaper)
+void ko_traffic_shaper_on_tick(ko_traffic_shaper* shaper) PJ_UNDER(shaper->lock)
 {
     if (shaper->pacer) {
         shaper->pacer->process();
@@ -359,9 +362,9 @@ int32_t ko_traffic_shaper_thread(void* argument)
     return 0;
 }
 
-// ---- rates; under the lock ----
+// ---- rates ----
 
-void ko_traffic_shaper_update_rate(ko_traffic_shaper* shaper)
+void ko_traffic_shaper_update_rate(ko_traffic_shaper* shaper) PJ_UNDER(shaper->lock)
 {
     const int32_t rate = shaper->audio_rate + shaper->video_rate;
     if (!shaper->pacer) {
@@ -404,7 +407,7 @@ ko_traffic_shaper_params with_defaults(ko_traffic_shaper_params params)
     return params;
 }
 
-pj_status_t create_pacer(ko_traffic_shaper* shaper)
+pj_status_t create_pacer(ko_traffic_shaper* shaper) PJ_UNCHECKED
 {
     const pacer_packet_sender sender = {
         .user_data = shaper, .send_packet = ko_traffic_shaper_send_queued_packet, .send_padding = send_no_padding};
@@ -415,7 +418,7 @@ pj_status_t create_pacer(ko_traffic_shaper* shaper)
     return PJ_SUCCESS;
 }
 
-pj_status_t create_parts(ko_traffic_shaper* shaper, ko_traffic_shaper_mode mode)
+pj_status_t create_parts(ko_traffic_shaper* shaper, ko_traffic_shaper_mode mode) PJ_UNCHECKED
 {
     if (const pj_status_t status = pj_mutex_create_recursive(shaper->pool, "ko_traffic_mtx", &shaper->lock))
         return status;
@@ -439,7 +442,7 @@ void take_down(ko_traffic_shaper* shaper)
 }  // namespace
 
 pj_status_t ko_traffic_shaper_create(ko_traffic_shaper_mode mode, const ko_traffic_shaper_params& params,
-                                     pj_pool_t* pool, ko_traffic_shaper** out)
+                                     pj_pool_t* pool, ko_traffic_shaper** out) PJ_UNCHECKED
 {
     if (!pool || !out)
         return pj_invalid_arg();
@@ -463,7 +466,7 @@ pj_status_t ko_traffic_shaper_create(ko_traffic_shaper_mode mode, const ko_traff
     return PJ_SUCCESS;
 }
 
-pj_status_t ko_traffic_shaper_destroy(ko_traffic_shaper* shaper)
+pj_status_t ko_traffic_shaper_destroy(ko_traffic_shaper* shaper) PJ_UNCHECKED
 {
     if (!shaper || shaper->thread)
         return pj_invalid_arg();

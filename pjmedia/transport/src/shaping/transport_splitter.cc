@@ -48,14 +48,14 @@ struct transport_splitter : pjmedia_transport {
     pj_mutex_t* shaper_lock = nullptr;  ///< one thread at a time starts or stops the shaper
     std::atomic<bool> is_shaping{false};
 
-    pj_mutex_t* lock = nullptr;  ///< guards the rest. Not held while a stream gets a packet or the member sends.
-    stream_slot slots[PJMEDIA_SPLITTER_MAX_STREAMS];
-    size_t slots_used = 0;  ///< those behind were never taken
-    size_t attached_count = 0;
-    int next_token = 1;
-    uint32_t strange_packets = 0;
-    sender_bwe* bwe = nullptr;
-    send_statistics statistics{0};
+    pj_mutex_t* lock = nullptr;  ///< not held while a stream gets a packet or the member sends
+    stream_slot slots[PJMEDIA_SPLITTER_MAX_STREAMS] PJ_GUARDED_BY(lock);
+    size_t slots_used PJ_GUARDED_BY(lock) = 0;  ///< those behind were never taken
+    size_t attached_count PJ_GUARDED_BY(lock) = 0;
+    int next_token PJ_GUARDED_BY(lock) = 1;
+    uint32_t strange_packets PJ_GUARDED_BY(lock) = 0;
+    sender_bwe* bwe PJ_GUARDED_BY(lock) = nullptr;
+    send_statistics statistics PJ_GUARDED_BY(lock){0};
 };
 
 transport_splitter* splitter_of(pjmedia_transport* transport)
@@ -63,11 +63,11 @@ transport_splitter* splitter_of(pjmedia_transport* transport)
     return static_cast<transport_splitter*>(transport);
 }
 
-// ---- finding streams; under the lock ----
+// ---- finding streams ----
 
 /// The first that fits, or none.
 template <class Fits>
-stream_slot* find_stream(transport_splitter* splitter, Fits fits)
+stream_slot* find_stream(transport_splitter* splitter, Fits fits) PJ_UNDER(splitter->lock)
 {
     stream_slot* end = splitter->slots + splitter->slots_used;
     stream_slot* slot = std::find_if(splitter->slots, end, [&](const stream_slot& each) {
@@ -76,7 +76,7 @@ stream_slot* find_stream(transport_splitter* splitter, Fits fits)
     return slot == end ? nullptr : slot;
 }
 
-stream_slot* find_sender(transport_splitter* splitter, uint8_t payload_type, int token)
+stream_slot* find_sender(transport_splitter* splitter, uint8_t payload_type, int token) PJ_UNDER(splitter->lock)
 {
     return find_stream(
         splitter, [=](const stream_slot& slot) { return slot.token == token && slot.payload_type == payload_type; });
@@ -95,7 +95,7 @@ called_stream begin_callback(stream_slot* slot)
     return called_stream(slot);
 }
 
-bool is_to_be_logged(transport_splitter* splitter)
+bool is_to_be_logged(transport_splitter* splitter) PJ_UNDER(splitter->lock)
 {
     return ++splitter->strange_packets % LOG_EVERY == 0;
 }
@@ -274,7 +274,7 @@ void match_shaper(transport_splitter* splitter)
 
 /// The slot under which the same stream is attached already, or none.
 stream_slot* transport_need_attach(transport_splitter* splitter, const pjmedia_transport_user& user,
-                                   uint8_t payload_type, uint32_t peer_ssrc)
+                                   uint8_t payload_type, uint32_t peer_ssrc) PJ_UNDER(splitter->lock)
 {
     return find_stream(splitter, [&](const stream_slot& slot) {
         if (slot.peer_ssrc != peer_ssrc || slot.payload_type != payload_type || slot.user.user_data != user.user_data)
@@ -286,7 +286,7 @@ stream_slot* transport_need_attach(transport_splitter* splitter, const pjmedia_t
 
 /// None when all are taken.
 stream_slot* take_slot(transport_splitter* splitter, const pjmedia_transport_user& user, uint8_t payload_type,
-                       uint32_t peer_ssrc)
+                       uint32_t peer_ssrc) PJ_UNDER(splitter->lock)
 {
     stream_slot* slot =
         std::ranges::find_if(splitter->slots, [](const auto& each) { return each.state == stream_slot::FREE; });
@@ -386,7 +386,7 @@ void transport_detach(pjmedia_transport* transport, void*, uint8_t payload_type,
 // ---- life ----
 
 /// Not everyone detaches, and the member may live on: it must not know the splitter any more.
-void detach_all(transport_splitter* splitter)
+void detach_all(transport_splitter* splitter) PJ_UNCHECKED
 {
     const std::span used(splitter->slots, splitter->slots_used);
     {
@@ -454,7 +454,8 @@ constexpr pjmedia_transport_op OPERATIONS = {
 
 pj_status_t pjmedia_transport_splitter_create(pjmedia_endpt* endpoint, const char* name, pjmedia_transport* member,
                                               bool destroy_member, ko_traffic_shaper* shaper,
-                                              const ko_transport_splitter_params& params, pjmedia_transport** out)
+                                              const ko_transport_splitter_params& params,
+                                              pjmedia_transport** out) PJ_UNCHECKED
 {
     if (!endpoint || !member || !out)
         return pj_invalid_arg();

@@ -10,6 +10,7 @@
 #include <ko/camera_stats.h>
 #include <ko/device_manager.h>
 #include <ko/virtual_video_capture_driver.h>
+#include <pj/sync.h>
 
 /// Builds the drivers when somebody asks for them, and shares them as long as anybody holds them.
 class camera_chain {
@@ -26,7 +27,8 @@ public:
 
 private:
     const std::shared_ptr<device_manager_base> manager_;
-    std::mutex camera_chain_mutex_;  ///< guards the next two
-    std::weak_ptr<virtual_video_capture_driver_electron_adapter> camera_chain_handle_;
-    std::shared_ptr<camera_stats> camera_stats_handle_;
+    std::mutex camera_chain_mutex_;
+    std::weak_ptr<virtual_video_capture_driver_electron_adapter> camera_chain_handle_
+        PJ_GUARDED_BY(camera_chain_mutex_);
+    std::shared_ptr<camera_stats> camera_stats_handle_ PJ_GUARDED_BY(camera_chain_mutex_);
 };

@@ -10,6 +10,7 @@
 #include <ko/device_manager.h>
 #include <ko/periodic_timer.h>
 #include <ko/video_capture_driver.h>
+#include <pj/sync.h>
 
 /// Counts what the driver does.
 class camera_stats_decorator final : public video_capture_driver {
@@ -45,8 +46,8 @@ private:
     class worker;
 
     const std::shared_ptr<worker> worker_;
-    std::mutex mutex_;  ///< guards the next one
-    std::unique_ptr<periodic_timer> timer_;
+    std::mutex mutex_;
+    std::unique_ptr<periodic_timer> timer_ PJ_GUARDED_BY(mutex_);
 };
 
 /// Capability bits of the pixel formats that the camera has.

@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include <ko/longest_time.h>
+#include <pj/sync.h>
 
 /// Times are the longest ones, in milliseconds.
 struct camera_figures {
@@ -39,11 +40,11 @@ public:
     camera_figures figures() const;
 
 private:
-    void end_failure();
+    void end_failure() PJ_UNDER(mutex_);
 
-    mutable std::mutex mutex_;  ///< guards the rest
-    camera_figures counted_;    ///< without the times
-    longest_time start_, stop_, switch_;
-    longest_time start_failure_, switch_failure_;
-    longest_time first_frame_;
+    mutable std::mutex mutex_;
+    camera_figures counted_ PJ_GUARDED_BY(mutex_);  ///< without the times
+    longest_time start_, stop_, switch_ PJ_GUARDED_BY(mutex_);
+    longest_time start_failure_, switch_failure_ PJ_GUARDED_BY(mutex_);
+    longest_time first_frame_ PJ_GUARDED_BY(mutex_);
 };

@@ -13,6 +13,7 @@
 #include <ko/device_info.h>
 #include <ko/device_issues.h>
 #include <ko/device_list.h>
+#include <pj/sync.h>
 
 /// What needs no platform. Any thread may call it, but not its callbacks.
 class device_manager_base {
@@ -78,17 +79,18 @@ private:
     /// Held while a selection changes and its callback runs: what was chosen last is also opened last. Taken before the
     /// next two.
     std::mutex selection_order_mutex_;
-    std::mutex audio_mutex_;  ///< guards the next three
-    std::string capture_id_;
-    std::string playback_id_;
-    audio_device_callback audio_device_callback_;
-    std::mutex video_mutex_;  ///< guards the next two
-    std::string video_id_;
-    video_device_callback video_device_callback_;
-    std::mutex missed_mutex_;                ///< guards the next one; no other is taken with it
-    std::array<std::string, 3> missed_ids_;  ///< by type: selected by the application, and gone when a call began
-    std::mutex status_mutex_;                ///< guards the next one, and is held while it runs
-    device_status_callback device_status_callback_;
+    std::mutex audio_mutex_;
+    std::string capture_id_ PJ_GUARDED_BY(audio_mutex_);
+    std::string playback_id_ PJ_GUARDED_BY(audio_mutex_);
+    audio_device_callback audio_device_callback_ PJ_GUARDED_BY(audio_mutex_);
+    std::mutex video_mutex_;
+    std::string video_id_ PJ_GUARDED_BY(video_mutex_);
+    video_device_callback video_device_callback_ PJ_GUARDED_BY(video_mutex_);
+    std::mutex missed_mutex_;  ///< no other is taken with it
+    /// By type: selected by the application, and gone when a call began.
+    std::array<std::string, 3> missed_ids_ PJ_GUARDED_BY(missed_mutex_);
+    std::mutex status_mutex_;  ///< held while it runs
+    device_status_callback device_status_callback_ PJ_GUARDED_BY(status_mutex_);
 };
 
 /// Either list may be missing. An empty id stands for the default device.

@@ -11,6 +11,7 @@
 #include <ko/mic_speaker_stats.h>
 #include <ko/platform_drivers.h>
 #include <ko/sound_system.h>
+#include <pj/sync.h>
 
 /// Both directions of one driver, on the devices that are selected.
 class audio_device_facade;
@@ -34,7 +35,7 @@ private:
 
     const std::shared_ptr<sound_system> system_;
     const std::shared_ptr<device_manager_base> manager_;
-    std::mutex audio_chain_mutex_;  ///< guards the next two
-    std::weak_ptr<audio_device_facade> audio_chain_handle_;
-    std::shared_ptr<mic_speaker_stats> audio_stats_handle_;
+    std::mutex audio_chain_mutex_;
+    std::weak_ptr<audio_device_facade> audio_chain_handle_ PJ_GUARDED_BY(audio_chain_mutex_);
+    std::shared_ptr<mic_speaker_stats> audio_stats_handle_ PJ_GUARDED_BY(audio_chain_mutex_);
 };

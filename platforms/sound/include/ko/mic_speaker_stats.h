@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include <ko/longest_time.h>
+#include <pj/sync.h>
 
 /// Times are the longest ones, in milliseconds.
 struct mic_speaker_figures {
@@ -42,13 +43,13 @@ public:
 
 private:
     void begin(longest_time& operation);
-    void await_output(int32_t result);
-    void keep_permission(int32_t result);
+    void await_output(int32_t result) PJ_UNDER(mutex_);
+    void keep_permission(int32_t result) PJ_UNDER(mutex_);
 
-    std::mutex mutex_;             ///< guards the rest
-    mic_speaker_figures counted_;  ///< without the times and the last issues
-    longest_time mic_start_, mic_stop_, speaker_start_, speaker_stop_, switch_, first_output_;
-    uint64_t mic_last_issue_ = 0;
-    uint64_t speaker_last_issue_ = 0;
-    uint64_t switch_last_issue_ = 0;
+    std::mutex mutex_;
+    mic_speaker_figures counted_ PJ_GUARDED_BY(mutex_);  ///< without the times and the last issues
+    longest_time mic_start_, mic_stop_, speaker_start_, speaker_stop_, switch_, first_output_ PJ_GUARDED_BY(mutex_);
+    uint64_t mic_last_issue_ PJ_GUARDED_BY(mutex_) = 0;
+    uint64_t speaker_last_issue_ PJ_GUARDED_BY(mutex_) = 0;
+    uint64_t switch_last_issue_ PJ_GUARDED_BY(mutex_) = 0;
 };
