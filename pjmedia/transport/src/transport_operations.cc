@@ -33,37 +33,13 @@ transport_p2p* of(pjmedia_transport* transport)
 
 pj_status_t attach(pjmedia_transport* base, const pjmedia_transport_user* user, uint8_t, uint32_t peer_ssrc, int*)
 {
-    transport_p2p* transport = of(base);
-    uint8_t report[sizeof transport->early_rtcp];
-    size_t report_size = 0;
-    {
-        const pj_mutex_guard lock(transport->stats_mutex);
-        transport->attach_count++;
-        transport->user = *user;
-        if (transport->keeps_early_rtcp && user->rtcp_cb) {
-            report_size = std::exchange(transport->early_rtcp_size, 0);
-            std::copy_n(transport->early_rtcp, report_size, report);
-        }
-    }
-    if (report_size > 0) {
-        PJ_LOG(3, SENDER, "Replaying saved RTCP pkt");
-        user->rtcp_cb(user->user_data, report, report_size, false, peer_ssrc);
-    }
+    transport_attach(of(base), *user, peer_ssrc);
     return PJ_SUCCESS;
 }
 
 void detach(pjmedia_transport* base, void*, uint8_t, int)
 {
-    transport_p2p* transport = of(base);
-    {
-        const pj_mutex_guard lock(transport->stats_mutex);
-        if (transport->attach_count == 0 || --transport->attach_count > 0)
-            return;
-        transport->user = {};
-    }
-    const ko_stream_mutex_release released;  // callbacks may want it
-    for (int32_t running; (running = transport->deliveries) > 0;)
-        transport->deliveries.wait(running);
+    transport_detach(of(base));
 }
 
 // ---- sending ----
@@ -93,7 +69,6 @@ pj_status_t send_rtcp2(pjmedia_transport* transport, const pj_sockaddr*, const v
 
 void set_started(transport_p2p* transport, bool is_started)
 {
-    transport->is_media_started = is_started;
     transport_update_route(transport, [&](transport_route& route) { route.is_started = is_started; });
 }
 
@@ -101,8 +76,8 @@ void set_started(transport_p2p* transport, bool is_started)
 void begin_listening(transport_p2p* transport)
 {
     const ko_mutex_guard lock(transport->list_mutex);
-    if (transport->network_state->is_receiving && transport->last_rx.is_set())
-        transport->last_rx.mark();
+    if (transport->network_state->is_receiving && transport->received.last.is_set())
+        transport->received.last.mark();
 }
 
 pj_status_t media_start(pjmedia_transport* base)
@@ -161,7 +136,7 @@ void forget_paths(transport_p2p* transport)
 {
     const transport_lock_all locks(transport);
     reset_relays_info(transport);
-    transport->relay_state->has_answer_here = false;
+    transport->relay_state->binding.has_answer_here = false;
     transport->is_relay_active = false;
     transport_update_route(transport, [](transport_route& route) {
         route.is_relay_active = false;
@@ -170,11 +145,9 @@ void forget_paths(transport_p2p* transport)
     });
     ko_p2p_clear_pairs(transport);
     ko_p2p_on_network_change(transport);
-    transport->local_candidate_count = 0;
-    transport->candidate_generation++;
-    transport->last_pair_rx.clear();
-    transport->last_selected_pair_rx.clear();
-    transport->rx_pair = transport->rx_relay = -1;
+    transport->candidates.local.count = 0;
+    transport->candidates.generation++;
+    transport->received.forget_ways();
 }
 
 pj_status_t destroy(pjmedia_transport* base)
@@ -224,10 +197,10 @@ pj_status_t ko_transport_p2p_start_relay_binds(transport_p2p* transport)
     }
     const ko_mutex_guard lock(transport->relay_api_mutex);
     ko_relay_state& state = *transport->relay_state;
-    state.binds_started.mark();
-    if (!state.first_binds_started.is_set())
-        state.first_binds_started.mark();
-    ko_transport_alt_af_controller_init(transport);
+    state.binding.started.mark();
+    if (!state.figures.first_binds_started.is_set())
+        state.figures.first_binds_started.mark();
+    ko_transport_alt_af_controller_init(&transport->families);
     transport_relay_bind_step(transport);
     return PJ_SUCCESS;
 }

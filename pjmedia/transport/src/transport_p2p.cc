@@ -17,6 +17,7 @@
 #include "packets/ko_xor_cipher.h"
 #include "packets/receiving.h"
 #include "packets/sending.h"
+#include "paths/checklist.h"
 #include "paths/local_candidates.h"
 #include "relays/relay_state.h"
 #include "transport_p2p_state.h"
@@ -72,7 +73,7 @@ pj_status_t create_helpers(transport_p2p* transport)
             logged(pj_initial_bwe_create(transport, &transport->initial_bwe), "pj_initial_bwe_create"))
         return status;
     if (const pj_status_t status =
-            logged(ko_packet_cache_create(transport->pool, &transport->packet_cache), "ko_packet_cache_create"))
+            logged(ko_packet_cache_create(transport->pool, &transport->sending.cache), "ko_packet_cache_create"))
         return status;
     if (const pj_status_t status = logged(ko_early_pictures_create(transport), "ko_early_pictures_create"))
         return status;
@@ -85,9 +86,9 @@ pj_status_t create_helpers(transport_p2p* transport)
     if (const pj_status_t status =
             logged(ko_network_state_create(transport, &transport->network_state), "ko_network_state_create"))
         return status;
-    transport->send_slots = pj_pool_new<ko_send_slots>(transport->pool);
+    transport->sending.slots = pj_pool_new<ko_send_slots>(transport->pool);
     transport->relay_state = pj_pool_new<ko_relay_state>(transport->pool);
-    if (!transport->send_slots || !transport->relay_state)
+    if (!transport->sending.slots || !transport->relay_state)
         return PJ_ENOMEM;
     return logged(ko_one_side_bwe_create(transport, &transport->one_side_bwe), "ko_one_side_bwe_create");
 }
@@ -124,7 +125,7 @@ void hand_to_senders(transport_p2p* transport, uint32_t scrambler_value)
         .cellular_limit_bytes = uint64_t{tp.non_def_cell_data_limit_in_kbytes} * 1024,
     };
     const pj_mutex_guard lock(transport->send_mutex);
-    transport->send_options = options;
+    transport->sending.options = options;
 }
 
 void set_key(transport_p2p* transport, uint8_t (&field)[KO_P2P_KEY_SIZE], const uint8_t* key, size_t length)
@@ -147,7 +148,7 @@ void transport_release(transport_p2p* transport)
         ko_trov_mcs_destroy(transport->trov_mcs);
     ko_one_side_bwe_destroy(transport->one_side_bwe);
     pj_initial_bwe_destroy(transport->initial_bwe);
-    ko_packet_cache_destroy(transport->packet_cache);
+    ko_packet_cache_destroy(transport->sending.cache);
     if (transport->worker)
         ko_transport_worker_destroy(transport->worker);
     for (pj_mutex_t* mutex : {transport->stats_mutex, transport->send_mutex})
@@ -183,7 +184,7 @@ pj_status_t ko_transport_p2p_create(const transport_p2p_setting& setting, transp
     transport->socket_callbacks = {.on_data_recvfrom = ko_transport_on_data,
                                    .on_data_sent = on_tx_data,
                                    .on_connect_complete = ko_transport_on_tcp_connected};
-    transport->transaction_id = transport->base_transaction_id = ko_stun_random_tid();
+    transport->requests.last_id = transport->requests.base_id = ko_stun_random_tid();
 
     for (const auto step : {create_mutexes, create_worker, create_helpers}) {
         if (const pj_status_t status = step(transport)) {
@@ -244,20 +245,17 @@ void ko_transport_p2p_apply_options(transport_p2p* transport, const transport_p2
         if (ko_xor_cipher_init_state(&scrambler_value) != PJ_SUCCESS)
             return;
         hand_to_senders(transport, scrambler_value);
-        transport->media_wait_ms = tp.media_pipeline_setup_wait_threshold_in_msec;
-        transport->is_p2p_allowed = may_use_direct_paths(transport);
-        if (!transport->is_p2p_allowed)
+        transport->delivery.early_pictures->wait_ms = tp.media_pipeline_setup_wait_threshold_in_msec;
+        transport->direct_paths->is_allowed = may_use_direct_paths(transport);
+        if (!transport->direct_paths->is_allowed)
             PJ_LOG(2, SENDER, "Warning: ko_transport_p2p_apply_options: P2P negotiation disabled");
         if (tp.discard_peer_packets_for_non_contact)
             PJ_LOG(2, SENDER,
                    "Warning: ko_transport_p2p_apply_options: caller is not in callee's address book, discard incoming "
                    "packets before call is accepted.");
     }
-    {
-        const pj_mutex_guard lock(transport->stats_mutex);
-        transport->keeps_early_rtcp = options.keep_early_rtcp;
-    }
-    ko_packet_cache_configure(transport->packet_cache, options.tp);
+    transport_keep_early_report(transport, options.keep_early_rtcp);
+    ko_packet_cache_configure(transport->sending.cache, options.tp);
 }
 
 void ko_transport_set_payload_types(transport_p2p* transport, uint32_t payload_types)
@@ -269,7 +267,7 @@ void ko_transport_set_call_state(transport_p2p* transport, const ko_transport_ca
 {
     {
         const pj_mutex_guard lock(transport->send_mutex);
-        transport->route.call = state;
+        transport->sending.route.call = state;
     }
     if (ko_trov_mcs* session = transport->trov_mcs)
         ko_trov_mcs_set_call_state(session, state.connected_at, state.is_video_call);
@@ -277,32 +275,26 @@ void ko_transport_set_call_state(transport_p2p* transport, const ko_transport_ca
 
 void ko_transport_set_media_pipeline_ready(transport_p2p* transport)
 {
-    transport->are_streams_ready = true;
+    transport->delivery.early_pictures->are_streams_ready = true;
 }
 
 void ko_transport_set_traffic_shaper(transport_p2p* transport, ko_traffic_shaper* shaper)
 {
-    const ko_mutex_guard lock(transport->list_mutex);
-    transport->traffic_shaper = shaper;
+    transport->sending.shaper = shaper;
 }
 
 void ko_transport_set_p2p_key(transport_p2p* transport, const uint8_t* key, size_t length)
 {
-    set_key(transport, transport->p2p_key, key, length);
+    set_key(transport, transport->p2p_keys.of_peer, key, length);
 }
 
 void ko_transport_set_p2p_peer_key(transport_p2p* transport, const uint8_t* key, size_t length)
 {
-    set_key(transport, transport->p2p_peer_key, key, length);
+    set_key(transport, transport->p2p_keys.own, key, length);
 }
 
 void ko_transport_set_rte_address(transport_p2p* transport, const pj_sockaddr& address)
 {
     const ko_mutex_guard lock(transport->list_mutex);
-    transport->rte_address = address;
-}
-
-void ko_transport_enable_rx_subscription(transport_p2p* transport, bool on)
-{
-    transport->has_rx_subscription = on;
+    transport->candidates.rte_address = address;
 }

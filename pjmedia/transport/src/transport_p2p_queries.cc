@@ -10,19 +10,13 @@
 #include <pj/status.h>
 #include <pjmedia/utils/transport_type.h>
 
+#include "paths/checklist.h"
 #include "relays/relay_state.h"
 #include "transport_p2p_state.h"
 
 namespace {
 
 constexpr char SENDER[] = "ko_transport.cc";
-
-/// The events that the transport logs; each has one register.
-constexpr ko_ts_event TS_EVENTS[] = {
-    KO_TS_RX_TRAFFIC_INACTIVE, KO_TS_NET_MEDIUM_SWITCH,  KO_TS_TRANSPORT_FAILOVER,  KO_TS_RELAY_BIND,
-    KO_TS_RELAY_ELECTION,      KO_TS_RELAY_BIND_REQUEST, KO_TS_RELAY_BIND_RESPONSE, KO_TS_RELAY_BIND_ERROR,
-    KO_TS_RELAY_PING_LOSS,     KO_TS_RELAY_PING_LATENCY, KO_TS_NET_HEALTH_LEVEL,
-};
 
 bool is_public(const pj_sockaddr& address)
 {
@@ -79,14 +73,14 @@ ko_trov_mcs* ko_transport_get_trov_mcs(transport_p2p* transport)
 
 uint32_t ko_transport_get_first_rx_ssrc(transport_p2p* transport)
 {
-    return transport->first_rx_ssrc;
+    return transport->received.first_ssrc;
 }
 
 // ---- peers ----
 
 transport_peer* transport_find_peer(transport_p2p* transport, std::string_view jid_text)
 {
-    for (transport_peer& peer : std::span(transport->peers, transport->peer_count))
+    for (transport_peer& peer : transport->peers)
         if (jid_text == peer.jid_text)
             return &peer;
     return nullptr;
@@ -103,7 +97,7 @@ ko_network_medium ko_transport_get_peer_network_medium(transport_p2p* transport,
     }
     // Their numbers rise with their worth, and none is the highest.
     ko_network_medium medium = kNetworkMediumNone;
-    for (const transport_peer& peer : std::span(transport->peers, transport->peer_count))
+    for (const transport_peer& peer : transport->peers)
         medium = std::min(medium, peer.network_medium);
     return medium;
 }
@@ -141,14 +135,14 @@ bool ko_transport_has_selected_pair(transport_p2p* transport)
 bool ko_transport_has_network_activity(transport_p2p* transport)
 {
     const transport_lock_all locks(transport);
-    return transport->p2p_activity_count > 0 ||
-           std::ranges::any_of(std::span(transport->relays, transport->relay_count), &transport_relay::is_allocated);
+    return transport->direct_paths->answered_checks > 0 ||
+           std::ranges::any_of(transport->relays, &transport_relay::is_allocated);
 }
 
 bool ko_transport_has_relay_answered(transport_p2p* transport)
 {
     const ko_mutex_guard lock(transport->relay_api_mutex);
-    return transport->relay_state->has_answer_here;
+    return transport->relay_state->binding.has_answer_here;
 }
 
 int32_t ko_transport_get_protocol(transport_p2p* transport)
@@ -159,14 +153,13 @@ int32_t ko_transport_get_protocol(transport_p2p* transport)
 pj_status_t ko_transport_get_self_public_addr(transport_p2p* transport, pj_sockaddr* out)
 {
     const ko_mutex_guard lock(transport->list_mutex);
-    return get_public_address({transport->local_candidates, transport->local_candidate_count}, transport->rte_address,
-                              "self", out);
+    return get_public_address(transport->candidates.local, transport->candidates.rte_address, "self", out);
 }
 
 pj_status_t ko_transport_get_peer_public_addr(transport_p2p* transport, pj_sockaddr* out)
 {
     const ko_mutex_guard lock(transport->list_mutex);
-    return get_public_address({transport->remote_candidates, transport->remote_candidate_count}, {}, "peer", out);
+    return get_public_address(transport->candidates.remote, {}, "peer", out);
 }
 
 // ---- traffic ----
@@ -184,13 +177,13 @@ uint64_t ko_transport_get_rx_total_bytes(transport_p2p* transport)
 pj_sockaddr ko_transport_get_last_tx_addr(transport_p2p* transport)
 {
     const pj_mutex_guard lock(transport->stats_mutex);
-    return transport->last_tx_address;
+    return transport->sending.last_destination;
 }
 
 pj_sockaddr ko_transport_get_last_rx_addr(transport_p2p* transport)
 {
     const pj_mutex_guard lock(transport->stats_mutex);
-    return transport->last_rx_address;
+    return transport->received.source;
 }
 
 int32_t ko_transport_get_tx_transport_type(transport_p2p* transport, bool legacy)
@@ -207,7 +200,7 @@ int32_t ko_transport_get_rx_transport_type(transport_p2p* transport, bool legacy
     const ko_mutex_guard lock(transport->list_mutex);
     const transport_traffic& traffic = transport->traffic;
     if (legacy || !transport->options.tp.enable_new_transport_stats)
-        return type_of_path(transport, transport->rx_pair);
+        return type_of_path(transport, transport->received.over_pair);
     return type_of_most_packets(transport, traffic.rx_p2p_packets, traffic.rx_relay_packets, traffic.tx_p2p_packets);
 }
 
@@ -221,53 +214,4 @@ pj_initial_bwe* ko_transport_get_initial_bwe(transport_p2p* transport)
 ko_one_side_bwe* ko_transport_get_one_side_bwe(transport_p2p* transport)
 {
     return transport->one_side_bwe;
-}
-
-// ---- the time-series log ----
-
-void ko_transport_set_ts_logger(transport_p2p* transport, ko_ts_logger* logger)
-{
-    const pj_mutex_guard lock(transport->stats_mutex);
-    transport->ts_logger = logger;
-    for (const ko_ts_event event : TS_EVENTS)
-        ko_ts_logger_register_event(logger, event, 0, &transport->ts_registers[event]);
-    if (transport->server_time.ms != 0)
-        ko_ts_logger_set_server_ts(logger, transport->server_time);
-    PJ_LOG(4, SENDER, "TS logger injected into transport");
-}
-
-void transport_tell_server_time(transport_p2p* transport, uint64_t server_time_ms, const pj_timestamp& asked)
-{
-    const pj_mutex_guard lock(transport->stats_mutex);
-    ko_server_time& time = transport->server_time;
-    if (time.ms != 0)
-        return;
-    time.ms = server_time_ms;
-    time.received = pj_now();
-    time.rtt_ms = static_cast<int32_t>(pj_elapsed_msec(&asked, &time.received));
-    if (transport->ts_logger)
-        ko_ts_logger_set_server_ts(transport->ts_logger, time);
-}
-
-void ko_transport_log_ts_event(transport_p2p* transport, ko_ts_event event, pj_timestamp time, int32_t value)
-{
-    const pj_mutex_guard lock(transport->stats_mutex);
-    if (transport->ts_logger)
-        ko_ts_logger_log_event(transport->ts_logger, event, transport->ts_registers[event], time, value, false);
-}
-
-void ko_transport_flush_ts_logger(transport_p2p* transport)
-{
-    const pj_mutex_guard lock(transport->stats_mutex);
-    ko_ts_logger* logger = std::exchange(transport->ts_logger, nullptr);
-    if (!logger)
-        return;
-    for (const ko_ts_event event : TS_EVENTS)
-        ko_ts_logger_flush_event(logger, event, transport->ts_registers[event]);
-}
-
-void ko_transport_mark_latencies_told(transport_p2p* transport)
-{
-    const pj_mutex_guard lock(transport->stats_mutex);
-    ko_stopwatch_start(&transport->latencies_told);
 }

@@ -23,12 +23,13 @@ std::optional<uint32_t> elapsed_ms(const moment& start, const moment& end)
 /// What the service recommended, against what became of it.
 void check_recommendation(transport_p2p* transport)
 {
-    if (!transport->has_server_election)
+    const relay_election& election = transport->relay_state->election;
+    if (!election.is_by_server)
         return;
-    uint32_t& errors = transport->relay_state->anomalies;
-    if (transport->recommended_relay < 0)
+    uint32_t& errors = transport->relay_state->figures.anomalies;
+    if (election.recommended < 0)
         errors |= KO_RELAY_ERROR_NONE_RECOMMENDED;
-    else if (!transport->relays[transport->recommended_relay].is_allocated)
+    else if (!transport->relays[election.recommended].is_allocated)
         errors |= KO_RELAY_ERROR_RECOMMENDED_UNBOUND;
 }
 
@@ -38,8 +39,8 @@ ko_transport_relay_stats get_relay_stats(transport_p2p* transport)
     check_recommendation(transport);
     const ko_relay_state& state = *transport->relay_state;
     ko_transport_relay_stats stats;
-    stats.count = static_cast<uint32_t>(transport->relay_count);
-    for (const transport_relay& relay : std::span(transport->relays, transport->relay_count)) {
+    stats.count = static_cast<uint32_t>(transport->relays.count);
+    for (const transport_relay& relay : transport->relays) {
         stats.xpop_count += relay.is_xpop;
         stats.pings += relay.ping_count;
         stats.pongs += relay.ping_answers;
@@ -49,25 +50,26 @@ ko_transport_relay_stats get_relay_stats(transport_p2p* transport)
         stats.is_bound = true;
         stats.bind_retries = std::max(stats.bind_retries, relay.binds[transport->protocol].retries);
     }
-    stats.xpop_errors = state.xpop_errors;
-    stats.errors = state.anomalies;
-    stats.bind_errors = state.alloc_errors;
-    stats.other_elections = state.other_elections;
-    stats.failovers = state.failovers;
+    stats.xpop_errors = state.figures.xpop_errors;
+    stats.errors = state.figures.anomalies;
+    stats.bind_errors = state.figures.alloc_errors;
+    stats.other_elections = state.figures.other_elections;
+    stats.failovers = state.figures.failovers;
     if (const pj_sockaddr* elected = transport_relay_address(transport, transport->elected_relay))
         stats.elected = *elected;
-    stats.bound_ms = elapsed_ms(state.first_binds_started, state.first_bound);
-    stats.elected_ms = elapsed_ms(state.first_binds_started, state.elected);
-    stats.first_elected_ms = elapsed_ms(state.first_binds_started, state.first_elected);
-    stats.recommended_ms = elapsed_ms(state.first_binds_started, state.recommended);
-    stats.recommended_to_elected_ms = elapsed_ms(state.recommended, state.first_elected);
-    stats.first_other_family_answer_ms = elapsed_ms(state.first_binds_started, state.first_other_family_answer);
-    stats.other_family_pings = state.other_family_pings;
-    stats.subscriptions_sent = state.subscriptions_sent;
-    stats.rebinds = state.rebinds;
-    stats.resets = state.resets;
-    stats.last_rebind = state.last_rebind.time();
-    stats.last_reset = state.last_failover.time();
+    stats.bound_ms = elapsed_ms(state.figures.first_binds_started, state.figures.first_bound);
+    stats.elected_ms = elapsed_ms(state.figures.first_binds_started, state.figures.elected);
+    stats.first_elected_ms = elapsed_ms(state.figures.first_binds_started, state.figures.first_elected);
+    stats.recommended_ms = elapsed_ms(state.figures.first_binds_started, state.figures.recommended);
+    stats.recommended_to_elected_ms = elapsed_ms(state.figures.recommended, state.figures.first_elected);
+    stats.first_other_family_answer_ms =
+        elapsed_ms(state.figures.first_binds_started, state.figures.first_other_family_answer);
+    stats.other_family_pings = state.figures.other_family_pings;
+    stats.subscriptions_sent = state.figures.subscriptions_sent;
+    stats.rebinds = state.figures.rebinds;
+    stats.resets = state.figures.resets;
+    stats.last_rebind = state.figures.last_rebind.time();
+    stats.last_reset = state.binding.last_failover.time();
     return stats;
 }
 
@@ -96,15 +98,15 @@ ko_transport_path_stats get_path_stats(transport_p2p* transport)
     const ko_mutex_guard lock(transport->list_mutex);
     const ko_direct_paths& direct = *transport->direct_paths;
     const ko_network_state& network = *transport->network_state;
-    const reflexive_ports& ports = transport->seen_ports;
+    const reflexive_ports& ports = transport->candidates.seen_ports;
     ko_transport_path_stats stats = {
         .p2p_successes = direct.successes,
         .p2p_failovers = direct.failovers,
         .p2p_failovers_of_peer = direct.followed_peer,
         .last_p2p_failover = direct.last_failover.time(),
         .port_gap = static_cast<uint32_t>(ports.highest - ports.lowest),
-        .used_ipv4 = transport->family_choices[0],
-        .used_ipv6 = transport->family_choices[1],
+        .used_ipv4 = transport->relay_state->figures.family_choices[0],
+        .used_ipv6 = transport->relay_state->figures.family_choices[1],
         .bound_address_mismatches = network.bound_mismatches,
         .is_receiving = network.is_receiving,
         .rx_stopped = network.rx_stopped,
@@ -162,10 +164,11 @@ void ko_transport_reset_stats(transport_p2p* transport)
 {
     ko_transport_reset_rx_traffic_state(transport);
     const transport_lock_all locks(transport);
-    transport->relay_state->anomalies = 0;
-    transport->relay_state->other_elections = 0;
-    std::ranges::fill(transport->family_choices, 0);
-    transport->family_choices[transport->relay_address_family == PJ_AF_INET6] = 1;  // it stays in use
-    for (transport_peer& peer : std::span(transport->peers, transport->peer_count))
+    relay_figures& figures = transport->relay_state->figures;
+    figures.anomalies = 0;
+    figures.other_elections = 0;
+    std::ranges::fill(figures.family_choices, 0);
+    figures.family_choices[transport->families.in_use == PJ_AF_INET6] = 1;  // it stays in use
+    for (transport_peer& peer : transport->peers)
         peer.rx_from_current_relay = peer.rx_from_other_relay = peer.rx_without_relay = 0;
 }

@@ -53,11 +53,11 @@ void look_after_paths(transport_p2p* transport)
         ko_p2p_send_checks(transport);
 
     const ko_mutex_guard relay_lock(transport->relay_api_mutex);
-    if (transport->relay_count == 0)
+    if (transport->relays.count == 0)
         return;
     if (transport->options.tp.enable_network_health_monitor)
         transport_check_network_health(transport);
-    if (transport->is_parallel_af_check)
+    if (transport->families.are_both_asked)
         ko_transport_alt_af_controller_step(transport);
     transport_relay_bind_step(transport);
     transport_ping_other_family(transport);
@@ -125,7 +125,7 @@ void start_or_stop_probing(transport_p2p* transport)
     ko_transport_worker* worker = transport->worker;
     if (worker->is_probing_due.exchange(false))
         ko_one_side_bwe_on_first_allocate(transport->one_side_bwe, transport);
-    if (!transport->first_rtp_rx.is_set())
+    if (!transport->received.first_rtp.is_set())
         worker->has_stopped_probing = false;
     else if (!std::exchange(worker->has_stopped_probing, true))
         transport_stop_probing(transport);

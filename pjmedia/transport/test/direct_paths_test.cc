@@ -28,13 +28,14 @@ protected:
     {
         pjmedia_endpt_create(pool_.factory(), nullptr, 0, &endpoint_);
         EXPECT_EQ(ko_transport_p2p_create({.endpoint = endpoint_, .is_caller = true}, &transport_), PJ_SUCCESS);
-        transport_->is_p2p_allowed = true;
+        transport_->direct_paths->is_allowed = true;
         std::iota(own_key_, own_key_ + sizeof own_key_, uint8_t{1});
         ko_transport_set_p2p_key(transport_, own_key_, sizeof own_key_);
         ko_transport_set_p2p_peer_key(transport_, own_key_, sizeof own_key_);
 
         const ko_mutex_guard lock(transport_->list_mutex);
-        transport_->local_candidates[transport_->local_candidate_count++] = {address("10.0.0.1", 4000), 2, false, true};
+        transport_->candidates.local[transport_->candidates.local.count++] = {address("10.0.0.1", 4000), 2, false,
+                                                                              true};
     }
     ~DirectPaths() override
     {
@@ -123,11 +124,11 @@ TEST_F(DirectPaths, StrangersChangeNothing)
     receive(build_binding_response, {}, 5001, own_key_);
     receive(build_binding_request, ko_stun_random_tid(), 5009, other_key, true);
     EXPECT_EQ(selected_port(), 0);
-    EXPECT_EQ(transport_->remote_candidate_count, 1U);
+    EXPECT_EQ(transport_->candidates.remote.count, 1U);
     EXPECT_FALSE(transport_->direct_paths->uses_signature);
 
     // Before the keys are known nobody is the peer.
-    std::ranges::fill(transport_->p2p_peer_key, 0);
+    std::ranges::fill(transport_->p2p_keys.own, 0);
     receive(build_binding_response, sent, 5001, no_key);
     EXPECT_EQ(selected_port(), 0);
 }
@@ -138,7 +139,7 @@ TEST_F(DirectPaths, APeerIsKnownByItsCheckBeforeItsAddressesCome)
     ASSERT_GE(find_pair(5009), 0);
     EXPECT_TRUE(transport_->direct_paths->uses_signature);
     EXPECT_EQ(add_peer_address(5009, 4), PJ_SUCCESS);
-    EXPECT_EQ(transport_->remote_candidate_count, 1U);
+    EXPECT_EQ(transport_->candidates.remote.count, 1U);
     EXPECT_EQ(transport_->direct_paths->pairs[0].priority, 2 * 256 + 4);
 }
 
@@ -153,7 +154,7 @@ TEST_F(DirectPaths, ANewAddressTakesThePlaceOfOneThatIsNotInUse)
     for (size_t i = 0; i < KO_MAX_CANDIDATES; i++)
         candidates[i] = {address("10.0.0.2", static_cast<uint16_t>(6000 + i)), 1};
     EXPECT_EQ(ko_transport_p2p_add_remote_candidates(transport_, candidates, KO_MAX_CANDIDATES), PJ_SUCCESS);
-    EXPECT_EQ(transport_->remote_candidate_count, KO_MAX_CANDIDATES);
+    EXPECT_EQ(transport_->candidates.remote.count, KO_MAX_CANDIDATES);
     EXPECT_EQ(selected_port(), 5001);
     EXPECT_GE(find_pair(6000 + KO_MAX_CANDIDATES - 1), 0);
 
@@ -171,7 +172,7 @@ TEST_F(DirectPaths, APathInUseKeepsItsPort)
     transport_->options.tp.enable_port_predicting = true;
     add_peer_address(5001, 1);
     add_peer_address(5002, 1);
-    EXPECT_EQ(transport_->remote_candidate_count, 1U);
+    EXPECT_EQ(transport_->candidates.remote.count, 1U);
     receive(build_binding_response, check(5002), 5002, own_key_);
     add_peer_address(5003, 1);
     EXPECT_EQ(selected_port(), 5002);

@@ -47,12 +47,12 @@ protected:
 TEST_F(NetworkState, SilenceIsToldAfterFiveSeconds)
 {
     EXPECT_TRUE(is_receiving());  // from the first packet that is sent
-    transport_->last_rx.mark();
+    transport_->received.last.mark();
     let_time_pass(milliseconds(4900));
     EXPECT_TRUE(is_receiving());
     let_time_pass(milliseconds(100));
     EXPECT_FALSE(is_receiving());
-    transport_->last_rx.mark();
+    transport_->received.last.mark();
     EXPECT_TRUE(is_receiving());
 
     // Peers who pause are expected to be silent.
@@ -64,7 +64,7 @@ TEST_F(NetworkState, SilenceIsToldAfterFiveSeconds)
 TEST_F(NetworkState, AGroupIsHeardOnceItsMediaCome)
 {
     transport_->relay_transaction_id = 1;
-    transport_->last_rx.mark();
+    transport_->received.last.mark();
     EXPECT_FALSE(is_receiving());
     const uint8_t rtp[12] = {0x80, 120};
     transport_on_packet_received(transport_, {.data = rtp, .size = sizeof rtp, .source = {}});
@@ -73,8 +73,8 @@ TEST_F(NetworkState, AGroupIsHeardOnceItsMediaCome)
 
 TEST_F(NetworkState, HealthFollowsThePingsOfTheElectedRelay)
 {
-    transport_->network_medium = kNetworkMediumWifi;
-    transport_->relay_count = 1;
+    transport_->network_state->medium = kNetworkMediumWifi;
+    transport_->relays.count = 1;
     transport_->elected_relay = 0;
     transport_relay& relay = transport_->relays[0];
     const struct {
@@ -122,20 +122,20 @@ TEST_F(NetworkState, EstimatorsLearnOfAnotherPath)
 TEST_F(NetworkState, TheOtherAddressFamilyIsTakenWhenOnlyItAnswers)
 {
     const ko_mutex_guard lock(transport_->relay_api_mutex);
-    transport_->relay_count = 1;
-    const uint16_t& family = transport_->alt_af_controller.family;
-    ko_transport_alt_af_controller_init(transport_);
+    transport_->relays.count = 1;
+    const uint16_t& family = transport_->families.decided;
+    ko_transport_alt_af_controller_init(&transport_->families);
     transport_->relays[0].binds[0].alt_family_answered = true;
     ko_transport_alt_af_controller_step(transport_);
     EXPECT_EQ(family, PJ_AF_UNSPEC);
     let_time_pass(milliseconds(2000));
     ko_transport_alt_af_controller_step(transport_);
     EXPECT_EQ(family, PJ_AF_INET6);
-    EXPECT_FALSE(ko_transport_alt_af_controller_may_ping(transport_, 0));
+    EXPECT_FALSE(ko_transport_alt_af_controller_may_ping(&transport_->families, 0));
 
-    ko_transport_alt_af_controller_init(transport_);
-    EXPECT_TRUE(ko_transport_alt_af_controller_may_ping(transport_, 500));
-    EXPECT_FALSE(ko_transport_alt_af_controller_may_ping(transport_, 500));
+    ko_transport_alt_af_controller_init(&transport_->families);
+    EXPECT_TRUE(ko_transport_alt_af_controller_may_ping(&transport_->families, 500));
+    EXPECT_FALSE(ko_transport_alt_af_controller_may_ping(&transport_->families, 500));
     transport_->relays[0].binds[0].is_bound = true;
     ko_transport_alt_af_controller_step(transport_);
     EXPECT_EQ(family, PJ_AF_INET);

@@ -80,7 +80,7 @@ TEST(PacketCache, SendsAgainNotTooOftenAndNotTooSoon)
     kept_packets packets(4);
     const auto transport = std::make_unique<transport_p2p>();
     transport->op = &OPERATIONS;
-    transport->packet_cache = packets.cache;
+    transport->sending.cache = packets.cache;
     pj_mutex_create_simple(packets.pool, "send", &transport->send_mutex);
     size_t sent_size = 0;
     const auto resend = [&](uint16_t seq) {
@@ -90,8 +90,8 @@ TEST(PacketCache, SendsAgainNotTooOftenAndNotTooSoon)
     packets.store(8, kMediaTypeVideo, 100, true);
 
     EXPECT_EQ(resend(7), PJ_EBUG) << "there is no way to anybody";
-    transport->route.pair = 0;
-    transport->route.peer_address.family = PJ_AF_INET;
+    transport->sending.route.pair = 0;
+    transport->sending.route.peer_address.family = PJ_AF_INET;
     EXPECT_EQ(resend(7), PJ_SUCCESS);
     EXPECT_EQ(sent_size, 128U) << "with the headers of IP and UDP";
     EXPECT_EQ(resend(7), PJ_EIGNORED);

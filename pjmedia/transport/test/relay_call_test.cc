@@ -35,7 +35,7 @@ struct two_ends : call_over_relays {
     {
         return std::ranges::all_of(std::initializer_list{&a, &b}, [](const transport_end* end) {
             const ko_mutex_guard lock(end->transport->relay_api_mutex);
-            const std::span relays(end->transport->relays, end->transport->relay_count);
+            const auto& relays = end->transport->relays;
             return end->relay_in_use() >= 0 && std::ranges::all_of(relays, [](const transport_relay& relay) {
                        return relay.own_latencies[0].is_valid() && relay.peer_latencies[0][0].is_valid();
                    });
@@ -215,7 +215,7 @@ TEST(RelayCall, TheServiceLearnsThatItsRelayFailed)
     transport_p2p* const transport = ends.a.transport;
     {
         const ko_mutex_guard lock(transport->relay_api_mutex);
-        transport->has_server_election = true;
+        transport->relay_state->election.is_by_server = true;
     }
     ASSERT_TRUE(happens([&] { return transport->relays[0].is_allocated.load(); }));
     ASSERT_EQ(ko_transport_p2p_handle_server_elected_relay(transport, transport->relays[0].addresses[0].primary),

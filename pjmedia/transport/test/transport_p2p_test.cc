@@ -12,6 +12,7 @@
 #include <testing/happens.h>
 #include <testing/test_pool.h>
 
+#include "paths/checklist.h"
 #include "transport_p2p_state.h"
 #include "transport_worker_state.h"
 
@@ -40,7 +41,7 @@ protected:
 
     void add_peer(const char* jid_text, ko_network_medium medium)
     {
-        transport_peer& peer = transport_->peers[transport_->peer_count++];
+        transport_peer& peer = transport_->peers[transport_->peers.count++];
         pj_strncpy_status(peer.jid_text, sizeof peer.jid_text, jid_text);
         peer.network_medium = medium;
     }
@@ -111,7 +112,7 @@ TEST_F(TransportP2P, DirectPathsAreAQuestionOfTheOptions)
         options.tp.restart_p2p_negotiation_upon_group_call_downgrade = c.restart_after_group_call;
         transport_->relay_transaction_id = c.relay_transaction_id;
         ko_transport_p2p_apply_options(transport_, options);
-        EXPECT_EQ(transport_->is_p2p_allowed, c.allowed) << &c - cases;
+        EXPECT_EQ(transport_->direct_paths->is_allowed, c.allowed) << &c - cases;
     }
 }
 
@@ -122,7 +123,7 @@ TEST_F(TransportP2P, WithoutRandomBytesDirectPathsStayAsTheyAre)
     options.tp.port_predicting_range = 250;
     ko_transport_p2p_apply_options(transport_, options);
     EXPECT_EQ(transport_->options.tp.port_predicting_range, 100);
-    EXPECT_FALSE(transport_->is_p2p_allowed);
+    EXPECT_FALSE(transport_->direct_paths->is_allowed);
     EXPECT_FALSE(ko_mutex_is_held(transport_->rx_mutex));
 }
 
@@ -146,7 +147,7 @@ TEST_F(TransportP2P, APublicAddressIsPreferred)
         return status == PJ_SUCCESS ? std::string(pj_sockaddr_print(&address, text, sizeof text, 0)) : "none";
     };
     const auto add_candidate = [this](const char* text) {
-        pj_sockaddr_init(PJ_AF_INET, &transport_->local_candidates[transport_->local_candidate_count++].address, text,
+        pj_sockaddr_init(PJ_AF_INET, &transport_->candidates.local[transport_->candidates.local.count++].address, text,
                          4000);
     };
     EXPECT_EQ(public_address(), "none");

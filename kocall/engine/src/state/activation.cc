@@ -198,7 +198,6 @@ void configure_transport(ko_call_ctx* ctx, const ko_voip_params& settings, bool 
     transport_p2p* transport = ctx->media.transport;
     const ko_media_params& params = ctx->voip_params.media;
     ko_transport_set_rte_address(transport, ctx->voip_params.rte);
-    ko_transport_enable_rx_subscription(transport, params.enable_rx_subscription);
 
     ko_initial_bwe_switches probing;
     probing.for_video_call =

@@ -120,8 +120,6 @@ enum ko_transport_anomaly : uint32_t {
 };
 /// For the statistics.
 void ko_transport_add_anomaly(transport_p2p* transport, ko_transport_anomaly anomaly);
-/// The peers were told how long packets take to the relays. From the first time on a stopwatch runs.
-void ko_transport_mark_latencies_told(transport_p2p* transport);
 
 /// A relay with how long packets take to it.
 struct transport_relay_latency {
@@ -331,7 +329,6 @@ bool ko_transport_has_relay_answered(transport_p2p* transport);
 
 /// This client's address as the service sees it. One without a family is none.
 void ko_transport_set_rte_address(transport_p2p* transport, const pj_sockaddr& address);
-void ko_transport_enable_rx_subscription(transport_p2p* transport, bool on);
 /// The user's permission to use the second network of the device.
 void ko_transport_allow_alt_network(transport_p2p* transport, bool allowed);
 

@@ -37,15 +37,15 @@ pj_status_t ko_early_pictures_create(transport_p2p* transport)
     if (!early)
         return PJ_ENOMEM;
     early->packets = static_cast<uint8_t*>(pj_pool_alloc(transport->pool, LONGEST));
-    transport->early_pictures = early;
+    transport->delivery.early_pictures = early;
     return early->packets ? PJ_SUCCESS : PJ_ENOMEM;
 }
 
 void ko_early_pictures_restart(transport_p2p* transport)
 {
     const pj_mutex_guard lock(transport->stats_mutex);
-    ko_early_pictures& early = *transport->early_pictures;
-    if (transport->are_streams_ready)
+    ko_early_pictures& early = *transport->delivery.early_pictures;
+    if (early.are_streams_ready)
         return;
     early.state = ko_early_pictures::NONE;
     early.size = 0;
@@ -54,12 +54,12 @@ void ko_early_pictures_restart(transport_p2p* transport)
 bool keep_early_picture(transport_p2p* transport, const uint8_t* packet, size_t size,
                         std::optional<uint32_t> rollover_counter)
 {
-    const uint32_t wait_ms = transport->media_wait_ms;
-    if (transport->are_streams_ready || wait_ms == 0)
+    ko_early_pictures& early = *transport->delivery.early_pictures;
+    const uint32_t wait_ms = early.wait_ms;
+    if (early.are_streams_ready || wait_ms == 0)
         return false;
     const pj_mutex_guard lock(transport->stats_mutex);
-    ko_early_pictures& early = *transport->early_pictures;
-    if (transport->are_streams_ready || early.state == ko_early_pictures::OVER)
+    if (early.are_streams_ready || early.state == ko_early_pictures::OVER)
         return false;
     if (early.state == ko_early_pictures::NONE) {
         early.state = ko_early_pictures::WAITING;
@@ -81,12 +81,12 @@ bool keep_early_picture(transport_p2p* transport, const uint8_t* packet, size_t 
 void hand_over_early_pictures(transport_p2p* transport)
 {
     size_t size = 0;
-    ko_early_pictures& early = *transport->early_pictures;
+    ko_early_pictures& early = *transport->delivery.early_pictures;
     if (early.state != ko_early_pictures::WAITING)
         return;
     {
         const pj_mutex_guard lock(transport->stats_mutex);
-        if (early.state != ko_early_pictures::WAITING || !transport->are_streams_ready)
+        if (early.state != ko_early_pictures::WAITING || !early.are_streams_ready)
             return;
         early.state = ko_early_pictures::OVER;
         size = std::exchange(early.size, 0);

@@ -14,6 +14,9 @@ struct ko_early_pictures {
     moment first;
     uint8_t* packets = nullptr;  ///< each behind an `early_picture` that describes it
     size_t size = 0;
+
+    std::atomic<uint32_t> wait_ms{0};  ///< for which pictures may wait; 0: they don't
+    std::atomic<bool> are_streams_ready{false};
 };
 
 pj_status_t ko_early_pictures_create(transport_p2p* transport);

@@ -1,7 +1,7 @@
-/// The way of a datagram in: from a relay or a peer to who takes it.
+/// The way of a datagram in: from a relay or a peer to delivery.h.
 ///
 /// Datagrams come on the media endpoint's workers. What a relay sends is looked at under `rx_mutex`, what a peer sends
-/// under `list_mutex`; who takes the media is called with none of the transport's mutexes held.
+/// under `list_mutex`.
 
 #include <algorithm>
 #include <cstring>
@@ -27,7 +27,7 @@
 #include "../probing/probing.h"
 #include "../relays/relays.h"
 #include "../transport_worker.h"
-#include "early_pictures.h"
+#include "delivery.h"
 #include "ko_xor_cipher.h"
 #include "receiving.h"
 #include "relay_messages.h"
@@ -56,108 +56,7 @@ uint32_t ssrc_of(const uint8_t* packet, size_t size)
     return size >= PJMEDIA_RTP_HEADER_SIZE ? read_be32(&packet[8]) : 0;
 }
 
-}  // namespace
-
-// ---- to who takes the media ----
-
-namespace {
-
-/// The first report about the streams comes before the streams are there. It tells them how long packets take.
-void keep_early_report(transport_p2p* transport, const uint8_t* packet, size_t size)
-{
-    constexpr uint8_t sender_report = 200;
-    constexpr uint8_t receiver_report = 201;
-    if (packet[1] != sender_report && packet[1] != receiver_report)
-        return;
-    const pj_mutex_guard lock(transport->stats_mutex);
-    if (!transport->keeps_early_rtcp || size > sizeof transport->early_rtcp)
-        return;
-    std::memcpy(transport->early_rtcp, packet, size);
-    transport->early_rtcp_size = size;
-}
-
-void hand_over_rtp(const pjmedia_transport_user& user, uint8_t* packet, size_t size,
-                   std::optional<uint32_t> rollover_counter)
-{
-    if (size < PJMEDIA_RTP_HEADER_SIZE)
-        PJ_LOG(3, SENDER, "handle_incoming_traffic skip unknown packet of length %zu", size);
-    else if (!user.rtp_cb)
-        PJ_LOG(3, SENDER, "handle_incoming_traffic skip pt %d because stream_rtp_cb is not set up", packet[1] & 0x7F);
-    else {
-        const uint32_t ssrc = read_be32(&packet[8]);
-        if (rollover_counter && user.rollover_cb)
-            user.rollover_cb(user.user_data, ssrc, *rollover_counter);
-        user.rtp_cb(user.user_data, packet, size, packet[1] & 0x7F, ssrc);
-    }
-}
-
-void hand_over_rtcp(transport_p2p* transport, const pjmedia_transport_user& user, uint8_t* packet, size_t size,
-                    bool is_video)
-{
-    if ((read_be16(&packet[2]) + 1u) * 4 > size) {
-        PJ_LOG(2, SENDER, "RTCP payload length overflow %zu, skip", size);
-        return;
-    }
-    if (!user.rtcp_cb)
-        return keep_early_report(transport, packet, size);
-    const uint32_t ssrc = read_be32(&packet[4]);
-    const size_t readable = user.rtcp_cb(user.user_data, packet, size, is_video, ssrc);
-    ko_rtcp_received event = {0, ssrc};
-    if (readable == 0 || pjmedia_get_rtcp_flags(packet, readable, &event.flags, -1) != PJ_SUCCESS)
-        return;  // anybody may have sent it
-    if (is_video)
-        ko_transport_post_event<kVideoRtcpReceived>(transport, event);
-    else
-        ko_transport_post_event<kAudioRtcpReceived>(transport, event);
-}
-
-/// Detaching waits until nobody is in here any more.
-class running_delivery {
-public:
-    explicit running_delivery(transport_p2p* transport) : transport_(transport)
-    {
-        const pj_mutex_guard lock(transport->stats_mutex);
-        user = transport->user;
-        transport->deliveries++;
-    }
-    ~running_delivery()
-    {
-        transport_->deliveries--;
-        transport_->deliveries.notify_all();
-    }
-    running_delivery(const running_delivery&) = delete;
-    running_delivery& operator=(const running_delivery&) = delete;
-
-    pjmedia_transport_user user;
-
-private:
-    transport_p2p* transport_;
-};
-
-}  // namespace
-
-void hand_over_media(transport_p2p* transport, uint8_t* packet, size_t size, std::optional<uint32_t> rollover_counter)
-{
-    const running_delivery delivery(transport);
-    if (ko_transport_is_rtcp(packet, size))
-        hand_over_rtcp(transport, delivery.user, packet, size, ko_transport_is_video_packet(transport, packet, size));
-    else
-        hand_over_rtp(delivery.user, packet, size, rollover_counter);
-}
-
-void handle_incoming_traffic(transport_p2p* transport, uint8_t* packet, size_t size,
-                             std::optional<uint32_t> rollover_counter)
-{
-    if (ko_transport_is_video_packet(transport, packet, size) &&
-        keep_early_picture(transport, packet, size, rollover_counter))
-        return;
-    hand_over_early_pictures(transport);
-    hand_over_media(transport, packet, size, rollover_counter);
-}
-
 // ---- media from relays ----
-
-namespace {
 
 /// What a relay put in front of a packet and behind it.
 struct trov_envelope {
@@ -335,9 +234,9 @@ void count_by_relay(transport_p2p* transport, uint32_t ssrc, const incoming& dat
         count(traffic.rx_from_current_relay, &transport_peer::rx_from_current_relay);
     else
         count(traffic.rx_from_other_relay, &transport_peer::rx_from_other_relay);
-    if (pj_sockaddr_cmp(&transport->last_relay_source, &datagram.source) != 0) {
-        traffic.source_changes += transport->last_relay_source.family != PJ_AF_UNSPEC;
-        transport->last_relay_source = datagram.source;
+    if (pj_sockaddr_cmp(&transport->received.relay_address, &datagram.source) != 0) {
+        traffic.source_changes += transport->received.relay_address.family != PJ_AF_UNSPEC;
+        transport->received.relay_address = datagram.source;
     }
 }
 
@@ -345,7 +244,7 @@ void count_by_relay(transport_p2p* transport, uint32_t ssrc, const incoming& dat
 void follow_peer_to_relay(transport_p2p* transport)
 {
     // The peer may find the direct path a little later than this client.
-    if (transport->selected_pair < 0 || transport->pair_selected.is_within_ms(RECENT_PAIR_MS))
+    if (transport->selected_pair < 0 || transport->received.pair_selected.is_within_ms(RECENT_PAIR_MS))
         return;
     PJ_LOG(3, SENDER, "Switch tx traffic from P2P to relay, since the new rx data is from relay.");
     const ko_mutex_guard lock(transport->list_mutex);
@@ -359,7 +258,7 @@ void note_relay_traffic(transport_p2p* transport, const relay_datagram& datagram
     const bool counts = transport->options.tp.enable_rtcp_reset_cer || !is_rtcp;
     const bool is_bound = relay.binds[datagram.protocol].is_bound;
     if (counts && (is_bound || transport->options.tp.enable_unbound_relay_reset_cer))
-        transport->last_rx.mark();
+        transport->received.last.mark();
     if (!is_bound) {
         PJ_LOG(3, SENDER, "Unexpectedly received a packet size=%zu from the relay %d (bind=0)", datagram.size,
                datagram.relay);
@@ -373,8 +272,8 @@ void note_relay_traffic(transport_p2p* transport, const relay_datagram& datagram
     }
     relay.last_rx.mark();
     follow_peer_to_relay(transport);
-    transport->rx_pair = -1;
-    transport->rx_relay = datagram.relay;
+    transport->received.over_pair = -1;
+    transport->received.over_relay = datagram.relay;
 }
 
 /// RTCP between this client and its relay has keys for the relay in use. False for packets of an earlier one.
@@ -403,7 +302,7 @@ void take_relay_media(transport_p2p* transport, const relay_datagram& datagram, 
         return;
     const bool is_rtcp = ko_transport_is_rtcp(packet, size);
     const uint32_t ssrc = ssrc_of(packet, size);
-    if (uint32_t none = 0; ssrc != 0 && transport->first_rx_ssrc.compare_exchange_strong(none, ssrc))
+    if (uint32_t none = 0; ssrc != 0 && transport->received.first_ssrc.compare_exchange_strong(none, ssrc))
         PJ_LOG(3, SENDER, "Receive first packet from ssrc %u", ssrc);
     note_relay_traffic(transport, datagram, is_rtcp);
     count_by_relay(transport, ssrc, {packet, size, datagram.source});
@@ -437,7 +336,7 @@ bool check_relay_message(const transport_p2p* transport, relay_datagram* datagra
         return false;
     if (type != KO_STUN_ALLOCATE_SUCCESS && type != KO_STUN_SIZED_PING_RESPONSE)
         return true;  // refusals and plain pings bear no proof
-    if (!ko_stun_check_message_integrity(message, {transport->mi_key, transport->mi_key_length})) {
+    if (!ko_stun_check_message_integrity(message, transport->requests.mi_key())) {
         PJ_LOG(1, SENDER, "Error: Dropping incoming relay message (integrity check failed).");
         return false;
     }
@@ -455,7 +354,7 @@ bool take_relay_answer(transport_p2p* transport, relay_datagram datagram)
     }
     if (!ko_is_relay_message(message))
         return false;
-    if (transport->mi_key_length > 0 && !check_relay_message(transport, &datagram))
+    if (transport->requests.key_length > 0 && !check_relay_message(transport, &datagram))
         return true;
     if (ko_is_allocate_response(message)) {
         transport_on_allocate_answer(transport, datagram);
@@ -495,14 +394,14 @@ void ko_transport_on_rx_relay(transport_p2p* transport, const relay_datagram& da
 /// The list of pairs is locked.
 void note_peer_traffic(transport_p2p* transport, const incoming& datagram, int32_t pair)
 {
-    transport->rx_pair = pair;
-    transport->rx_relay = -1;
-    transport->last_pair_rx.mark();
+    transport->received.over_pair = pair;
+    transport->received.over_relay = -1;
+    transport->received.last_from_pair.mark();
     if (pair == transport->selected_pair)
-        transport->last_selected_pair_rx.mark();
+        transport->received.last_from_selected_pair.mark();
     const bool is_rtcp = ko_transport_is_rtcp(datagram.data, datagram.size);
     if (transport->options.tp.enable_rtcp_reset_cer || !is_rtcp)
-        transport->last_rx.mark();
+        transport->received.last.mark();
     transport_on_packet_received(transport, {datagram.data, datagram.size, datagram.source, is_rtcp, false});
 }
 
@@ -528,9 +427,9 @@ void ko_transport_on_p2p_media(transport_p2p* transport, const incoming& datagra
 }
 
 /// The caller is a stranger: until the user has taken the call, only relays are heard.
-bool must_discard(const transport_p2p* transport, const incoming& datagram, int32_t relay)
+bool must_discard(transport_p2p* transport, const incoming& datagram, int32_t relay)
 {
-    if (!transport->options.tp.discard_peer_packets_for_non_contact || transport->is_media_started ||
+    if (!transport->options.tp.discard_peer_packets_for_non_contact || transport_get_route(transport).is_started ||
         (relay >= 0 && ko_is_relay_answer(datagram.bytes())))
         return false;
     PJ_LOG(3, SENDER, "Discard incoming packet of length %zu on callee side before call is accepted", datagram.size);

@@ -50,10 +50,10 @@ void keep_packet(transport_p2p* transport, const outgoing_packet& packet)
     if (packet.flags & PJMEDIA_SEND_NO_CACHE)
         return;
     if (is_between(payload_type, 95, 105) && payload_type != 103)
-        ko_packet_cache_store(transport->packet_cache, packet.data, packet.size, kMediaTypeVideo,
+        ko_packet_cache_store(transport->sending.cache, packet.data, packet.size, kMediaTypeVideo,
                               packet.flags & PJMEDIA_SEND_DROPPABLE);
     else if (is_between(payload_type, 120, 125) && payload_type != 124)
-        ko_packet_cache_store(transport->packet_cache, packet.data, packet.size, kMediaTypeAudio, false);
+        ko_packet_cache_store(transport->sending.cache, packet.data, packet.size, kMediaTypeAudio, false);
 }
 
 // ---- media-control messages around packets ----
@@ -77,17 +77,13 @@ void add_rollover_counter(transport_p2p* transport, const outgoing_packet& packe
     constexpr uint32_t TELLS_FOR_MS = 4000;
     if (!packet.is_video || (packet.data[1] & 0x7F) == video_fec || packet.size < PJMEDIA_RTP_HEADER_SIZE)
         return;
-    pjmedia_transport_user user;
-    {
-        const pj_mutex_guard lock(transport->stats_mutex);
-        user = transport->user;
-    }
+    const pjmedia_transport_user user = transport_get_user(transport);
     uint32_t counter = 0;
     if (!user.get_rollover_cb || !user.get_rollover_cb(user.user_data, read_be32(&packet.data[8]), &counter))
         return;
-    if (transport->rollover_counter.exchange(counter) != counter)
-        transport->rollover_changed.mark();
-    if (!transport->rollover_changed.is_within_ms(TELLS_FOR_MS))
+    if (transport->sending.rollover_counter.exchange(counter) != counter)
+        transport->sending.rollover_changed.mark();
+    if (!transport->sending.rollover_changed.is_within_ms(TELLS_FOR_MS))
         return;
     msg->flags |= TROV_ROLLOVER_COUNTER;
     msg->rollover_counter = counter;
@@ -101,7 +97,7 @@ trov_msg ko_transport_build_packet_info(transport_p2p* transport, const outgoing
     const bool has_seq = needs_trov_seq(options.trov_seq_scheme, packet, call);
     if (has_seq) {
         msg.flags |= TROV_SEQ;
-        msg.seq = ++transport->trov_seq;
+        msg.seq = ++transport->sending.trov_seq;
     }
     if (options.sends_rollover_counter)
         add_rollover_counter(transport, packet, &msg);
@@ -170,16 +166,16 @@ pj_status_t write_piggyback(transport_p2p* transport, const outgoing_packet& pac
 
 bool is_log_due(transport_p2p* transport)
 {
-    if (transport->last_tx_log.is_within_ms(LOG_INTERVAL_MS))
+    if (transport->sending.last_log.is_within_ms(LOG_INTERVAL_MS))
         return false;
-    transport->last_tx_log.mark();
+    transport->sending.last_log.mark();
     return true;
 }
 
 void remember_destination(transport_p2p* transport, const pj_sockaddr& destination)
 {
     const pj_mutex_guard lock(transport->stats_mutex);
-    transport->last_tx_address = destination;
+    transport->sending.last_destination = destination;
 }
 
 pj_status_t fill_slot_for_relay(transport_p2p* transport, const outgoing_packet& packet,
@@ -243,7 +239,8 @@ pj_status_t send_to_relay(transport_p2p* transport, const outgoing_packet& packe
 /// Nothing comes back on the direct path: it may be dead, while the relay is there.
 void watch_pair(transport_p2p* transport, const transport_send_options& options, int32_t pair)
 {
-    const moment& last = options.is_half_duplex ? transport->last_pair_rx : transport->last_selected_pair_rx;
+    const moment& last =
+        options.is_half_duplex ? transport->received.last_from_pair : transport->received.last_from_selected_pair;
     if (!last.is_set() || last.is_within_ms(SILENT_PAIR_MS))
         return;
     PJ_LOG(1, SENDER,
@@ -295,8 +292,8 @@ pj_status_t transport_send_rtp3(transport_p2p* transport, const uint8_t* data, s
     transport_send_options options;
     {
         const pj_mutex_guard lock(transport->send_mutex);
-        route = transport->route;
-        options = transport->send_options;
+        route = transport->sending.route;
+        options = transport->sending.options;
     }
     if (!route.is_started) {
         PJ_LOG(3, SENDER, "transport_send_rtp3 try to send rtp packet when transport is not started");

@@ -30,12 +30,12 @@ ko_send_slot* ko_transport_get_send_slot(transport_p2p* transport)
     if (transport->connection_count > 0) {
         for (size_t i = 0; i < KO_SEND_SLOTS; i++) {
             // The one used last comes last, so that a late completion finds its slot unused.
-            const size_t index = (transport->last_send_slot + 1 + i) % KO_SEND_SLOTS;
-            ko_send_slot& slot = transport->send_slots->slots[index];
+            const size_t index = (transport->sending.last_slot + 1 + i) % KO_SEND_SLOTS;
+            ko_send_slot& slot = transport->sending.slots->slots[index];
             if (slot.is_taken)
                 continue;
             slot.is_taken = true;
-            transport->last_send_slot = index;
+            transport->sending.last_slot = index;
             return &slot;
         }
     }
@@ -54,7 +54,7 @@ void on_tx_data(ko_transport_active_sock* sock, pj_ioqueue_op_key_t* op_key, int
 {
     auto* transport = static_cast<transport_p2p*>(ko_transport_active_sock_get_user_data(sock));
     const pj_mutex_guard lock(transport->send_mutex);
-    for (ko_send_slot& slot : transport->send_slots->slots) {
+    for (ko_send_slot& slot : transport->sending.slots->slots) {
         // When the socket was closed meanwhile, the slot may serve another packet already.
         if (&slot.op_key == op_key && slot.pending_on == sock) {
             slot.pending_on = nullptr;
@@ -75,7 +75,7 @@ void transport_close_socket(transport_p2p* transport, size_t connection, int32_t
     ko_transport_active_sock_close(sock);
     // It has forgotten what it still had to send.
     const pj_mutex_guard lock(transport->send_mutex);
-    for (ko_send_slot& slot : transport->send_slots->slots) {
+    for (ko_send_slot& slot : transport->sending.slots->slots) {
         if (slot.pending_on == sock) {
             slot.pending_on = nullptr;
             slot.is_taken = false;
@@ -98,12 +98,12 @@ pj_sockaddr as_seen_by(const ko_transport_active_sock* sock, const pj_sockaddr& 
 
 size_t scramble(transport_p2p* transport, ko_send_slot* slot, size_t length)
 {
-    transport_send_options& options = transport->send_options;
+    transport_send_options& options = transport->sending.options;
     if (!options.scrambler.enabled)
         return length;
     const size_t scrambled =
         ko_xor_cipher_encrypt(&options.scrambler_value, slot->buffer, KO_SEND_SLOT_SIZE, length, options.scrambler);
-    if (scrambled != 0 && transport->scrambled_count++ % SCRAMBLED_PER_LOG == 0)
+    if (scrambled != 0 && transport->sending.scrambled_count++ % SCRAMBLED_PER_LOG == 0)
         PJ_LOG(3, SENDER, "encrypted outgoing packet with xor cipher sendlen=%zu", scrambled);
     return scrambled;
 }
@@ -159,5 +159,5 @@ void ko_transport_count_sent(transport_p2p* transport, transport_traffic_kind ki
 transport_route transport_get_route(transport_p2p* transport)
 {
     const pj_mutex_guard lock(transport->send_mutex);
-    return transport->route;
+    return transport->sending.route;
 }

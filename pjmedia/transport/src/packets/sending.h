@@ -47,7 +47,7 @@ template <class Change>
 void transport_update_route(transport_p2p* transport, Change change)
 {
     const pj_mutex_guard lock(transport->send_mutex);
-    change(transport->route);
+    change(transport->sending.route);
 }
 
 /// For the sockets of further connections: relays answer pings there.

@@ -19,14 +19,14 @@ constexpr char SENDER[] = "ko_transport.cc";
 /// No family while it is too early to tell.
 uint16_t decide_family(const transport_p2p* transport, uint16_t current)
 {
-    const std::span relays(transport->relays, transport->relay_count);
+    const auto& relays = transport->relays;
     const int32_t protocol = transport->protocol;
     if (std::ranges::any_of(relays, [&](const auto& relay) { return relay.binds[protocol].is_bound.load(); })) {
         PJ_LOG(3, SENDER, "current af has connection with relay. End alt af controller");
         return current;
     }
     const uint32_t patience_ms = transport->options.tp.alt_af_check_max_default_af_relay_bind_time_ms;
-    if (transport->alt_af_controller.binds_started.age_ms() >= patience_ms &&
+    if (transport->families.binds_started.age_ms() >= patience_ms &&
         std::ranges::any_of(relays, [&](const auto& relay) { return relay.binds[protocol].alt_family_answered; })) {
         PJ_LOG(3, SENDER,
                "detected relay connection on alt af and relay bind time on current af has reached threshold. Request "
@@ -45,26 +45,26 @@ void ko_transport_decide_parallel_af_check(transport_p2p* transport)
     const ko_mutex_guard lock(transport->list_mutex);
     bool& may_check = transport->network_state->may_check_families;
     const ko_transport_params& tp = transport->options.tp;
-    transport->is_parallel_af_check = tp.enable_parallel_af_check && may_check && has_both && !is_on_chosen_network;
-    PJ_LOG(3, SENDER, "%s parallel af check", transport->is_parallel_af_check ? "enable" : "disable");
-    if (transport->is_parallel_af_check && tp.run_parallel_af_only_at_call_start) {
+    transport->families.are_both_asked = tp.enable_parallel_af_check && may_check && has_both && !is_on_chosen_network;
+    PJ_LOG(3, SENDER, "%s parallel af check", transport->families.are_both_asked ? "enable" : "disable");
+    if (transport->families.are_both_asked && tp.run_parallel_af_only_at_call_start) {
         PJ_LOG(3, SENDER, "parallel af check is disabled for rest of the call");
         may_check = false;
     }
 }
 
-void ko_transport_alt_af_controller_init(transport_p2p* transport)
+void ko_transport_alt_af_controller_init(transport_address_families* families)
 {
-    transport->alt_af_controller.binds_started.mark();
-    transport->alt_af_controller.family = PJ_AF_UNSPEC;
-    transport->alt_af_controller.last_ping.clear();
+    families->binds_started.mark();
+    families->decided = PJ_AF_UNSPEC;
+    families->last_ping.clear();
 }
 
 void ko_transport_alt_af_controller_step(transport_p2p* transport)
 {
-    const uint16_t current = transport->relay_address_family;
-    uint16_t& family = transport->alt_af_controller.family;
-    if (family != PJ_AF_UNSPEC || !transport->alt_af_controller.binds_started.is_set())
+    const uint16_t current = transport->families.in_use;
+    uint16_t& family = transport->families.decided;
+    if (family != PJ_AF_UNSPEC || !transport->families.binds_started.is_set())
         return;
     family = decide_family(transport, current);
     if (family == PJ_AF_UNSPEC)
@@ -74,11 +74,10 @@ void ko_transport_alt_af_controller_step(transport_p2p* transport)
         ko_transport_post_event<kAltAddressFamilyChanged>(transport, family);
 }
 
-bool ko_transport_alt_af_controller_may_ping(transport_p2p* transport, uint32_t interval_ms)
+bool ko_transport_alt_af_controller_may_ping(transport_address_families* families, uint32_t interval_ms)
 {
-    ko_transport_alt_af_controller& controller = transport->alt_af_controller;
-    if (controller.family != PJ_AF_UNSPEC || controller.last_ping.is_within_ms(interval_ms))
+    if (families->decided != PJ_AF_UNSPEC || families->last_ping.is_within_ms(interval_ms))
         return false;
-    controller.last_ping.mark();
+    families->last_ping.mark();
     return true;
 }

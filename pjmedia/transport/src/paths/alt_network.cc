@@ -21,6 +21,7 @@
 #include "active_sock.h"
 #include "alt_network_state.h"
 #include "local_candidates.h"
+#include "network_record.h"
 
 namespace {
 
@@ -78,7 +79,7 @@ bool can_be_alternative(const pj_sockaddr& address, const pj_sockaddr& active)
 /// The address that the other ones are compared to.
 pj_status_t get_address_in_use(transport_p2p* transport, pj_sockaddr* out)
 {
-    if (transport->is_parallel_af_check && transport->options.tp.enable_skip_host_ip_for_alt_net_socket)
+    if (transport->families.are_both_asked && transport->options.tp.enable_skip_host_ip_for_alt_net_socket)
         return pj_getdefaultipinterface(PJ_AF_INET, out);
     return ko_transport_get_active_sock_addr(transport, out);
 }
@@ -131,8 +132,8 @@ bool open_alternatives(transport_p2p* transport)
 /// The relay that the call uses, or else any.
 const pj_sockaddr* choose_relay(transport_p2p* transport, int32_t* index)
 {
-    for (const int32_t relay : {transport->rx_relay.load(), transport->elected_relay, 0}) {
-        if (relay < 0 || static_cast<size_t>(relay) >= transport->relay_count)
+    for (const int32_t relay : {transport->received.over_relay.load(), transport->elected_relay, 0}) {
+        if (relay < 0 || static_cast<size_t>(relay) >= transport->relays.count)
             continue;
         *index = relay;
         return transport_relay_address(transport, relay);
@@ -143,7 +144,7 @@ const pj_sockaddr* choose_relay(transport_p2p* transport, int32_t* index)
 void send_pings(transport_p2p* transport, const pj_sockaddr& relay)
 {
     const ko_transport_params& tp = transport->options.tp;
-    for (size_t connection = transport->is_on_default_network ? 0 : 1; connection < transport->connection_count;
+    for (size_t connection = transport->network_state->is_on_default ? 0 : 1; connection < transport->connection_count;
          connection++) {
         const uint32_t size = connection == 0 ? tp.ping_def_payload_size : tp.ping_alt_payload_size;
         if (const pj_status_t status = ko_transport_send_relay_ping(transport, relay, connection, size))
@@ -167,7 +168,7 @@ void on_ping_timer(pj_timer_heap_t*, pj_timer_entry* entry)
         PJ_LOG(1, SENDER,
                "Test network condition: failed to find relay to test condition, last_recv_relay_idx=%d, "
                "min_latency_relay_idx=%d, num_relays=%zu",
-               transport->rx_relay.load(), transport->elected_relay, transport->relay_count);
+               transport->received.over_relay.load(), transport->elected_relay, transport->relays.count);
         set_state(transport, kAltNetworkFailed);
         return;
     }
@@ -202,7 +203,7 @@ pj_sockaddr choose_alternative(transport_p2p* transport)
         const pj_sockaddr& address = transport->connections[connection].bound_address;
         if (loss < transport->options.tp.ping_alt_threshold_loss && has_host &&
             ko_sockaddr_equal_addr(&address, &host)) {
-            if (!transport->is_on_default_network)
+            if (!transport->network_state->is_on_default)
                 ko_transport_post_event<kAltNetworkResult>(transport, kDefaultNetworkIsBack);
             return address;
         }
@@ -222,7 +223,7 @@ void on_evaluation_timer(pj_timer_heap_t*, pj_timer_entry* entry)
     ko_alt_network& network = *transport->alt_network;
     if (network.state != kAltNetworkTesting)
         return;
-    const bool is_on_default = transport->is_on_default_network;
+    const bool is_on_default = transport->network_state->is_on_default;
     if (is_on_default && get_loss(transport, 0) < transport->options.tp.ping_def_threshold_loss) {
         ko_transport_post_event<kAltNetworkResult>(transport, kDefaultNetworkIsGood);
         return;
@@ -230,7 +231,7 @@ void on_evaluation_timer(pj_timer_heap_t*, pj_timer_entry* entry)
     network.chosen = choose_alternative(transport);
     if (network.chosen.family == PJ_AF_UNSPEC) {
         set_state(transport, kAltNetworkFailed);
-    } else if (is_on_default && transport->network_medium == kNetworkMediumWifi && network.is_over_limit) {
+    } else if (is_on_default && transport->network_state->medium == kNetworkMediumWifi && network.is_over_limit) {
         PJ_LOG(3, SENDER, "over non-default cellular data limit, don't switch");
         set_state(transport, kAltNetworkHeldBack);
     } else {
@@ -366,5 +367,5 @@ void ko_transport_allow_alt_network(transport_p2p* transport, bool allowed)
 
 bool ko_transport_is_on_alt_network(transport_p2p* transport)
 {
-    return !transport->is_on_default_network;
+    return !transport->network_state->is_on_default;
 }

@@ -4,6 +4,7 @@
 
 #include "../transport_worker.h"
 #include "alt_network_state.h"
+#include "network_record.h"
 
 namespace {
 
@@ -12,7 +13,7 @@ constexpr char SENDER[] = "ko_transport.cc";
 /// The call runs over a cellular network, though the device is on Wifi.
 bool is_on_hidden_cellular(const transport_p2p* transport)
 {
-    return !transport->is_on_default_network && transport->network_medium == kNetworkMediumWifi;
+    return !transport->network_state->is_on_default && transport->network_state->medium == kNetworkMediumWifi;
 }
 
 }  // namespace
@@ -38,7 +39,7 @@ void ko_transport_check_cellular_data_limit(transport_p2p* transport, size_t byt
     uint64_t limit;
     {
         const pj_mutex_guard lock(transport->send_mutex);
-        limit = transport->send_options.cellular_limit_bytes;
+        limit = transport->sending.options.cellular_limit_bytes;
     }
     if (limit == 0 || total < limit || network.is_over_limit.exchange(true))
         return;

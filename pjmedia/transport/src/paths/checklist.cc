@@ -11,7 +11,7 @@
 
 #include "../address_text.h"
 #include "../packets/sending.h"
-#include "network_state.h"
+#include "network_record.h"
 
 namespace {
 
@@ -99,12 +99,12 @@ pj_status_t ko_direct_paths_create(transport_p2p* transport, ko_direct_paths** o
 
 void update_cand_pairs_with_local(transport_p2p* transport, ko_candidate* local)
 {
-    pair_up(transport, {local, 1}, {transport->remote_candidates, transport->remote_candidate_count}, __func__);
+    pair_up(transport, {local, 1}, transport->candidates.remote, __func__);
 }
 
 void update_cand_pairs_with_remote(transport_p2p* transport, ko_candidate* remote)
 {
-    pair_up(transport, {transport->local_candidates, transport->local_candidate_count}, {remote, 1}, __func__);
+    pair_up(transport, transport->candidates.local, {remote, 1}, __func__);
 }
 
 void ko_p2p_update_cand_pair_priority(transport_p2p* transport, const ko_candidate* remote)
@@ -124,7 +124,7 @@ void update_best_cand_pair(transport_p2p* transport)
 {
     ko_direct_paths& paths = *transport->direct_paths;
     const auto best = std::ranges::find(paths.list(), kPairSucceeded, &ko_cand_pair::state);
-    const bool may_use = transport->is_p2p_allowed && !paths.is_given_up;
+    const bool may_use = transport->direct_paths->is_allowed && !paths.is_given_up;
     if (!may_use)
         PJ_LOG(3, SENDER, "update_best_cand_pair: p2p disabled");
     const bool is_direct = may_use && best != paths.list().end();
@@ -136,8 +136,8 @@ void update_best_cand_pair(transport_p2p* transport)
         return;
     if (is_direct) {
         PJ_LOG(3, SENDER, "Highest priority p2p cand pair idx: %d", transport->selected_pair.load());
-        transport->last_selected_pair_rx.mark();
-        transport->pair_selected.mark();
+        transport->received.last_from_selected_pair.mark();
+        transport->received.pair_selected.mark();
     }
     transport_notify_path_change(transport);
 }
@@ -172,7 +172,7 @@ bool is_private_pair_barred(const transport_p2p* transport, const ko_candidate& 
     const int32_t mode = transport->options.tp.disable_p2p_on_local_net_mode;
     if (mode == 0 || !ko_sockaddr_is_private(&local.address) || !ko_sockaddr_is_private(&remote.address))
         return false;
-    const ko_network_medium medium = transport->network_medium;
+    const ko_network_medium medium = transport->network_state->medium;
     const bool is_barred = (medium == kNetworkMediumNone && is_sending) ||
                            (medium == kNetworkMediumWifi && (mode == 1 || mode == 3)) ||
                            (medium == kNetworkMediumCellular && (mode == 2 || mode == 3));

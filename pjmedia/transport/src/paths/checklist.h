@@ -31,6 +31,10 @@ struct ko_cand_pair {
 };
 
 struct ko_direct_paths {
+    std::atomic<bool> is_allowed{false};
+    std::atomic<bool> is_self_paused{false};
+    std::atomic<uint32_t> answered_checks{0};
+
     ko_cand_pair pairs[KO_MAX_CAND_PAIRS];
     size_t pair_count = 0;
     std::atomic<bool> uses_signature{false};  ///< the peer writes the newer cookie, and so does this side

@@ -57,9 +57,9 @@ pj_status_t ko_transport_create_asock(transport_p2p* transport, int32_t protocol
         }
     }
     pj_sockaddr local;
-    if (transport->is_parallel_af_check)
+    if (transport->families.are_both_asked)
         pj_sockaddr_init(PJ_AF_INET6, &local, "::", 0);  // serves both families
-    else if (const pj_status_t status = pj_gethostip(transport->relay_address_family, &local))
+    else if (const pj_status_t status = pj_gethostip(transport->families.in_use, &local))
         return status;
     pj_sockaddr_set_port(&local, 0);
 
@@ -120,7 +120,7 @@ namespace {
 
 void note_reflexive_port(transport_p2p* transport, const pj_sockaddr& address)
 {
-    reflexive_ports& ports = transport->seen_ports;
+    reflexive_ports& ports = transport->candidates.seen_ports;
     const uint16_t port = pj_sockaddr_get_port(&address);
     if (ports.first.family == PJ_AF_UNSPEC) {
         ports.first = address;
@@ -137,7 +137,8 @@ void follow_port(const transport_p2p* transport, ko_candidate& candidate, const 
     const ko_transport_params& tp = transport->options.tp;
     const int32_t known = pj_sockaddr_get_port(&candidate.address);
     const int32_t port = pj_sockaddr_get_port(&address);
-    if (!tp.enable_port_predicting || port <= known || !ko_sockaddr_equal_addr(&transport->seen_ports.first, &address))
+    if (!tp.enable_port_predicting || port <= known ||
+        !ko_sockaddr_equal_addr(&transport->candidates.seen_ports.first, &address))
         return;
     if (port - known > tp.port_predicting_range) {
         PJ_LOG(3, SENDER,
@@ -156,7 +157,7 @@ ko_candidate* ko_transport_add_local_candidate(transport_p2p* transport, const p
 {
     if (!is_host)
         note_reflexive_port(transport, address);
-    const std::span candidates(transport->local_candidates, transport->local_candidate_count);
+    auto& candidates = transport->candidates.local;
     const auto known = std::ranges::find_if(candidates, [&](const ko_candidate& candidate) {
         return ko_sockaddr_equal_addr(&candidate.address, &address);
     });
@@ -165,12 +166,12 @@ ko_candidate* ko_transport_add_local_candidate(transport_p2p* transport, const p
             follow_port(transport, *known, address);
         return nullptr;
     }
-    if (transport->local_candidate_count == KO_MAX_CANDIDATES) {
-        PJ_LOG(1, SENDER, "Error: Too many candidates: %zu, not adding", transport->local_candidate_count);
+    if (transport->candidates.local.count == KO_MAX_CANDIDATES) {
+        PJ_LOG(1, SENDER, "Error: Too many candidates: %zu, not adding", transport->candidates.local.count);
         return nullptr;
     }
-    ko_candidate& candidate = transport->local_candidates[transport->local_candidate_count++];
-    const int32_t priority = transport->candidate_generation * 2 + (is_host ? 2 : 1);
+    ko_candidate& candidate = transport->candidates.local[transport->candidates.local.count++];
+    const int32_t priority = transport->candidates.generation * 2 + (is_host ? 2 : 1);
     candidate = {address, static_cast<uint8_t>(std::min(priority, UINT8_MAX)), false, is_host};
     PJ_LOG(3, SENDER, "Local candidate addr: %s, prio: %d", address_text(address).text, candidate.priority);
     if (is_host)
@@ -185,10 +186,10 @@ void add_host_candidates(transport_p2p* transport, const pj_sockaddr& bound)
     const uint16_t port = pj_sockaddr_get_port(&bound);
     const ko_mutex_guard lock(transport->list_mutex);
     PJ_LOG(3, SENDER, "Adding local address as candidate");
-    if (!transport->is_parallel_af_check) {
+    if (!transport->families.are_both_asked) {
         ko_transport_add_local_candidate(transport, bound, true);
     } else {
-        const uint16_t family = transport->relay_address_family;
+        const uint16_t family = transport->families.in_use;
         const bool has_both = transport->options.tp.enable_add_alt_af_ip_as_local_cand_for_dual_stack_sock;
         for (const uint16_t each : {family, has_both ? ko_other_addr_family(family) : family}) {
             pj_sockaddr host;
@@ -198,9 +199,9 @@ void add_host_candidates(transport_p2p* transport, const pj_sockaddr& bound)
             ko_transport_add_local_candidate(transport, host, true);
         }
     }
-    if (transport->options.re.p2p_add_rte_reflexive_addr && pj_is_ip_family(transport->rte_address.family)) {
+    if (transport->options.re.p2p_add_rte_reflexive_addr && pj_is_ip_family(transport->candidates.rte_address.family)) {
         PJ_LOG(3, SENDER, "Adding reflexive address as candidate");
-        pj_sockaddr reflexive = transport->rte_address;
+        pj_sockaddr reflexive = transport->candidates.rte_address;
         pj_sockaddr_set_port(&reflexive, port);
         ko_transport_add_local_candidate(transport, reflexive, false);
     }
@@ -214,8 +215,8 @@ void note_network(transport_p2p* transport, const pj_sockaddr& bound, const pj_s
         transport->network_state->way_out = way_out;
     }
     pj_sockaddr host;
-    transport->is_on_default_network =
-        transport->is_parallel_af_check ||
+    transport->network_state->is_on_default =
+        transport->families.are_both_asked ||
         (pj_gethostip(bound.family, &host) == PJ_SUCCESS && ko_sockaddr_equal_addr(&host, &bound));
 }
 
@@ -235,7 +236,7 @@ pj_status_t ko_transport_p2p_gather_local_candidates(transport_p2p* transport)
     {
         const ko_mutex_guard lock(transport->list_mutex);
         transport->network_state->way_out = {};  // after a failure the next look at the address tries again
-        way_out = transport_find_way_out(transport, transport->relay_address_family);
+        way_out = transport_find_way_out(transport, transport->families.in_use);
     }
     ko_transport_decide_parallel_af_check(transport);
     const uint32_t policy = transport->options.tp.transport_protocol_policy;

@@ -17,5 +17,5 @@ pj_status_t ko_transport_get_active_sock_addr(transport_p2p* transport, pj_socka
 /// Under `list_mutex`.
 inline reflexive_ports& transport_reflexive_ports(transport_p2p* transport)
 {
-    return transport->seen_ports;
+    return transport->candidates.seen_ports;
 }

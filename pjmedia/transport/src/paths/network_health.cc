@@ -41,7 +41,7 @@ int32_t medium_change_code(ko_network_medium from, ko_network_medium to)
 /// The elected relay's pings and the estimate of what can be sent decide.
 network_health compute_health(const transport_p2p* transport, const ko_transport_call_state& call)
 {
-    if (transport->network_medium == kNetworkMediumNone)
+    if (transport->network_state->medium == kNetworkMediumNone)
         return kNetworkHealthNoNetwork;
     if (transport->elected_relay < 0 || call.send_estimate == 0)
         return kNetworkHealthMeasuring;
@@ -88,8 +88,8 @@ void ko_transport_set_network_medium(transport_p2p* transport, ko_network_medium
     PJ_LOG(3, SENDER, "Set transport_p2p::network_medium %s, mtu=%u", network_medium_name(medium), mtu);
     const ko_mutex_guard lock(transport->list_mutex);
     ko_transport_log_ts_event(transport, KO_TS_NET_MEDIUM_SWITCH, pj_now(),
-                              medium_change_code(transport->network_medium, medium));
-    transport->network_medium = medium;
+                              medium_change_code(transport->network_state->medium, medium));
+    transport->network_state->medium = medium;
     transport_update_route(transport, [&](transport_route& route) { route.mtu = static_cast<uint32_t>(mtu); });
     const ko_transport_params& tp = transport->options.tp;
     if (tp.enable_parallel_af_check && !tp.run_parallel_af_only_at_call_start && medium != kNetworkMediumNone)
@@ -117,12 +117,11 @@ bool ko_transport_handle_peer_network_medium_event(transport_p2p* transport, con
 pj_sockaddr transport_find_way_out(const transport_p2p* transport, uint16_t family)
 {
     const uint16_t other = ko_other_addr_family(family);
-    const bool may_change_over = std::ranges::any_of(
-        std::span(transport->relays, transport->relay_count), [other](const transport_relay& relay) {
-            return std::ranges::any_of(relay.addresses, [other](const relay_address_pair& addresses) {
-                return addresses.primary.family == other || addresses.alternate.family == other;
-            });
+    const bool may_change_over = std::ranges::any_of(transport->relays, [other](const transport_relay& relay) {
+        return std::ranges::any_of(relay.addresses, [other](const relay_address_pair& addresses) {
+            return addresses.primary.family == other || addresses.alternate.family == other;
         });
+    });
     pj_sockaddr address;
     if (pj_getdefaultipinterface(family, &address) == PJ_SUCCESS ||
         (may_change_over && pj_getdefaultipinterface(other, &address) == PJ_SUCCESS))
@@ -135,7 +134,7 @@ bool ko_transport_has_host_moved(transport_p2p* transport)
     const ko_mutex_guard lock(transport->list_mutex);
     pj_sockaddr& then = transport->network_state->way_out;
     const bool had_one = then.family != PJ_AF_UNSPEC;
-    const pj_sockaddr now = transport_find_way_out(transport, had_one ? then.family : transport->relay_address_family);
+    const pj_sockaddr now = transport_find_way_out(transport, had_one ? then.family : transport->families.in_use);
     if (now.family == PJ_AF_UNSPEC)
         then = {};  // whatever comes next is another network, also with the same address
     return now.family != PJ_AF_UNSPEC && !ko_sockaddr_equal_addr(&now, &then);
@@ -151,7 +150,7 @@ void transport_check_address(transport_p2p* transport)
     const bool is_gone = is_bound_address_gone(transport);
     state.bound_mismatches += is_gone;
     // The application may not tell, or too early. An old address may still be there: a VPN only takes the packets.
-    if (transport->is_on_default_network ? ko_transport_has_host_moved(transport) : is_gone)
+    if (transport->network_state->is_on_default ? ko_transport_has_host_moved(transport) : is_gone)
         ko_transport_post_event<kTransportRestartEvent>(transport);
 }
 

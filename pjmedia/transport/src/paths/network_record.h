@@ -2,7 +2,7 @@
 
 /// What the files about traffic and networks keep.
 
-#include <pjmedia/stream_subscription.h>
+#include <ko/stopwatch.h>
 #include <pjmedia/utils/sliding_window.h>
 
 #include "network_state.h"
@@ -24,7 +24,9 @@ enum network_health : int32_t {
 
 struct ko_network_state {
     std::atomic<bool> has_traffic{false};  ///< packets were sent or received since the worker looked
-    moment last_packet_rx;                 ///< of any kind, unlike the transport's `last_rx`
+    moment last_packet_rx;                 ///< of any kind, unlike the last one in received_traffic
+    std::atomic<ko_network_medium> medium{kNetworkMediumNone};
+    std::atomic<bool> is_on_default{true};  ///< the first connection has the host's default address
 
     // ---- under `list_mutex` ----
 

@@ -35,7 +35,7 @@ bool is_in_use(transport_p2p* transport, const ko_candidate& remote)
 /// one.
 ko_candidate* find_remote_candidate(transport_p2p* transport, const pj_sockaddr& address)
 {
-    const std::span<ko_candidate> known(transport->remote_candidates, transport->remote_candidate_count);
+    auto& known = transport->candidates.remote;
     for (ko_candidate& candidate : known)
         if (pj_sockaddr_cmp(&candidate.address, &address) == 0)
             return &candidate;
@@ -69,8 +69,8 @@ pj_status_t replace_idle_candidate(transport_p2p* transport, const ko_candidate&
     const int32_t selected = transport->selected_pair;
     const ko_candidate* used = selected < 0 ? nullptr : paths.pairs[selected].remote;
     const auto worth = [&](const ko_candidate& each) { return &each == used ? INT32_MAX : int32_t{each.priority}; };
-    const std::span<ko_candidate> known(transport->remote_candidates, transport->remote_candidate_count);
-    ko_candidate& idle = *std::min_element(known.rbegin(), known.rend(),
+    auto& known = transport->candidates.remote;
+    ko_candidate& idle = *std::min_element(std::reverse_iterator(known.end()), std::reverse_iterator(known.begin()),
                                            [&](const auto& a, const auto& b) { return worth(a) < worth(b); });
     if (worth(idle) > candidate.priority)
         return PJ_ETOOMANY;
@@ -128,7 +128,7 @@ void reset_p2p(transport_p2p* transport)
 size_t ko_transport_p2p_get_local_candidates(transport_p2p* transport, ko_candidate* out, size_t capacity)
 {
     const ko_mutex_guard lock(transport->list_mutex);
-    const std::span<ko_candidate> locals(transport->local_candidates, transport->local_candidate_count);
+    auto& locals = transport->candidates.local;
     if (transport->options.tp.enable_port_predicting && can_predict_ports(transport)) {
         for (ko_candidate& candidate : locals) {
             if (!ko_sockaddr_equal_addr(&candidate.address, &transport_reflexive_ports(transport).first))
@@ -139,7 +139,7 @@ size_t ko_transport_p2p_get_local_candidates(transport_p2p* transport, ko_candid
         }
     }
     const size_t count = std::min(locals.size(), capacity);
-    std::ranges::copy(locals.first(count), out);
+    std::copy_n(locals.begin(), count, out);
     return count;
 }
 
@@ -163,7 +163,7 @@ pj_status_t ko_transport_p2p_add_remote_candidates(transport_p2p* transport, con
     }
     for (const ko_candidate& candidate : std::span(candidates, count))
         add_remote_candidate(transport, candidate);
-    PJ_LOG(3, SENDER, "Remote candidate count now: %zu", transport->remote_candidate_count);
+    PJ_LOG(3, SENDER, "Remote candidate count now: %zu", transport->candidates.remote.count);
     return PJ_SUCCESS;
 }
 
@@ -173,9 +173,9 @@ pj_status_t add_remote_candidate(transport_p2p* transport, const ko_candidate& c
         update_remote_candidate(transport, *known, candidate);
         return PJ_SUCCESS;
     }
-    if (transport->remote_candidate_count == KO_MAX_CANDIDATES)
+    if (transport->candidates.remote.count == KO_MAX_CANDIDATES)
         return replace_idle_candidate(transport, candidate);
-    ko_candidate& added = transport->remote_candidates[transport->remote_candidate_count++] = candidate;
+    ko_candidate& added = transport->candidates.remote[transport->candidates.remote.count++] = candidate;
     log_candidate("add new remote candidate:", added);
     update_cand_pairs_with_remote(transport, &added);
     return PJ_SUCCESS;
@@ -189,7 +189,7 @@ void ko_transport_p2p_clear_local_candidates(transport_p2p* transport)
     for (const ko_transport_protocol protocol : {kTransportProtocolUDP, kTransportProtocolTCP})
         transport_close_socket(transport, 0, protocol);
     transport->connection_count = 0;
-    transport->local_candidate_count = 0;
+    transport->candidates.local.count = 0;
     ko_p2p_clear_pairs(transport);
 }
 
@@ -216,7 +216,7 @@ void transport_fall_back_to_relay(transport_p2p* transport)
 bool ko_p2p_give_up(transport_p2p* transport)
 {
     const bool was_direct = ko_transport_has_selected_pair(transport);
-    transport->is_p2p_allowed = false;
+    transport->direct_paths->is_allowed = false;
     update_best_cand_pair(transport);
     return was_direct;
 }
@@ -229,7 +229,8 @@ void ko_p2p_on_network_change(transport_p2p* transport)
 bool ko_p2p_may_try(transport_p2p* transport)
 {
     ko_direct_paths& paths = *transport->direct_paths;
-    if (!transport->is_p2p_allowed || (transport->options.tp.disable_p2p_for_xpop && transport->uses_xpop))
+    if (!transport->direct_paths->is_allowed ||
+        (transport->options.tp.disable_p2p_for_xpop && ko_transport_uses_xpop_relay(transport)))
         return false;
     const uint32_t max_failovers = transport->options.max_p2p_failover_attempts;
     if (max_failovers > 0 && paths.failovers >= max_failovers) {

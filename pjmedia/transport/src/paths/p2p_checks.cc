@@ -18,7 +18,7 @@
 #include "../transport_worker.h"
 #include "checklist.h"
 #include "local_candidates.h"
-#include "network_state.h"
+#include "network_record.h"
 
 namespace {
 
@@ -65,7 +65,8 @@ pj_status_t send_request(transport_p2p* transport, ko_cand_pair& pair, int32_t p
         return PJ_EIGNORED;
     const ko_transaction_id id = ko_stun_random_tid();
     uint8_t message[MAX_MESSAGE_SIZE];
-    const size_t size = build_binding_request(id, transport->direct_paths->uses_signature, transport->p2p_key, message);
+    const size_t size =
+        build_binding_request(id, transport->direct_paths->uses_signature, transport->p2p_keys.of_peer, message);
     if (size == 0)
         return PJ_ETOOSMALL;
     pair.checks[pair.next_check] = id;
@@ -88,7 +89,7 @@ pj_status_t send_response(transport_p2p* transport, const ko_cand_pair& pair, co
         return PJ_EIGNORED;
     uint8_t message[MAX_MESSAGE_SIZE];
     const size_t size =
-        build_binding_response(id, transport->direct_paths->uses_signature, transport->p2p_key, message);
+        build_binding_response(id, transport->direct_paths->uses_signature, transport->p2p_keys.of_peer, message);
     if (size == 0)
         return PJ_ETOOSMALL;
     if (const pj_status_t status = send_msg(transport, {message, size}, pair.remote->address))
@@ -110,7 +111,7 @@ void announce_port_prediction(transport_p2p* transport)
     ports.last_allocate.clear();
     if (!can_predict_ports(transport))
         return;
-    const std::span<ko_candidate> locals(transport->local_candidates, transport->local_candidate_count);
+    auto& locals = transport->candidates.local;
     const auto local = std::ranges::find_if(locals, [&](const ko_candidate& candidate) {
         return ko_sockaddr_equal_addr(&candidate.address, &ports.first);
     });
@@ -182,7 +183,7 @@ void send_next_check(transport_p2p* transport)
 void time_out_checks(transport_p2p* transport)
 {
     uint32_t timeout = transport->options.re.p2p_request_timeout;
-    if (timeout == 0 || transport->network_medium == kNetworkMediumWifi)
+    if (timeout == 0 || transport->network_state->medium == kNetworkMediumWifi)
         timeout = DEFAULT_TIMEOUT_MS;
     for (ko_cand_pair& pair : transport->direct_paths->list()) {
         if (pair.state != kPairInProgress || ko_stopwatch_elapsed_ms(pair.last_check) < timeout)
@@ -239,7 +240,7 @@ void handle_incoming_response(transport_p2p* transport, const ko_transaction_id&
         return;
     }
     pair.state = kPairSucceeded;
-    transport->p2p_activity_count++;
+    transport->direct_paths->answered_checks++;
     const int32_t before = transport->selected_pair;
     update_best_cand_pair(transport);
     if (transport->selected_pair == index && before != index)
@@ -250,8 +251,9 @@ void handle_incoming_response(transport_p2p* transport, const ko_transaction_id&
 
 void ko_p2p_send_checks(transport_p2p* transport)
 {
-    if (!transport->is_p2p_allowed || !transport_get_route(transport).is_started || transport->is_self_paused ||
-        transport->are_peers_paused || !has_key(transport->p2p_key))
+    if (!transport->direct_paths->is_allowed || !transport_get_route(transport).is_started ||
+        transport->direct_paths->is_self_paused || transport->received.are_peers_paused ||
+        !has_key(transport->p2p_keys.of_peer))
         return;
     announce_port_prediction(transport);
     if (!send_triggered_check(transport))
@@ -261,7 +263,7 @@ void ko_p2p_send_checks(transport_p2p* transport)
 
 void ko_p2p_on_peer_msg(transport_p2p* transport, std::span<const uint8_t> datagram, const pj_sockaddr& source)
 {
-    if (!transport->is_p2p_allowed)
+    if (!transport->direct_paths->is_allowed)
         return;
     if (!transport->setting.is_caller && !transport_get_route(transport).is_started) {
         PJ_LOG(1, SENDER, "Error: received P2P message on callee side before call is accepted");
@@ -269,8 +271,8 @@ void ko_p2p_on_peer_msg(transport_p2p* transport, std::span<const uint8_t> datag
     }
     // Without a key anybody could sign.
     ko_peer_message message;
-    if (!has_key(transport->p2p_peer_key) ||
-        ko_transport_read_peer_message(datagram, transport->p2p_peer_key, &transport->direct_paths->uses_signature,
+    if (!has_key(transport->p2p_keys.own) ||
+        ko_transport_read_peer_message(datagram, transport->p2p_keys.own, &transport->direct_paths->uses_signature,
                                        &message) != PJ_SUCCESS)
         return;
     if (message.type == KO_STUN_PEER_REQUEST)

@@ -27,8 +27,8 @@ void tell_traffic(transport_p2p* transport, bool is_receiving)
     state.is_receiving = is_receiving;
     PJ_LOG(3, SENDER, "%s from %s, p2p candidate pair %d, relay index %d",
            is_receiving ? "kRxTrafficStarted" : "kRxTrafficStopped",
-           address_text(ko_transport_get_last_rx_addr(transport)).text, transport->rx_pair.load(),
-           transport->rx_relay.load());
+           address_text(ko_transport_get_last_rx_addr(transport)).text, transport->received.over_pair.load(),
+           transport->received.over_relay.load());
     if (is_receiving)
         ko_transport_post_event<kRxTrafficStarted>(transport);
     else
@@ -39,14 +39,14 @@ void tell_traffic(transport_p2p* transport, bool is_receiving)
         state.last_signaling_probe.clear();
         state.was_silence_handled = false;
     } else {
-        state.rx_stopped = transport->last_rx.time();
+        state.rx_stopped = transport->received.last.time();
     }
 }
 
 /// The first packet that goes out counts as a start, too: silence is measured from there.
 void start_receiving(transport_p2p* transport)
 {
-    if (!transport->last_rx.is_set() && transport->options.tp.skip_rx_traffic_start_if_false_positive) {
+    if (!transport->received.last.is_set() && transport->options.tp.skip_rx_traffic_start_if_false_positive) {
         if (!std::exchange(transport->network_state->was_start_skipped, true))
             PJ_LOG(3, SENDER, "Skip rx traffic start when it's false positive");
         return;
@@ -95,13 +95,13 @@ void transport_watch_rx_traffic(transport_p2p* transport)
     ko_network_state& state = *transport->network_state;
     if (!state.has_traffic.exchange(false))
         return;
-    if (transport->are_peers_paused) {
-        transport->last_rx.mark();
+    if (transport->received.are_peers_paused) {
+        transport->received.last.mark();
         return;
     }
-    const bool was_heard = transport->last_rx.is_set();
-    const uint32_t silence_ms = was_heard ? transport->last_rx.age_ms() : 0;
-    const bool may_start = !transport_is_group_call(transport) || transport->first_rtp_rx.is_set();
+    const bool was_heard = transport->received.last.is_set();
+    const uint32_t silence_ms = was_heard ? transport->received.last.age_ms() : 0;
+    const bool may_start = !transport_is_group_call(transport) || transport->received.first_rtp.is_set();
     if (silence_ms < SILENCE_MS && !state.is_receiving && may_start)
         start_receiving(transport);
     else if (silence_ms >= SILENCE_MS && state.is_receiving)
@@ -117,7 +117,7 @@ void transport_on_packet_received(transport_p2p* transport, const received_packe
     constexpr size_t rtp_header_size = 12;
     {
         const pj_mutex_guard lock(transport->stats_mutex);
-        transport->last_rx_address = packet.source;
+        transport->received.source = packet.source;
     }
     moment& last = transport->network_state->last_packet_rx;
     if (const uint32_t gap = last.age_ms(); last.is_set() && gap >= GAP_MS)
@@ -125,8 +125,8 @@ void transport_on_packet_received(transport_p2p* transport, const received_packe
     last.mark();
 
     if (!packet.is_rtcp && packet.size >= rtp_header_size) {
-        if (!transport->first_rtp_rx.is_set()) {
-            transport->first_rtp_rx.mark();
+        if (!transport->received.first_rtp.is_set()) {
+            transport->received.first_rtp.mark();
             transport_wake_worker(transport);  // it has nothing to probe any more
         }
         transport_traffic& traffic = transport->traffic;
@@ -144,12 +144,12 @@ void ko_transport_handle_stream_pause_event(transport_p2p* transport, const char
            jid_text ? ko_jid_short_for_log(jid_text) : "self", paused);
     const ko_mutex_guard lock(transport->relay_api_mutex);
     if (!jid_text) {
-        transport->is_self_paused = paused;
+        transport->direct_paths->is_self_paused = paused;
         if (!paused)
             transport_rebind_used_relays(transport, true, true);
         return;
     }
-    transport->are_peers_paused = paused;
+    transport->received.are_peers_paused = paused;
     transport_peer* peer = transport_find_peer(transport, jid_text);
     if (!peer) {
         PJ_LOG(2, SENDER, "stream pause/unpause event: unknown peer id");
@@ -202,6 +202,6 @@ void ko_transport_reset_rx_traffic_state(transport_p2p* transport)
     transport->network_state->rx_stopped = {};
     transport->direct_paths->last_failover.clear();
     const ko_mutex_guard lock(transport->relay_api_mutex);
-    for (transport_relay& relay : std::span(transport->relays, transport->relay_count))
+    for (transport_relay& relay : transport->relays)
         relay.binds[kTransportProtocolUDP].rebind.clear();
 }

@@ -85,8 +85,8 @@ void update_send_rtp_stat(transport_p2p* transport, const uint8_t* packet, size_
     uint32_t log_interval_ms;
     {
         const pj_mutex_guard lock(transport->send_mutex);
-        is_tracked = transport->send_options.tracks_bitrate;
-        log_interval_ms = transport->send_options.bitrate_log_interval_ms;
+        is_tracked = transport->sending.options.tracks_bitrate;
+        log_interval_ms = transport->sending.options.bitrate_log_interval_ms;
     }
     if (is_tracked)
         track_bitrate(transport, kind, size, log_interval_ms);
@@ -111,7 +111,7 @@ void send_standalone_trov_pr_to_non_elected_relay(transport_p2p* transport)
         return;
     trov_msg msg;
     ko_trov_mcs_prepare_standalone_report(session, &msg);
-    for (int32_t index = 0; index < static_cast<int32_t>(transport->relay_count); index++) {
+    for (int32_t index = 0; index < static_cast<int32_t>(transport->relays.count); index++) {
         if (index == transport->elected_relay || !transport->relays[index].is_allocated)
             continue;
         const pj_sockaddr* address = transport_relay_address(transport, index);

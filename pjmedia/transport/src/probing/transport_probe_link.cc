@@ -38,7 +38,7 @@ int32_t transport_probe_link::any_relay()
     const ko_mutex_guard lock(transport_->relay_api_mutex);
     if (transport_->elected_relay >= 0)
         return transport_->elected_relay;
-    const std::span relays(transport_->relays, transport_->relay_count);
+    const auto& relays = transport_->relays;
     const auto relay = std::ranges::find_if(relays, [](const transport_relay& r) { return r.is_allocated.load(); });
     return relay == relays.end() ? -1 : static_cast<int32_t>(relay - relays.begin());
 }
@@ -103,7 +103,7 @@ pj_status_t transport_probe_link::send_large_ping(int32_t relay, uint32_t size, 
         const size_t overhead = ko_packet_overhead(address);
         if (size <= overhead)
             return 0;
-        *id = ko_stun_next_tid(&transport_->transaction_id);
+        *id = ko_stun_next_tid(&transport_->requests.last_id);
         return ko_transport_build_ping_request(
             {.transaction_id = *id, .payload = KO_PING_PAYLOAD_PROBE, .size = size - overhead}, out);
     });
@@ -112,13 +112,13 @@ pj_status_t transport_probe_link::send_large_ping(int32_t relay, uint32_t size, 
 pj_status_t transport_probe_link::send_ping_for_large_answer(int32_t relay, uint32_t size, ko_transaction_id* id)
 {
     return send(relay, [&](const pj_sockaddr& address, std::span<uint8_t> out) {
-        *id = ko_stun_next_tid(&transport_->transaction_id);
+        *id = ko_stun_next_tid(&transport_->requests.last_id);
         return ko_transport_build_ping_request(
             {
                 .transaction_id = *id,
                 .response_size = static_cast<uint16_t>(size),
                 .relay = address,
-                .integrity_key = std::span(transport_->mi_key, transport_->mi_key_length),
+                .integrity_key = transport_->requests.mi_key(),
             },
             out);
     });

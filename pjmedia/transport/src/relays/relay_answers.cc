@@ -23,7 +23,7 @@ void on_refusal(transport_p2p* transport, int32_t code)
     constexpr int32_t codes[] = {401, 450, 451, 452, 453, 454, 455, 456, 457, 400, 403, 420,
                                  430, 431, 432, 433, 437, 438, 441, 442, 487, 500, 600};
     const auto place = std::ranges::find(codes, code) - codes;  // behind all: another one
-    transport->relay_state->alloc_errors |= 1u << place;
+    transport->relay_state->figures.alloc_errors |= 1u << place;
     PJ_LOG(1, SENDER, "Received alloc error response from server, error_code %d", code);
     ko_transport_log_ts_event(transport, KO_TS_RELAY_BIND_ERROR, pj_now(), code);
 }
@@ -67,8 +67,9 @@ void take_latency(transport_p2p* transport, const relay_datagram& datagram, cons
 /// The service has chosen it, perhaps before it answered.
 bool is_choice_of_service(transport_p2p* transport, int32_t index)
 {
-    if (!transport->has_server_election || index == transport->recommended_relay)
-        return transport->has_server_election;
+    const relay_election& election = transport->relay_state->election;
+    if (!election.is_by_server || index == election.recommended)
+        return election.is_by_server;
     const pj_sockaddr* address = transport_relay_address(transport, index);
     const pj_sockaddr elected = transport_get_route(transport).relay_address;
     return !transport->is_relay_active && address && pj_sockaddr_cmp(address, &elected) == 0;
@@ -78,7 +79,7 @@ void elect(transport_p2p* transport, int32_t index)
 {
     if (transport->relays[index].is_xpop || is_choice_of_service(transport, index))
         transport_elect_by_server(transport, index);
-    else if (!transport->uses_xpop)
+    else if (!transport->relay_state->election.uses_xpop)
         update_best_relays(transport);
 }
 
@@ -148,7 +149,7 @@ void transport_on_allocate_answer(transport_p2p* transport, const relay_datagram
     relay_bind_state& bind = relay.binds[datagram.protocol];
     if (bind.is_bound)
         return;
-    if (!ko_stun_tid_in_generation(transport->base_transaction_id, answer.transaction_id)) {
+    if (!ko_stun_tid_in_generation(transport->requests.base_id, answer.transaction_id)) {
         PJ_LOG(3, SENDER, "Ignoring alloc response for the previous relay_transaction_id");
         return;
     }
@@ -157,13 +158,13 @@ void transport_on_allocate_answer(transport_p2p* transport, const relay_datagram
     relay.is_allocated = true;
     ko_transport_log_ts_event(transport, KO_TS_RELAY_BIND_RESPONSE, pj_now(), datagram.relay);
     ko_relay_state& state = *transport->relay_state;
-    state.has_answer_here = true;
-    if (!state.first_bound.is_set())
-        state.first_bound.mark();
-    if (!state.has_first_answer.exchange(true)) {
+    state.binding.has_answer_here = true;
+    if (!state.figures.first_bound.is_set())
+        state.figures.first_bound.mark();
+    if (!state.binding.has_first_answer.exchange(true)) {
         ko_transport_log_ts_event(transport, KO_TS_RELAY_BIND, pj_now(),
-                                  static_cast<int32_t>(state.binds_started.age_ms()));
-        if (!transport->first_rtp_rx.is_set())
+                                  static_cast<int32_t>(state.binding.started.age_ms()));
+        if (!transport->received.first_rtp.is_set())
             transport_ask_for_probing(transport);
     }
     if (transport->relay_transaction_id == 0 && ko_one_side_bwe_allows_probing(transport->one_side_bwe)) {

@@ -30,7 +30,7 @@ constexpr uint32_t BOTH_PROTOCOLS = 3;  ///< of `transport_protocol_policy`
 
 int32_t count_of(const transport_p2p* transport)
 {
-    return static_cast<int32_t>(transport->relay_count);
+    return static_cast<int32_t>(transport->relays.count);
 }
 
 const ko_relay_bind_params& bind_params(const transport_p2p* transport, int32_t protocol)
@@ -40,22 +40,17 @@ const ko_relay_bind_params& bind_params(const transport_p2p* transport, int32_t 
 
 // ---- requests ----
 
-std::span<const uint8_t> mi_key(const transport_p2p* transport)
-{
-    return {transport->mi_key, transport->mi_key_length};
-}
-
 ko_relay_request make_request(transport_p2p* transport, const transport_relay& relay, int32_t protocol,
                               ko_stun_type type)
 {
     const ko_transport_params& tp = transport->options.tp;
     ko_relay_request request = {
         .type = type,
-        .transaction_id = ko_stun_next_tid(&transport->transaction_id),
+        .transaction_id = ko_stun_next_tid(&transport->requests.last_id),
         .relay = relay.addresses[protocol].primary,
         .token = {relay.token.data, relay.token.length},
-        .integrity_key = mi_key(transport),
-        .subscription = &transport->stream_subscription,
+        .integrity_key = transport->requests.mi_key(),
+        .subscription = &transport->requests.subscription,
         .subscription_is_text = !tp.enable_sender_subscription_attr,
     };
     if (type == KO_STUN_DEALLOCATE && tp.enable_client_stats_attr) {
@@ -73,7 +68,6 @@ void remember_request(relay_bind_state& bind, const ko_relay_request& request)
     entry.sent = pj_now();
     entry.sent_wall_ms = pj_gettimeofday_usec() / 1000;
     entry.carried_subscription = bind.subscription_pending;
-    bind.last_type = request.type;
     bind.sent_allocate |= request.type == KO_STUN_ALLOCATE;
 }
 
@@ -93,7 +87,7 @@ pj_status_t send_binds_to_relay_addr(transport_p2p* transport, int32_t index, in
     if (type != KO_STUN_DEALLOCATE) {
         if (protocol == transport->protocol)
             relay.note_question();
-        transport->relay_state->subscriptions_sent += relay.binds[protocol].subscription_pending;
+        transport->relay_state->figures.subscriptions_sent += relay.binds[protocol].subscription_pending;
         remember_request(relay.binds[protocol], request);
     }
     const pj_status_t status = ko_transport_send_packet(transport, 0, protocol, slot, length, request.relay);
@@ -117,9 +111,9 @@ uint32_t get_max_retries(const transport_p2p* transport, int32_t protocol)
     const ko_relay_election_params& re = transport->options.re;
     const ko_relay_bind_params& params = bind_params(transport, protocol);
     const uint32_t fewest = std::min(params.max_bind_retries, params.max_bind_retries_hostile);
-    if (transport->is_parallel_af_check)
+    if (transport->families.are_both_asked)
         return re.is_hostile_network ? 2 * fewest : params.max_bind_retries + fewest;
-    const bool is_ipv6 = transport->relay_address_family == PJ_AF_INET6;
+    const bool is_ipv6 = transport->families.in_use == PJ_AF_INET6;
     if (re.enable_relay_tuning)
         return re.is_hostile_network ? params.max_bind_retries_hostile
                : is_ipv6             ? params.max_bind_retries_ipv6
@@ -134,7 +128,7 @@ bool is_any_relay_there(const transport_p2p* transport)
         const transport_relay& relay = transport->relays[transport->elected_relay];
         return relay.is_allocated && !relay.is_in_doubt();
     }
-    return std::ranges::any_of(std::span(transport->relays, transport->relay_count),
+    return std::ranges::any_of(transport->relays,
                                [](const transport_relay& relay) { return relay.is_allocated.load(); });
 }
 
@@ -147,7 +141,7 @@ bool is_bind_due(const transport_p2p* transport, const transport_relay& relay, i
         bind.retries == 0 && transport->options.re.enable_relay_tuning && params.bind_is_half_on_first_period;
     uint32_t interval = is_half ? params.bind_timeout_in_msec / 2 : params.bind_timeout_in_msec;
     if (bind.retries >= most)
-        interval = std::max(interval, transport->relay_state->binds_started.age_ms() / OUTAGE_PARTS);
+        interval = std::max(interval, transport->relay_state->binding.started.age_ms() / OUTAGE_PARTS);
     if (bind.last_bind.is_within_ms(interval))
         return false;
     // A router on the way may have given this client another address, which the relay doesn't know.
@@ -206,7 +200,7 @@ bool is_bound_over_udp(const transport_relay& relay)
 /// A relay has let this client in over UDP, and the one in use still answers.
 bool is_udp_open(const transport_p2p* transport)
 {
-    const std::span relays(transport->relays, transport->relay_count);
+    const auto& relays = transport->relays;
     const int32_t elected = transport->elected_relay;
     return !(elected >= 0 && transport->relays[elected].is_in_doubt()) &&
            std::ranges::any_of(relays, is_bound_over_udp);
@@ -221,12 +215,13 @@ void start_or_stop_tcp(transport_p2p* transport)
         return;
     }
     const uint32_t patience = transport->options.re.udp_bind_timeout_for_tcp_in_msec;
-    if (state.has_tcp_started || state.binds_started.is_within_ms(
-                                     state.first_bound.is_set() ? std::min(patience, PATIENCE_IN_CALL_MS) : patience))
+    if (state.binding.has_tcp_started ||
+        state.binding.started.is_within_ms(state.figures.first_bound.is_set() ? std::min(patience, PATIENCE_IN_CALL_MS)
+                                                                              : patience))
         return;
-    state.has_tcp_started = true;
+    state.binding.has_tcp_started = true;
     if (ko_transport_create_asock(transport, kTransportProtocolTCP) == PJ_SUCCESS)
-        PJ_LOG(3, SENDER, "Start TCP bind after %u ms with no UDP bind succeeds", state.binds_started.age_ms());
+        PJ_LOG(3, SENDER, "Start TCP bind after %u ms with no UDP bind succeeds", state.binding.started.age_ms());
     else
         PJ_LOG(1, SENDER, "Create TCP asock failed for simultaneous TCP bind");
 }
@@ -235,19 +230,19 @@ void start_or_stop_tcp(transport_p2p* transport)
 
 void transport_begin_binding(transport_p2p* transport)
 {
-    ko_relay_state& state = *transport->relay_state;
-    state.binds_started.clear();
-    state.has_tcp_started = false;
-    state.has_told_binds_failed = false;
+    relay_binding& binding = transport->relay_state->binding;
+    binding.started.clear();
+    binding.has_tcp_started = false;
+    binding.has_told_failure = false;
 }
 
 void transport_relay_bind_step(transport_p2p* transport)
 {
     if (transport->connection_count == 0)
         return;  // the host has no network now
-    ko_relay_state& state = *transport->relay_state;
-    if (!state.binds_started.is_set())
-        state.binds_started.mark();
+    relay_binding& binding = transport->relay_state->binding;
+    if (!binding.started.is_set())
+        binding.started.mark();
     if (transport->options.tp.transport_protocol_policy != BOTH_PROTOCOLS) {
         bind_all(transport, transport->protocol);
         return;
@@ -256,7 +251,7 @@ void transport_relay_bind_step(transport_p2p* transport)
     const bool was_asked_over_udp = bind_all(transport, kTransportProtocolUDP);
     if (!is_over_tcp)
         start_or_stop_tcp(transport);
-    if (is_over_tcp || state.has_tcp_started)
+    if (is_over_tcp || binding.has_tcp_started)
         bind_all(transport, kTransportProtocolTCP);
     // Relays send to where they were asked from last, and UDP may be blocked in one direction only.
     if (is_over_tcp && was_asked_over_udp)
@@ -265,16 +260,16 @@ void transport_relay_bind_step(transport_p2p* transport)
 
 void transport_check_binds_failed(transport_p2p* transport)
 {
-    ko_relay_state& state = *transport->relay_state;
+    relay_binding& binding = transport->relay_state->binding;
     // TCP may still have its turn.
     const bool waits_for_tcp = transport->options.tp.transport_protocol_policy == BOTH_PROTOCOLS &&
-                               transport->protocol == kTransportProtocolUDP && !state.has_tcp_started;
-    if (state.has_told_binds_failed || waits_for_tcp)
+                               transport->protocol == kTransportProtocolUDP && !binding.has_tcp_started;
+    if (binding.has_told_failure || waits_for_tcp)
         return;
-    for (const transport_relay& relay : std::span(transport->relays, transport->relay_count)) {
+    for (const transport_relay& relay : transport->relays) {
         for (int32_t protocol = 0; protocol < static_cast<int32_t>(KO_TRANSPORT_PROTOCOLS); protocol++) {
             const relay_bind_state& bind = relay.binds[protocol];
-            if ((protocol != transport->protocol && !state.has_tcp_started) ||
+            if ((protocol != transport->protocol && !binding.has_tcp_started) ||
                 relay.addresses[protocol].primary.family == PJ_AF_UNSPEC)
                 continue;
             const uint32_t most = get_max_retries(transport, protocol);
@@ -287,7 +282,7 @@ void transport_check_binds_failed(transport_p2p* transport)
         }
     }
     PJ_LOG(2, SENDER, "No relay is responsive, send kRelayBindsFailed event to app");
-    state.has_told_binds_failed = true;
+    binding.has_told_failure = true;
     ko_transport_post_event<kRelayBindsFailed>(transport);
 }
 
@@ -369,7 +364,7 @@ pj_status_t transport_rebind_relay(transport_p2p* transport, int32_t index, bool
     PJ_LOG(3, SENDER, "Rebinding to relay %d, status %d", index, status);
     if (status == PJ_SUCCESS) {
         relay.binds[transport->protocol].rebind.mark();
-        transport->relay_state->last_rebind.mark();
+        transport->relay_state->figures.last_rebind.mark();
         ko_transport_log_ts_event(transport, KO_TS_TRANSPORT_FAILOVER, pj_now(), 1);
     }
     return status;
@@ -424,7 +419,7 @@ void transport_check_usable_sockets(transport_p2p* transport)
         grace_period = tp.low_connection_bind_success_rate_grace_period_ms;
         threshold = tp.connect_bind_success_rate_fail_threshold;
     }
-    moment& last_event = transport->relay_state->last_no_socket_event;
+    moment& last_event = transport->relay_state->binding.last_no_socket_event;
     if (!is_enabled || last_event.is_within_ms(interval))
         return;
     {
@@ -449,9 +444,9 @@ void transport_check_usable_sockets(transport_p2p* transport)
 
 void set_best_transport_protocol(transport_p2p* transport, int32_t protocol)
 {
-    ko_relay_state& state = *transport->relay_state;
+    relay_binding& binding = transport->relay_state->binding;
     const bool is_other = transport->protocol != protocol;
-    const bool was_beside = protocol == kTransportProtocolUDP && state.has_tcp_started;
+    const bool was_beside = protocol == kTransportProtocolUDP && binding.has_tcp_started;
     if (!is_other && !was_beside)
         return;
     if (is_other) {
@@ -461,14 +456,13 @@ void set_best_transport_protocol(transport_p2p* transport, int32_t protocol)
         transport_update_route(transport, [&](transport_route& route) { route.protocol = protocol; });
     }
     if (protocol == kTransportProtocolTCP) {
-        state.has_left_udp =
-            std::ranges::any_of(std::span(transport->relays, transport->relay_count), is_bound_over_udp);
+        binding.has_left_udp = std::ranges::any_of(transport->relays, is_bound_over_udp);
     } else {
         PJ_LOG(3, SENDER, "Close TCP activesock");
         transport_close_socket(transport, 0, kTransportProtocolTCP);
-        state.has_tcp_started = false;
+        binding.has_tcp_started = false;
     }
-    for (transport_relay& relay : std::span(transport->relays, transport->relay_count)) {
+    for (transport_relay& relay : transport->relays) {
         start_anew(relay.binds[1 - protocol]);  // should that way open again, the relay answers there
         relay.unanswered.clear();
     }

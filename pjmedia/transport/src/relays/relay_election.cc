@@ -60,7 +60,7 @@ relay_rating rate(const transport_p2p* transport, int32_t index, size_t chooser)
     if (protocol_of(own) < 0)
         return rating;
     rating.latency_of_chooser = own[protocol_of(own)].ms;
-    for (size_t i = 0; i < transport->peer_count; i++)
+    for (size_t i = 0; i < transport->peers.count; i++)
         if (transport->peers[i].is_connected)
             add(relay.peer_latencies[i]);
     add(relay.own_latencies);
@@ -90,7 +90,7 @@ relay_choice find_best_relay(const transport_p2p* transport, size_t chooser)
 {
     relay_rating best;
     int32_t alternate = -1;
-    for (int32_t i = 0; i < static_cast<int32_t>(transport->relay_count); i++) {
+    for (int32_t i = 0; i < static_cast<int32_t>(transport->relays.count); i++) {
         const relay_rating rating = rate(transport, i, chooser);
         if (rating.measurements < 2)
             continue;
@@ -133,11 +133,11 @@ void set_elected_relay(transport_p2p* transport, int32_t index)
         route.relay = index;
         route.relay_address = *address;
     });
-    ko_relay_state& state = *transport->relay_state;
+    relay_figures& figures = transport->relay_state->figures;
     if (is_other)
-        state.elected.mark();
-    if (!state.first_elected.is_set())
-        state.first_elected.mark();
+        figures.elected.mark();
+    if (!figures.first_elected.is_set())
+        figures.first_elected.mark();
     if (is_other)
         PJ_LOG(3, SENDER, "set elected relay addr to %s addr: %s", transport->protocol == 0 ? "UDP" : "TCP",
                address_text(*address).text);
@@ -188,7 +188,7 @@ void use_relay(transport_p2p* transport, int32_t index)
 void elect_by_latencies(transport_p2p* transport, int32_t index)
 {
     use_relay(transport, index);
-    for (size_t i = 0; i < transport->peer_count; i++) {
+    for (size_t i = 0; i < transport->peers.count; i++) {
         transport_peer& peer = transport->peers[i];
         peer.best_tx_relay = find_best_relay(transport, i).best;
         update_absolute_rtt(transport, i);
@@ -204,7 +204,6 @@ void transport_activate_relay(transport_p2p* transport, int32_t index)
 {
     if (transport->is_relay_active.exchange(true))
         return;
-    transport->relay_active_since.mark();
     transport_update_route(transport, [](transport_route& route) { route.is_relay_active = true; });
     PJ_LOG(3, SENDER, "Setting %s relay (idx: %d) to active", transport->protocol == 0 ? "UDP" : "TCP", index);
     ko_transport_post_event<kRelayConnectionCreated>(transport);
@@ -222,9 +221,9 @@ void transport_elect_from_media(transport_p2p* transport, int32_t index)
 
 void transport_update_used_relays(transport_p2p* transport)
 {
-    for (transport_relay& relay : std::span(transport->relays, transport->relay_count))
+    for (transport_relay& relay : transport->relays)
         relay.used_by_peers = 0;
-    for (const transport_peer& peer : std::span(transport->peers, transport->peer_count)) {
+    for (const transport_peer& peer : transport->peers) {
         if (peer.best_tx_relay < 0)
             continue;
         uint8_t& use = transport->relays[peer.best_tx_relay].used_by_peers;
@@ -235,7 +234,7 @@ void transport_update_used_relays(transport_p2p* transport)
 void update_best_relays(transport_p2p* transport)
 {
     // What the service has chosen stays, as long as it answers.
-    if (transport->has_server_election && transport->elected_relay >= 0)
+    if (transport->relay_state->election.is_by_server && transport->elected_relay >= 0)
         return use_relay(transport, transport->elected_relay);
     const relay_choice choice = find_best_relay(transport, SELF);
     if (choice.best < 0) {
@@ -259,7 +258,7 @@ void transport_elect_by_server(transport_p2p* transport, int32_t index)
 {
     use_relay(transport, index);
     if (!transport->relays[index].is_xpop) {
-        for (transport_peer& peer : std::span(transport->peers, transport->peer_count))
+        for (transport_peer& peer : transport->peers)
             peer.best_tx_relay = index;
         transport_update_used_relays(transport);
         transport_rebind_relay(transport, index, true, false);
@@ -274,21 +273,21 @@ pj_status_t ko_transport_p2p_handle_server_elected_relay(transport_p2p* transpor
     if (!transport || !pj_is_ip_family(address.family))
         return pj_invalid_arg();
     const transport_lock_all locks(transport);
-    if (!transport->has_server_election) {
+    ko_relay_state& state = *transport->relay_state;
+    if (!state.election.is_by_server) {
         PJ_LOG(2, SENDER, "%s: server-based relay election is not enabled but received call-relay", __func__);
-        transport->relay_state->anomalies |= KO_RELAY_ERROR_NO_ELECTION;
+        state.figures.anomalies |= KO_RELAY_ERROR_NO_ELECTION;
         return PJ_EINVALIDOP;
     }
     const int32_t index = transport_find_relay(transport, address, nullptr);
-    transport->relay_state->other_elections += index != transport->recommended_relay;
+    state.figures.other_elections += index != state.election.recommended;
     if (index < 0) {
-        transport->relay_state->anomalies |= KO_RELAY_ERROR_UNKNOWN_ELECTED;
+        state.figures.anomalies |= KO_RELAY_ERROR_UNKNOWN_ELECTED;
         PJ_LOG(2, SENDER, "%s: could not find relay (addr: %s), continue using current relay", __func__,
                address_text(address).text);
         return PJ_SUCCESS;
     }
     PJ_LOG(3, SENDER, "%s: setting elected relay (idx: %d) as active relay", __func__, index);
-    transport->relay_state->last_server_election.mark();
     transport_elect_by_server(transport, index);
     return PJ_SUCCESS;
 }
@@ -296,19 +295,19 @@ pj_status_t ko_transport_p2p_handle_server_elected_relay(transport_p2p* transpor
 bool ko_transport_has_server_relay_election(transport_p2p* transport)
 {
     const ko_mutex_guard lock(transport->relay_api_mutex);
-    return transport->has_server_election;
+    return transport->relay_state->election.is_by_server;
 }
 
 bool ko_transport_uses_xpop_relay(transport_p2p* transport)
 {
     const ko_mutex_guard lock(transport->relay_api_mutex);
-    return transport->uses_xpop;
+    return transport->relay_state->election.uses_xpop;
 }
 
 int32_t ko_transport_get_relay_rtt(transport_p2p* transport)
 {
     const ko_mutex_guard lock(transport->relay_api_mutex);
-    return transport->peer_count > 0 && !transport_is_group_call(transport) ? transport->peers[0].absolute_rtt_ms : 0;
+    return transport->peers.count > 0 && !transport_is_group_call(transport) ? transport->peers[0].absolute_rtt_ms : 0;
 }
 
 // ---- who counts ----

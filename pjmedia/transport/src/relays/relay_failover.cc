@@ -35,7 +35,7 @@ uint32_t get_silence(const transport_p2p* transport, int32_t index)
     // Where nobody but this client sends, answers to pings are all that comes back.
     const bool counts_pings =
         transport->options.tp.relay_unresponsive_check_v2 && get_use(transport, index) == OWN_PACKETS;
-    const moment& last_rx = relay.last_rx.is_set() ? relay.last_rx : transport->relay_state->binds_started;
+    const moment& last_rx = relay.last_rx.is_set() ? relay.last_rx : transport->relay_state->binding.started;
     const uint32_t silence =
         counts_pings ? std::min(last_rx.age_ms(), relay.last_ping_answer.age_ms()) : last_rx.age_ms();
     return relay.unanswered.is_set() ? std::max(silence, relay.unanswered.age_ms()) : silence;
@@ -74,17 +74,17 @@ void count_silence(const transport_p2p* transport, int32_t index, ko_relay_silen
 void reset_all_relays(transport_p2p* transport)
 {
     ko_relay_state& state = *transport->relay_state;
-    state.was_failover = true;
-    state.failovers++;
+    state.latencies.was_failover = true;
+    state.figures.failovers++;
     if (const pj_sockaddr* address = transport_relay_address(transport, transport->elected_relay))
-        state.failed_relay = *address;
+        state.latencies.failed_relay = *address;
     {
         const ko_mutex_guard lock(transport->relay_context_mutex);
         reset_relays_info(transport);
         transport_begin_binding(transport);
     }
     transport_notify_path_change(transport);
-    state.last_failover.mark();
+    state.binding.last_failover.mark();
     ko_transport_log_ts_event(transport, KO_TS_TRANSPORT_FAILOVER, pj_now(), 2);
 }
 
@@ -95,20 +95,20 @@ void transport_relay_failover_step(transport_p2p* transport)
     ko_relay_state& state = *transport->relay_state;
     // The direct path goes over UDP, too: perhaps only the peer doesn't hear this side any more. It will be checked
     // anew.
-    if (std::exchange(state.has_left_udp, false) && transport->selected_pair >= 0)
+    if (std::exchange(state.binding.has_left_udp, false) && transport->selected_pair >= 0)
         transport_fall_back_to_relay(transport);
     if (transport->selected_pair >= 0 || !transport->is_relay_active ||
-        state.last_failover.is_within_ms(transport->options.tp.relay_unresponsive_timeout))
+        state.binding.last_failover.is_within_ms(transport->options.tp.relay_unresponsive_timeout))
         return;
-    for (int32_t i = 0; i < static_cast<int32_t>(transport->relay_count); i++) {
+    for (int32_t i = 0; i < static_cast<int32_t>(transport->relays.count); i++) {
         if (i != transport->elected_relay && transport->relays[i].used_by_peers != 2)
             continue;
         const relay_care care = check_relay(transport, i);
         if (care == relay_care::reset) {
-            count_silence(transport, i, &state.resets);
+            count_silence(transport, i, &state.figures.resets);
             return reset_all_relays(transport);
         }
         if (care == relay_care::rebind && transport_rebind_relay(transport, i, false, true) == PJ_SUCCESS)
-            count_silence(transport, i, &state.rebinds);
+            count_silence(transport, i, &state.figures.rebinds);
     }
 }

@@ -58,12 +58,12 @@ bool is_xpop_sound(transport_p2p* transport, const relay_access& access)
     const uint32_t most = transport->options.tp.max_xpop_relay_count;
     if (count > most) {
         PJ_LOG(1, SENDER, "xpop relay count %u is greater than max %u", count, most);
-        transport->relay_state->xpop_errors |= kXpopTooMany;
+        transport->relay_state->figures.xpop_errors |= kXpopTooMany;
         return false;
     }
     if (count > 0 && access.transaction_id > 0) {
         PJ_LOG(1, SENDER, "xpop should not be enabled for group call");
-        transport->relay_state->xpop_errors |= kXpopInGroup;
+        transport->relay_state->figures.xpop_errors |= kXpopInGroup;
         return false;
     }
     return true;
@@ -71,7 +71,7 @@ bool is_xpop_sound(transport_p2p* transport, const relay_access& access)
 
 uint16_t get_family_of_relays(const transport_p2p* transport)
 {
-    for (const transport_relay& relay : std::span(transport->relays, transport->relay_count))
+    for (const transport_relay& relay : transport->relays)
         for (const relay_address_pair& addresses : relay.addresses)
             if (addresses.primary.family != PJ_AF_UNSPEC)
                 return addresses.primary.family;
@@ -86,17 +86,17 @@ pj_status_t take_transaction_id(transport_p2p* transport, int32_t id, bool* is_n
     *is_newer = id > present;
     if (*is_newer) {
         transport->relay_transaction_id = id;
-        ko_stun_next_tid(&transport->transaction_id);
-        transport->base_transaction_id = transport->transaction_id;
-        transport->relay_state->was_failover = false;
+        ko_stun_next_tid(&transport->requests.last_id);
+        transport->requests.base_id = transport->requests.last_id;
+        transport->relay_state->latencies.was_failover = false;
         return PJ_SUCCESS;
     }
     if (present <= 0)
         return PJ_SUCCESS;
     const uint16_t family = get_family_of_relays(transport);
-    if (id == present && family != transport->relay_address_family) {
+    if (id == present && family != transport->families.in_use) {
         PJ_LOG(3, SENDER, "setting relay info transaction_id %d because af changed %d -> %d", id, family,
-               transport->relay_address_family);
+               transport->families.in_use);
         return PJ_SUCCESS;
     }
     PJ_LOG(3, SENDER, "not setting relay info transaction_id %d <= %d", id, present);
@@ -134,13 +134,13 @@ const pj_sockaddr& get_first_address(const transport_relay& relay)
 std::unique_ptr<earlier_state> remember(const transport_p2p* transport)
 {
     auto earlier = std::make_unique<earlier_state>();
-    earlier->relay_count = transport->relay_count;
-    for (size_t i = 0; i < transport->relay_count; i++) {
+    earlier->relay_count = transport->relays.count;
+    for (size_t i = 0; i < transport->relays.count; i++) {
         earlier->relays[i].address = get_first_address(transport->relays[i]);
         std::memcpy(earlier->relays[i].peer_latencies, transport->relays[i].peer_latencies,
                     sizeof earlier->relays[i].peer_latencies);
     }
-    earlier->peer_count = transport->peer_count;
+    earlier->peer_count = transport->peers.count;
     std::ranges::copy(transport->peers, earlier->peers);
     if (transport->elected_relay >= 0)
         earlier->elected = get_first_address(transport->relays[transport->elected_relay]);
@@ -154,7 +154,7 @@ void carry_latencies_over(transport_p2p* transport, const earlier_state& earlier
         const int32_t index = transport_find_relay(transport, old.address, nullptr);
         if (index < 0)
             continue;
-        for (size_t i = 0; i < transport->peer_count; i++)
+        for (size_t i = 0; i < transport->peers.count; i++)
             if (const transport_peer* peer = earlier.find(transport->peers[i].jid_text))
                 std::ranges::copy(old.peer_latencies[peer - earlier.peers], transport->relays[index].peer_latencies[i]);
     }
@@ -178,10 +178,9 @@ bool init_relay(const transport_p2p* transport, transport_relay& relay, const re
 {
     start_anew(relay);
     relay.relay_id = entry.relay_id;
-    relay.is_recommended = entry.recommended;
     relay.is_xpop = entry.is_xpop;
     relay.token = token;
-    const uint16_t family = transport->relay_address_family;
+    const uint16_t family = transport->families.in_use;
     for (size_t protocol = 0; protocol < KO_TRANSPORT_PROTOCOLS; protocol++) {
         relay_address_pair& addresses = relay.addresses[protocol];
         addresses.primary = address_in(family, entry.endpoints[protocol]);
@@ -197,35 +196,34 @@ bool init_relay(const transport_p2p* transport, transport_relay& relay, const re
 
 void take_relays(transport_p2p* transport, const relay_access& access)
 {
-    transport->relay_count = 0;
-    transport->recommended_relay = -1;
-    transport->uses_xpop = false;
-    transport->has_server_election = false;
+    relay_election& election = transport->relay_state->election;
+    election = {};
+    transport->relays.count = 0;
     for (const relay_entry& entry : std::span(access.relays.entries, access.relays.count)) {
-        const auto index = static_cast<int32_t>(transport->relay_count);
+        const auto index = static_cast<int32_t>(transport->relays.count);
         if (!init_relay(transport, transport->relays[index], entry, access.tokens[entry.token_index])) {
             PJ_LOG(1, SENDER, "init_relay_info for relay %d failed with %d", entry.relay_id, PJ_EINVAL);
             if (transport->options.tp.disable_break_relay_info_init_loop_on_init_relay_info_failure)
                 continue;
             break;
         }
-        transport->relay_count++;
-        transport->uses_xpop |= entry.is_xpop;
+        transport->relays.count++;
+        election.uses_xpop |= entry.is_xpop;
         if (!entry.recommended)
             continue;
         PJ_LOG(3, SENDER, "Using server-based relay election");
-        transport->has_server_election = true;
-        transport->relay_state->recommended.mark();
+        election.is_by_server = true;
+        transport->relay_state->figures.recommended.mark();
         if (transport->options.re.enable_server_recommended_relay)
-            transport->recommended_relay = index;
+            election.recommended = index;
     }
-    if (transport->uses_xpop)
+    if (election.uses_xpop)
         PJ_LOG(3, SENDER, "xpop enabled relay detected, use xpop relay without election");
-    if (transport->recommended_relay >= 0)
+    if (election.recommended >= 0)
         PJ_LOG(3, SENDER, "Server-based relay election is enabled, using relay (idx: %d) recommended by server",
-               transport->recommended_relay);
-    std::ranges::copy(access.mi_key, transport->mi_key);
-    transport->mi_key_length = access.mi_key_length;
+               election.recommended);
+    std::ranges::copy(access.mi_key, transport->requests.key);
+    transport->requests.key_length = access.mi_key_length;
 }
 
 /// Packets to the relay are signed with it, when the service wants that.
@@ -262,10 +260,10 @@ pj_status_t take_hbh_key(transport_p2p* transport, const transport_relay_info& i
 void hand_video_ssrcs_to_senders(transport_p2p* transport)
 {
     const pj_mutex_guard lock(transport->send_mutex);
-    transport->video_ssrc_count = 0;
-    for (const transport_peer& peer : std::span(transport->peers, transport->peer_count))
+    transport->sending.video_ssrcs.count = 0;
+    for (const transport_peer& peer : transport->peers)
         for (const ko_ssrc_set& video : peer.ssrcs.video)
-            transport->video_ssrcs[transport->video_ssrc_count++] = video.media;
+            transport->sending.video_ssrcs[transport->sending.video_ssrcs.count++] = video.media;
 }
 
 void hand_peers_to_session(transport_p2p* transport, ko_trov_mcs* session)
@@ -273,22 +271,21 @@ void hand_peers_to_session(transport_p2p* transport, ko_trov_mcs* session)
     if (!transport->options.sfu.enable_trov_sfu)
         return ko_trov_mcs_remove_all_peer_participant_locked(session);
     trov_peer_info peers[KO_MAX_TRANSPORT_PEERS];
-    for (size_t i = 0; i < transport->peer_count; i++)
+    for (size_t i = 0; i < transport->peers.count; i++)
         peers[i] = {transport->peers[i].jid_text, transport->peers[i].pid, transport->peers[i].ssrcs};
-    ko_trov_mcs_update_peer_participant_locked(session, peers, transport->peer_count);
-    if (transport->peer_count > 0)
+    ko_trov_mcs_update_peer_participant_locked(session, peers, transport->peers.count);
+    if (transport->peers.count > 0)
         ko_trov_mcs_configure_dl_rbwe_bounds(session);
 }
 
 void take_peers(transport_p2p* transport, const transport_relay_info& info, const earlier_state& earlier)
 {
-    transport->peer_count = info.peer_count;
+    transport->peers.count = info.peer_count;
     for (size_t i = 0; i < info.peer_count; i++) {
         const transport_peer_info& from = info.peers[i];
         transport_peer peer;
         if (const transport_peer* old = earlier.find(from.jid_text)) {
             peer.is_stream_paused = old->is_stream_paused;
-            peer.latency_family = old->latency_family;
             peer.network_medium = old->network_medium;
             peer.is_connected = old->is_connected;
             peer.is_elsewhere = old->is_elsewhere;
@@ -344,30 +341,30 @@ pj_status_t ko_transport_set_relay_info(transport_p2p* transport, const transpor
         if (!is_newer)
             carry_latencies_over(transport, *earlier);
         transport_begin_binding(transport);
-        if (access.transaction_id == transport->relay_state->queue_transaction_id)
+        if (access.transaction_id == transport->relay_state->latencies.queue_transaction_id)
             transport_apply_queued_latencies(transport);
     }
     pj_initial_bwe_forget_relays(transport->initial_bwe);
     ko_one_side_bwe_forget_relays(transport->one_side_bwe);
-    return transport->relay_count > 0 ? PJ_SUCCESS : PJ_EINVAL;
+    return transport->relays.count > 0 ? PJ_SUCCESS : PJ_EINVAL;
 }
 
 bool ko_transport_set_relay_address_family(transport_p2p* transport, uint16_t family)
 {
     const transport_lock_all locks(transport);
-    const bool is_other = transport->relay_address_family != family;
+    const bool is_other = transport->families.in_use != family;
     PJ_LOG(3, SENDER, is_other ? "Using %s and resetting relay" : "Using %s", ko_addr_family_name(family));
-    uint32_t& choices = transport->family_choices[family == PJ_AF_INET6];
+    uint32_t& choices = transport->relay_state->figures.family_choices[family == PJ_AF_INET6];
     if (is_other || choices == 0)
         choices++;
-    transport->relay_address_family = family;
+    transport->families.in_use = family;
     return is_other;
 }
 
 void ko_transport_add_anomaly(transport_p2p* transport, ko_transport_anomaly anomaly)
 {
     const ko_mutex_guard lock(transport->relay_api_mutex);
-    transport->relay_state->anomalies |= anomaly;
+    transport->relay_state->figures.anomalies |= anomaly;
 }
 
 pj_status_t ko_transport_create_trov_mcs(transport_p2p* transport)

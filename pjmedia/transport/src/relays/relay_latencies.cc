@@ -45,7 +45,7 @@ uint32_t ko_relay_latency_encode(const transport_p2p* transport, const relay_lat
         ms = static_cast<uint32_t>(latency.ms) & MS_MASK;
         ms -= ms == NO_LATENCY;
     }
-    return static_cast<uint32_t>(transport->relay_state->round) << ROUND_SHIFT |
+    return static_cast<uint32_t>(transport->relay_state->latencies.round) << ROUND_SHIFT |
            (latency.is_absolute ? 0 : NOT_ABSOLUTE) | ms;
 }
 
@@ -66,21 +66,21 @@ namespace {
 
 relay_report_type get_report_type(const transport_p2p* transport)
 {
-    if (!transport->has_server_election)
+    if (!transport->relay_state->election.is_by_server)
         return kReportClientElection;
-    return transport->relay_state->was_failover ? kReportServerElectionAfterFailover : kReportServerElection;
+    return transport->relay_state->latencies.was_failover ? kReportServerElectionAfterFailover : kReportServerElection;
 }
 
 /// As many as there are relays, or as many as the parameters say.
 size_t get_batch_threshold(const transport_p2p* transport)
 {
     const size_t wanted = transport->options.tp.relay_latency_batch_params.batched_relay_latencies_send_size;
-    return wanted == 0 ? transport->relay_count : std::min(wanted, transport->relay_count);
+    return wanted == 0 ? transport->relays.count : std::min(wanted, transport->relays.count);
 }
 
 pj_status_t add_to_batch(transport_p2p* transport, const transport_relay_latency& entry)
 {
-    transport_latency_batch& batch = transport->relay_state->batch;
+    transport_latency_batch& batch = transport->relay_state->latencies.batch;
     if (batch.transaction_id < transport->relay_transaction_id) {
         batch = {};
         batch.transaction_id = transport->relay_transaction_id;
@@ -118,7 +118,7 @@ void transport_report_latency(transport_p2p* transport, int32_t index, int32_t p
         const transport_relay_latency_info event = {transport->relay_transaction_id, entry};
         ko_transport_post_event<kSendRelayLatencyInfo>(transport, event);
     } else if (add_to_batch(transport, entry) == PJ_SUCCESS &&
-               transport->relay_state->batch.count >= get_batch_threshold(transport)) {
+               transport->relay_state->latencies.batch.count >= get_batch_threshold(transport)) {
         PJ_LOG(3, SENDER, "Immediately send batched relay latencies");
         ko_transport_post_event<kSendBatchedRelayLatencies>(transport);
     }
@@ -128,25 +128,26 @@ void transport_report_latency(transport_p2p* transport, int32_t index, int32_t p
 bool ko_transport_prepare_batched_relay_latencies(transport_p2p* transport, bool force)
 {
     const ko_mutex_guard lock(transport->relay_api_mutex);
-    ko_relay_state& state = *transport->relay_state;
-    if (state.batch.count == 0)
+    relay_latency_reports& latencies = transport->relay_state->latencies;
+    if (latencies.batch.count == 0)
         return false;
-    if (!state.batch_started.is_set())
-        state.batch_started.mark();
+    if (!latencies.batch_started.is_set())
+        latencies.batch_started.mark();
     const auto& params = transport->options.tp.relay_latency_batch_params;
-    return force || !state.batch_started.is_within_ms(params.batched_relay_latencies_send_interval_ms + 1) ||
-           state.batch.count >= get_batch_threshold(transport);
+    return force || !latencies.batch_started.is_within_ms(params.batched_relay_latencies_send_interval_ms + 1) ||
+           latencies.batch.count >= get_batch_threshold(transport);
 }
 
 pj_status_t ko_transport_take_batched_relay_latencies(transport_p2p* transport, transport_latency_batch* out)
 {
     const ko_mutex_guard lock(transport->relay_api_mutex);
-    ko_relay_state& state = *transport->relay_state;
-    if (transport->has_server_election && state.was_failover && state.failed_relay.family != PJ_AF_UNSPEC)
-        add_to_batch(transport, {.address = state.failed_relay, .latency = FAILED_RELAY});
-    state.was_failover = false;
-    *out = std::exchange(state.batch, {});
-    state.batch_started.mark();
+    relay_latency_reports& latencies = transport->relay_state->latencies;
+    if (transport->relay_state->election.is_by_server && latencies.was_failover &&
+        latencies.failed_relay.family != PJ_AF_UNSPEC)
+        add_to_batch(transport, {.address = latencies.failed_relay, .latency = FAILED_RELAY});
+    latencies.was_failover = false;
+    *out = std::exchange(latencies.batch, {});
+    latencies.batch_started.mark();
     return PJ_SUCCESS;
 }
 
@@ -169,7 +170,7 @@ bool take_round(transport_p2p* transport, size_t peer_index, int32_t relay_index
     if (is_known && ahead == 0)
         return true;
     peer.latency_round = told.round;
-    for (size_t i = 0; i < transport->relay_count; i++)
+    for (size_t i = 0; i < transport->relays.count; i++)
         transport->relays[i].peer_latencies[peer_index][protocol] = {};
     return true;
 }
@@ -194,7 +195,6 @@ void take_entry(transport_p2p* transport, size_t peer_index, const transport_rel
         return;
     }
     stored = latency;
-    peer.latency_family = entry.address.family;
     PJ_LOG(3, SENDER, "Updated %s latency from '%s' for relay %d: %dms, reachable %d, round %d",
            protocol == 0 ? "UDP" : "TCP", ko_jid_short_for_log(peer.jid_text), relay_index, told.latency_ms,
            told.is_reachable, told.round);
@@ -209,7 +209,7 @@ pj_status_t apply_relay_latencies(transport_p2p* transport, const char* jid_text
         return PJ_ENOTFOUND;
     }
     for (const transport_relay_latency& entry : entries)
-        take_entry(transport, static_cast<size_t>(peer - transport->peers), entry);
+        take_entry(transport, static_cast<size_t>(peer - transport->peers.begin()), entry);
     return PJ_SUCCESS;
 }
 
@@ -217,23 +217,23 @@ pj_status_t apply_relay_latencies(transport_p2p* transport, const char* jid_text
 void queue_latencies(transport_p2p* transport, const char* jid_text, int32_t transaction_id,
                      std::span<const transport_relay_latency> entries)
 {
-    ko_relay_state& state = *transport->relay_state;
-    if (transaction_id < state.queue_transaction_id) {
+    relay_latency_reports& latencies = transport->relay_state->latencies;
+    if (transaction_id < latencies.queue_transaction_id) {
         PJ_LOG(3, SENDER, "set_remote_relay_latencies: ignoring future msg with transaction_id %d < %d", transaction_id,
-               state.queue_transaction_id);
+               latencies.queue_transaction_id);
         return;
     }
-    if (transaction_id > state.queue_transaction_id) {
-        state.queue_transaction_id = transaction_id;
-        state.queue_count = 0;
+    if (transaction_id > latencies.queue_transaction_id) {
+        latencies.queue_transaction_id = transaction_id;
+        latencies.queue.count = 0;
     }
-    if (state.queue_count == ko_relay_state::QUEUE) {
-        PJ_LOG(2, SENDER, "set_remote_relay_latencies: queue overflow %zu > %zu", state.queue_count + 1,
-               state.queue_count);
-        std::ranges::copy(std::span(state.queue).subspan(1), state.queue);
-        state.queue_count--;
+    if (latencies.queue.count == relay_latency_reports::QUEUE) {
+        PJ_LOG(2, SENDER, "set_remote_relay_latencies: queue overflow %zu > %zu", latencies.queue.count + 1,
+               latencies.queue.count);
+        std::copy(latencies.queue.begin() + 1, latencies.queue.end(), latencies.queue.begin());
+        latencies.queue.count--;
     }
-    queued_latencies& message = state.queue[state.queue_count++];
+    queued_latencies& message = latencies.queue[latencies.queue.count++];
     pj_strncpy_status(message.jid_text, sizeof message.jid_text, jid_text);
     message.count = entries.size();
     std::ranges::copy(entries, message.entries);
@@ -245,9 +245,10 @@ void queue_latencies(transport_p2p* transport, const char* jid_text, int32_t tra
 
 void transport_apply_queued_latencies(transport_p2p* transport)
 {
-    ko_relay_state& state = *transport->relay_state;
-    for (const queued_latencies& message : std::span(state.queue, std::exchange(state.queue_count, 0)))
+    relay_latency_reports& latencies = transport->relay_state->latencies;
+    for (const queued_latencies& message : latencies.queue)
         apply_relay_latencies(transport, message.jid_text, {message.entries, message.count});
+    latencies.queue.count = 0;
     update_best_relays(transport);
 }
 

@@ -16,7 +16,7 @@ constexpr char SENDER[] = "ko_transport.cc";
 void reset_relays_info(transport_p2p* transport)
 {
     PJ_LOG(3, SENDER, "reset_relays_info");
-    for (transport_relay& relay : std::span(transport->relays, transport->relay_count)) {
+    for (transport_relay& relay : transport->relays) {
         relay.is_allocated = false;
         for (relay_bind_state& bind : relay.binds)
             start_anew(bind);
@@ -30,14 +30,14 @@ void reset_relays_info(transport_p2p* transport)
     }
     transport->elected_relay = -1;
     ko_relay_state& state = *transport->relay_state;
-    state.round = (state.round + 1) & 0x3F;
-    state.batch = {};
-    state.has_first_answer = false;
+    state.latencies.round = (state.latencies.round + 1) & 0x3F;
+    state.latencies.batch = {};
+    state.binding.has_first_answer = false;
 }
 
 int32_t transport_find_relay(const transport_p2p* transport, const pj_sockaddr& address, int32_t* protocol)
 {
-    for (size_t i = 0; i < transport->relay_count; i++) {
+    for (size_t i = 0; i < transport->relays.count; i++) {
         for (size_t p = 0; p < KO_TRANSPORT_PROTOCOLS; p++) {
             const relay_address_pair& addresses = transport->relays[i].addresses[p];
             if (pj_sockaddr_cmp(&addresses.primary, &address) != 0 &&
@@ -53,7 +53,7 @@ int32_t transport_find_relay(const transport_p2p* transport, const pj_sockaddr& 
 
 const pj_sockaddr* transport_relay_address(const transport_p2p* transport, int32_t relay)
 {
-    if (relay < 0 || relay >= static_cast<int32_t>(transport->relay_count))
+    if (relay < 0 || relay >= static_cast<int32_t>(transport->relays.count))
         return nullptr;
     const pj_sockaddr& address = transport->relays[relay].addresses[transport->protocol].primary;
     return address.family == PJ_AF_UNSPEC ? nullptr : &address;
@@ -62,13 +62,13 @@ const pj_sockaddr* transport_relay_address(const transport_p2p* transport, int32
 bool transport_is_video_ssrc(const transport_p2p* transport, uint32_t ssrc)
 {
     const pj_mutex_guard lock(transport->send_mutex);
-    const std::span ssrcs(transport->video_ssrcs, transport->video_ssrc_count);
+    const auto& ssrcs = transport->sending.video_ssrcs;
     return std::ranges::find(ssrcs, ssrc) != ssrcs.end();
 }
 
 int32_t ko_transport_find_peer_by_ssrc(const transport_p2p* transport, uint32_t ssrc)
 {
-    for (size_t i = 0; i < transport->peer_count; i++)
+    for (size_t i = 0; i < transport->peers.count; i++)
         if (check_participant_ssrc_set_for_ssrc_match(transport->peers[i].ssrcs, ssrc))
             return static_cast<int32_t>(i);
     return -1;

@@ -52,8 +52,8 @@ void bind_again_in_silence(transport_p2p* transport)
 {
     constexpr uint32_t by_pings = 2;
     const ko_transport_params& tp = transport->options.tp;
-    if (tp.cer_fix_strategy == by_pings && transport->last_rx.is_set() &&
-        !transport->last_rx.is_within_ms(tp.cer_fix_start_ms))
+    if (tp.cer_fix_strategy == by_pings && transport->received.last.is_set() &&
+        !transport->received.last.is_within_ms(tp.cer_fix_start_ms))
         transport_bind_used_relays(transport, {.force = true, .count = false});
 }
 
@@ -68,7 +68,7 @@ uint32_t get_ping_interval(const transport_p2p* transport, const transport_relay
         return std::min(transport->options.tp.relay_ping_interval, AGAIN_MS);
     const auto is_old = [](const moment& time) { return time.is_set() && !time.is_within_ms(IN_SILENCE_MS); };
     const ko_transport_params& tp = transport->options.tp;
-    const bool is_silent = is_old(transport->last_rx) || is_old(relay.unanswered);
+    const bool is_silent = is_old(transport->received.last) || is_old(relay.unanswered);
     // The monitor of the network's health has pings of its own between these.
     return is_silent && !tp.enable_network_health_monitor ? std::min(tp.relay_ping_interval, IN_SILENCE_MS)
                                                           : tp.relay_ping_interval;
@@ -97,7 +97,7 @@ pj_status_t transport_ping_relay(transport_p2p* transport, int32_t index, uint32
 
     // The answer may come before the send returns.
     relay_ping& ping = relay.pings.add();
-    ping.tid = ko_stun_next_tid(&transport->transaction_id);
+    ping.tid = ko_stun_next_tid(&transport->requests.last_id);
     ping.is_fast_only = is_fast_only;
     ping.sent = pj_now();
     if (!is_fast_only)
@@ -108,7 +108,7 @@ pj_status_t transport_ping_relay(transport_p2p* transport, int32_t index, uint32
         PJ_LOG(1, SENDER, "sendto error for relay ping %d: %d", index, status);
         return status;
     }
-    transport->relay_state->other_family_pings += alternate_family;
+    transport->relay_state->figures.other_family_pings += alternate_family;
     if (watches_health) {
         relay.last_fast_ping.mark();
         relay.fast_ping_count++;
@@ -127,7 +127,7 @@ void transport_relay_ping_step(transport_p2p* transport)
     if (transport->options.re.ping_rounds >= NO_PINGS)
         return;
     bool has_pinged = false;
-    for (int32_t i = 0; i < static_cast<int32_t>(transport->relay_count); i++) {
+    for (int32_t i = 0; i < static_cast<int32_t>(transport->relays.count); i++) {
         transport_relay& relay = transport->relays[i];
         if (i != transport->elected_relay && relay.used_by_peers == 0)
             relay.unanswered.clear();  // nobody asks it any more: should it be used again, that says nothing
@@ -143,9 +143,9 @@ void transport_relay_ping_step(transport_p2p* transport)
 void transport_ping_other_family(transport_p2p* transport)
 {
     const uint32_t interval = transport->options.re.relay_bind_params[transport->protocol].bind_timeout_in_msec;
-    if (!transport->is_parallel_af_check || !ko_transport_alt_af_controller_may_ping(transport, interval))
+    if (!transport->families.are_both_asked || !ko_transport_alt_af_controller_may_ping(&transport->families, interval))
         return;
-    for (int32_t i = 0; i < static_cast<int32_t>(transport->relay_count); i++)
+    for (int32_t i = 0; i < static_cast<int32_t>(transport->relays.count); i++)
         transport_ping_relay(transport, i, 0, true);
 }
 
@@ -158,7 +158,7 @@ pj_status_t ko_transport_send_relay_ping(transport_p2p* transport, const pj_sock
     if (!slot)
         return PJ_EBUSY;
     const pj_timestamp now = pj_now();
-    const ko_ping_request request = {.transaction_id = ko_stun_next_tid(&transport->transaction_id),
+    const ko_ping_request request = {.transaction_id = ko_stun_next_tid(&transport->requests.last_id),
                                      .payload = KO_PING_PAYLOAD_TIME,
                                      .payload_time = now.u64,
                                      .size = payload_size};
@@ -260,11 +260,11 @@ void transport_on_ping_answer(transport_p2p* transport, const relay_datagram& da
     const ko_mutex_guard lock(transport->relay_api_mutex);
     transport_relay& relay = transport->relays[datagram.relay];
     const relay_address_pair& addresses = relay.addresses[datagram.protocol];
-    if (transport->is_parallel_af_check && datagram.connection == 0 &&
+    if (transport->families.are_both_asked && datagram.connection == 0 &&
         pj_sockaddr_cmp(&addresses.alternate, &datagram.source) == 0) {
         relay.binds[datagram.protocol].alt_family_answered = true;
-        if (!transport->relay_state->first_other_family_answer.is_set())
-            transport->relay_state->first_other_family_answer.mark();
+        if (!transport->relay_state->figures.first_other_family_answer.is_set())
+            transport->relay_state->figures.first_other_family_answer.mark();
         PJ_LOG(3, SENDER, "alt af ping response from relay %d", datagram.relay);
         return;
     }

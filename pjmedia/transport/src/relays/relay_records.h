@@ -6,11 +6,13 @@
 
 #include <algorithm>
 #include <atomic>
+#include <span>
 
 #include <ko/media_terms.h>
 #include <ko/participant_snapshot.h>
 #include <pj/running_stat.h>
 #include <pjmedia/relay_list.h>
+#include <pjmedia/stream_subscription.h>
 
 #include "../moment.h"
 #include "../packets/transaction_id.h"
@@ -67,6 +69,24 @@ struct relay_request_ring {
     Request* find(const ko_transaction_id& tid);
 };
 
+/// How requests to relays are numbered and signed, and what they bear.
+struct relay_requests {
+    ko_transaction_id last_id = {};  ///< the next one takes ko_stun_next_tid()
+    ko_transaction_id base_id = {};  ///< the same when other relay information came last
+    uint8_t key[24] = {};            ///< of messages to and from relays
+    uint32_t key_length = 0;
+    ko_stream_subscription_request subscription;
+
+    std::span<const uint8_t> mi_key() const { return {key, key_length}; }
+};
+
+/// The elected relay, and this client as it sees it: the keys between the two hold for these addresses.
+struct transport_hbh_channel {
+    pj_sockaddr relay;
+    pj_sockaddr reflexive;
+    bool needs_keys = false;  ///< one of them has changed
+};
+
 // ---- relays ----
 
 /// This client's standing with a relay over one protocol.
@@ -75,7 +95,6 @@ struct relay_bind_state {
     bool alt_family_answered = false;   ///< a ping to its address of the other family came back
     uint32_t retries = 0;
     moment last_bind;
-    uint16_t last_type = 0;  ///< message type of the last bind; 0: none was sent
     bool sent_allocate = false;
     relay_request_ring<relay_bind_request> requests;
     bool subscription_pending = false;  ///< the relay has to learn of a stream subscription
@@ -90,7 +109,6 @@ struct relay_address_pair {
 
 struct transport_relay {
     uint8_t relay_id = 0;
-    bool is_recommended = false;  ///< by the service
     bool is_xpop = false;
     relay_address_pair addresses[KO_TRANSPORT_PROTOCOLS];
     relay_token token;
@@ -140,7 +158,6 @@ struct transport_peer {
     int32_t protocol = kTransportProtocolUDP;  ///< as the peer told it
     bool is_connected = false;                 ///< only these count when a relay is elected
     bool is_stream_paused = false;
-    uint16_t latency_family = 0;  ///< of the last latency that the peer told
     int32_t latency_round = -1;   ///< the last one seen; -1: none
     int32_t absolute_rtt_ms = 0;  ///< through the relays of both sides; 0: not known
     bool is_elsewhere = false;    ///< his packets don't come through the relay in use

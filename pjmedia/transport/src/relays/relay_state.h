@@ -28,41 +28,48 @@ enum relay_xpop_error : uint32_t {
     kXpopTooMany = 0x8,
 };
 
-struct ko_relay_state {
-    static constexpr size_t QUEUE = 32;
-
-    // ---- binding ----
-
-    moment binds_started;
-    moment first_binds_started;
+/// How far binding has come.
+struct relay_binding {
+    moment started;
     bool has_tcp_started = false;  ///< beside UDP, which stays silent
     bool has_left_udp = false;     ///< for TCP, just now: it had worked before
-    bool has_told_binds_failed = false;
+    bool has_told_failure = false;
     moment last_failover;
     moment last_no_socket_event;
     bool has_answer_here = false;               ///< a relay has answered since the sockets were made
     std::atomic<bool> has_first_answer{false};  ///< a relay has answered since the last reset
+};
 
-    // ---- latencies ----
+/// Who chooses the relay. Changes under the first four mutexes.
+struct relay_election {
+    int32_t recommended = -1;
+    bool is_by_server = false;
+    bool uses_xpop = false;
+};
+
+/// What the two sides tell each other about how far relays are.
+struct relay_latency_reports {
+    static constexpr size_t QUEUE = 32;
 
     uint8_t round = 0;  ///< 6 bits: rises when this client's standing with the relays was reset
-    queued_latencies queue[QUEUE];
-    size_t queue_count = 0;
+    bounded_list<queued_latencies, QUEUE> queue;
     int32_t queue_transaction_id = -1;
     transport_latency_batch batch;
     moment batch_started;
     bool was_failover = false;  ///< since the last batch
     pj_sockaddr failed_relay;   ///< the elected one at that time
-    moment last_server_election;
+};
 
-    // ---- for the statistics ----
-
+/// For the statistics.
+struct relay_figures {
+    moment first_binds_started;
     moment first_bound;  ///< a relay let this client in for the first time
     moment first_elected;
     moment elected;
     moment recommended;  ///< the service named a relay
     moment first_other_family_answer;
     uint32_t other_family_pings = 0;
+    uint32_t family_choices[2] = {};  ///< how often IPv4 and IPv6 were chosen
     uint32_t subscriptions_sent = 0;
     uint32_t other_elections = 0;  ///< than those that the service had recommended
     moment last_rebind;
@@ -72,6 +79,13 @@ struct ko_relay_state {
     uint32_t alloc_errors = 0;  ///< a bit for each code with which a relay refused this client
     uint32_t anomalies = 0;     ///< ko_transport_anomaly, ko_transport_relay_error
     uint32_t xpop_errors = 0;   ///< relay_xpop_error
+};
+
+struct ko_relay_state {
+    relay_binding binding;
+    relay_election election;
+    relay_latency_reports latencies;
+    relay_figures figures;
 };
 
 /// For records that can't be copied.

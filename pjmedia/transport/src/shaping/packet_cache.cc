@@ -157,11 +157,11 @@ pj_status_t transport_resend_rtp(pjmedia_transport* base, ko_media_type kind, ui
     uint8_t packet[KO_CACHED_PACKET_SIZE];
     size_t size = 0;
     if (const pj_status_t status =
-            take_for_resend(transport->packet_cache, kind, seq, min_interval_ms, ssrc, packet, &size))
+            take_for_resend(transport->sending.cache, kind, seq, min_interval_ms, ssrc, packet, &size))
         return status;
 
-    if (transport->traffic_shaper)
-        ko_traffic_shaper_charge_resend(transport->traffic_shaper, size);
+    if (ko_traffic_shaper* shaper = transport->sending.shaper)
+        ko_traffic_shaper_charge_resend(shaper, size);
     const pj_status_t status =
         pjmedia_transport_call(transport, &pjmedia_transport_op::send_rtp2, packet, size, PJMEDIA_SEND_NO_CACHE, 0);
     if (status != PJ_SUCCESS) {
@@ -179,7 +179,7 @@ pj_status_t transport_resend_rtp(pjmedia_transport* base, ko_media_type kind, ui
 
 pj_status_t transport_get_pkt_cache(pjmedia_transport* base, ko_packet_cache** cache)
 {
-    *cache = static_cast<transport_p2p*>(base)->packet_cache;
+    *cache = static_cast<transport_p2p*>(base)->sending.cache;
     return PJ_SUCCESS;
 }
 
@@ -190,6 +190,6 @@ pj_status_t transport_save_pkt_tx_cache(pjmedia_transport* base, const void* pac
     const uint8_t payload_type = pjmedia_rtp_payload_type(static_cast<const pjmedia_rtp_header*>(packet));
     if (payload_type < 120 || payload_type > 123)
         return pj_invalid_arg(PJ_EBUG);
-    ko_packet_cache_store(static_cast<transport_p2p*>(base)->packet_cache, packet, size, kMediaTypeAudio, false);
+    ko_packet_cache_store(static_cast<transport_p2p*>(base)->sending.cache, packet, size, kMediaTypeAudio, false);
     return PJ_SUCCESS;
 }
