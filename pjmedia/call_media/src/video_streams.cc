@@ -529,18 +529,3 @@ void update_video_stream_mtu(ko_system_context* context)
     compute_stream_mtu(context, &info);
     pjmedia_vid_stream_update_info(stream, info, PJMEDIA_VID_STREAM_UPDATE_MTU);
 }
-
-void set_ts_logger_of_media(ko_system_context* context, ko_ts_logger* logger)
-{
-    const ko_stream_mutex_guard lock;
-    for (const ko_participant_snapshot& participant : ko_participants_of(ko_system_context_get_group_call(context))) {
-        if (participant.media->audio_stream)
-            pjmedia_stream_set_ts_logger(participant.media->audio_stream, logger);
-        for (const participant_vid_stream_slot& slot : participant.media->vid_stream_slot) {
-            if (slot.vid_stream)
-                pjmedia_vid_stream_set_ts_logger(slot.vid_stream, logger);
-        }
-    }
-    if (!ko_system_context_get_voip_params(context)->media.sfu.enable_trov_sfu)
-        tfrc_sender_bwe_set_ts_logger(ko_system_context_get_call_media(context)->sender_bwe[0], logger, 0);
-}

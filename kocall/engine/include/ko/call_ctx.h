@@ -20,7 +20,6 @@
 struct field_stats_manager;
 struct ko_call_timer_worker;
 struct ko_calling_history;
-struct ko_video_report_state;
 struct tone_playback_manager;
 struct voip_settings_store;
 
@@ -383,6 +382,5 @@ struct ko_call_ctx {
     ko_history_check history_check = KO_HISTORY_NOT_CHECKED;
     bool history_lacks_address = false;  ///< of one of the two sides, so the call left no record
     ko_calling_history* calling_history = nullptr;
-    field_stats_manager* field_stats = nullptr;    ///< destroyed at the end of the call
-    ko_video_report_state* last_report = nullptr;  ///< for the rates in the statistics text
+    field_stats_manager* field_stats = nullptr;  ///< destroyed at the end of the call
 };

@@ -8,11 +8,9 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/time.h>
-#include <pjmedia/sender_bwe.h>
-#include <pjmedia/stream.h>
-#include <pjmedia/transport_p2p.h>
+#include <pjmedia/participant_media.h>
+#include <pjmedia/sfu_report.h>
 #include <pjmedia/ts_logger.h>
-#include <pjmedia/vid_stream.h>
 
 #include "state/call_outcome.h"
 #include "state/call_terms.h"
@@ -64,7 +62,8 @@ void fill_common(const call_report& report)
         report.add_unless_zero(is_call_creator, call_is_self_creator(&ctx));
         report.add_unless_zero(is_link_creator, link_is_self_creator(&ctx));
     }
-    fill_simulcast_switch_field_stats(report);
+    report.add(switch_to_simulcast, ctx.sfu_switches.to_simulcast);
+    report.add(switch_to_non_simulcast, ctx.sfu_switches.from_simulcast);
     report.add(voip_params_compressed_size, ctx.voip_params.compressed_size);
     report.add(voip_params_uncompressed_size, ctx.voip_params.text_size);
 }
@@ -78,17 +77,6 @@ void fill_pip(const call_report& report)
     const uint32_t running_ms = pip.is_on ? ko_stopwatch_elapsed_ms(pip.since) : 0;
     report.add(call_pip_mode_t, pip.total_ms + 1.0 * running_ms);
     report.add(call_enter_pip_mode_count, pip.count);
-}
-
-void fill_video_codec(const call_report& report)
-{
-    using enum fs_column;
-    const ko_call_ctx& ctx = *report.ctx;
-    if (!ctx.media.transport || !ctx.video.is_enabled || !call_get_self_video_stream(&ctx))
-        return;
-    fill_initial_bwe_field_stats(report);
-    report.add(video_codec_type, pjmedia_vid_stream_get_encoded_scheme(call_get_self_video_stream(&ctx)));
-    report.add(video_initial_codec_type, ctx.media.initial_codec_scheme);
 }
 
 /// The time that a stopped sound device takes from the call.
@@ -111,22 +99,6 @@ void note_audio_times(call_report& report)
     report.audio_stopped_ms = segment_stopped;
 }
 
-void fill_bandwidth(const call_report& report)
-{
-    const ko_call_ctx& ctx = *report.ctx;
-    const call_media_state& media = ctx.media;
-    if (!ctx.video.is_enabled || !call_get_self_video_stream(&ctx))
-        fill_sbwe_field_stats(report, media.sender_bwe[KO_SENDER_BWE_AUDIO]);
-    else if (ctx.voip_params.media.sfu.enable_trov_sfu)
-        fill_sfu_bandwidth_field_stats(report);
-    else
-        fill_sbwe_field_stats(report, media.sender_bwe[0]);
-    fill_spread_of_losses(report);
-    fill_hq_stream_field_stats(report);
-    if (ctx.video.is_enabled && report.self->media->vid_stream_slot[1].vid_stream)
-        fill_sfu_hq_target_bitrate_field_stats(report);
-}
-
 void fill_mute_requests(const call_report& report)
 {
     using enum fs_column;
@@ -143,18 +115,11 @@ void fill_mute_requests(const call_report& report)
 /// Also for a call that never had media.
 void fill_setup(const call_report& report)
 {
-    const ko_call_ctx& ctx = *report.ctx;
-    const ko_media_params& params = ctx.voip_params.media;
     fill_media_self_field_stats(report);
-    if (ctx.app_settings.enable_vqm || params.enable_ul_vid_pause_standalone)
-        fill_auto_pause_field_stats(report);
-    if (ctx.voip_params.get_pip_stats)
+    if (report.ctx->voip_params.get_pip_stats)
         fill_pip(report);
-    fill_relay_field_stats(report);
-    fill_video_codec(report);
-    fill_call_sampling_rate_field_stats(report);
-    fill_camera_field_stats(report);
-    fill_audio_device_field_stats(report);
+    fill_network_field_stats(report);
+    fill_media_setup_columns(report);
 }
 
 void fill_self(call_report& report)
@@ -164,35 +129,19 @@ void fill_self(call_report& report)
     fill_setup(report);
     if (!report.is_connected)
         return;
-    if (ctx.voip_params.media.sfu.enable_trov_sfu) {
-        fill_sfu_link_bwe_field_stats(report);
-        fill_sfu_uplink_field_stats(report);
-        fill_bwa_disabling_field_stats(report, *report.self);
-    }
+    fill_sfu_link_columns(report);
     report.add(switch_to_sfu, ctx.sfu_switches.to_sfu);
     report.add(switch_to_non_sfu, ctx.sfu_switches.from_sfu);
 
-    pjmedia_rtcp_stat audio;
-    const pjmedia_stream* stream = report.self->media->audio_stream;
-    if (stream && pjmedia_stream_get_rtcp_stat(stream, &audio) != PJ_SUCCESS) {
-        PJ_LOG(4, SENDER, "voip-call/ko_call_get_self_field_stats could not get stream stat.");
-        return;
-    }
     note_audio_times(report);
-    fill_audio_tx_field_stats(report);
-    transport_fill_self_field_stats(report, audio);
-    fill_audio_echo_field_stats(report);
-    report.add_unless_zero(call_initial_rtt, audio.rtt.first / 1000.0);
-    report.add(rc_maxrtt, ctx.voip_params.media.rc.ratecontrol_maxrtt);
-    fill_video_state_field_stats(report);
-    get_self_field_stats(report);
-    fill_bandwidth(report);
-    fill_probe_field_stats(report);
-    if (ctx.media.traffic_shaper)
-        fill_traffic_shaper_field_stats(report);
+    if (fill_self_media_columns(report) != PJ_SUCCESS)
+        return;
+    fill_sfu_bandwidth_columns(report);
+    fill_sound_field_stats(report);
+    fill_video_switch_field_stats(report);
+    report.add(call_p2p_disabled, is_p2p_disabled(&ctx));
+    report.add(hbh_key_inconsistency_cnt, ctx.relays.hbh_key_mismatches);
     fill_voip_history_field_stats(report);
-    if (ctx.voip_params.media.vid_rc.collect_hbwe_stats)
-        log_hbwe_stats(report);
     if (ctx.group.is_group_call)
         fill_mute_requests(report);
     PJ_LOG(4, SENDER, "voip-call/ko_call_get_self_field_stats ending. connected = %d, call result = %s",
@@ -201,25 +150,11 @@ void fill_self(call_report& report)
 
 // ---- the peer ----
 
-/// Of two streams the second: it has the better pictures.
-pjmedia_vid_stream* find_video(const call_report& report)
-{
-    const auto& slots = report.peer->media->vid_stream_slot;
-    return report.ctx->media.sfu_mode && slots[1].vid_stream ? slots[1].vid_stream : slots[0].vid_stream;
-}
-
 void fill_peer_identity(const call_report& report)
 {
-    const ko_call_ctx& ctx = *report.ctx;
     field_stats_owner& owner = report.row->owner;
-    pj_strncpy_status(owner.peer_id, sizeof owner.peer_id, report.peer->info.device_raw_jid);
-    PJ_LOG(3, SENDER, "set peer_jid to %s", report.peer->log_text);
-
-    pj_sockaddr address;
-    if (ctx.media.transport && ko_transport_get_peer_public_addr(ctx.media.transport, &address) == PJ_SUCCESS) {
-        char text[PJ_INET6_ADDRSTRLEN];
-        report.add(fs_text::call_peer_ip_str, pj_sockaddr_print(&address, text, sizeof text, 0));
-    }
+    pj_strncpy_status(owner.peer_id, sizeof owner.peer_id, report.peer.jid_text);
+    PJ_LOG(3, SENDER, "set peer_jid to %s", report.peer.log_text);
 }
 
 void fill_peer(const call_report& report)
@@ -230,36 +165,54 @@ void fill_peer(const call_report& report)
     fill_peer_identity(report);
     fs_set_field_stat_value(report.row->call_t, report.active_ms, "call_t");
     fill_media_peer_field_stats(report);
-    if (report.peer->test_bucket[0])
-        report.add(fs_text::call_peer_test_bucket, report.peer->test_bucket);
-
-    pjmedia_rtcp_stat audio;
-    pjmedia_stream* const stream = report.peer->media->audio_stream;
-    const pj_status_t status = stream ? pjmedia_stream_get_rtcp_stat(stream, &audio) : PJ_ENOTFOUND;
-    if (status != PJ_SUCCESS) {
-        PJ_LOG(4, SENDER, "voip-call/ko_call_get_peer_field_stats. could not get stream stats. %d", status);
-        return;
+    if (const char* bucket = report.peer.participant->test_bucket; bucket[0])
+        report.add(fs_text::call_peer_test_bucket, bucket);
+    if (report.peer.media->audio_stream && !ctx.key.is_rekey_pending)
+        report.add_unless_zero(fs_column::rekey_time, ctx.key.rekey_ms);
+    if (!fill_peer_media_columns(report)) {
+        PJ_LOG(4, SENDER,
+               "call is accepted but not receiving any audio or video data, mark the call as "
+               "ACCEPTED_BUT_NOT_CONNECTED");
+        fs_set_field_stat_value(report.row->call_result, kCallResultAcceptedButNotConnected, "call_result");
     }
-    pjmedia_vid_stream* const video = find_video(report);
-    fill_bwe_peer_field_stats(report, audio, video);
-    if (ctx.voip_params.media.sfu.enable_trov_sfu && call_count_connected_participants(&ctx) > 2)
-        fill_bwa_disabling_field_stats(report, *report.peer);
-    transport_fill_peer_field_stats(report, audio);
-    fill_audio_jb_field_stats(report);
-    fill_afb_peer_bwe_field_stats(report, video);
-    fill_audio_rx_field_stats(report, audio);
-    get_peer_field_stats(report, audio, video);
 }
 
-/// What is under way is brought up to date, and goes on.
-void note_running_times(ko_call_ctx* ctx)
+// ---- both ----
+
+call_report begin_report(ko_call_ctx* ctx, ko_call_participant* self, ko_call_participant* peer, bool is_last,
+                         field_stats_record* row)
 {
-    refresh_video_subscription_stats(ctx);
-    ko_stopwatch& paused = ctx->media.capture_paused;
-    if (ko_stopwatch_is_running(paused)) {
-        ko_stopwatch_stop_add(&paused, &ctx->media.capture_paused_ms);
-        ko_stopwatch_start(&paused);
+    call_report report;
+    report.ctx = ctx;
+    report.context = &ctx->context;
+    report.row = row;
+    if (self)
+        report.self = participant_snapshot_of(self);
+    if (peer)
+        report.peer = participant_snapshot_of(peer);
+    report.now = pj_now();
+    report.is_last = is_last;
+    report.is_video_call = ctx->video.is_enabled;
+    report.ip_version_switches = ctx->relays.ip_version_switches;
+    if (ctx->identities.peer_device_jid_text[0])
+        report.peer_device = ctx->identities.peer_device_jid_text;
+    ko_system_context_get_call_info(&ctx->context, &report.call);
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        report.outcome = ctx->outcome;
+        report.times = ctx->times;
+        report.network = ctx->network;
+        report.pip = ctx->pip;
+        report.active_ms = get_total_active_call_duration_ms(ctx);
     }
+    report.offer_sent = report.times.offer_sent;
+    report.accept_requested = report.times.accept_requested;
+    report.last_ack = report.times.last_ack;
+    report.network_changed = report.network.medium_changed;
+    const pj_timestamp& segment_start = report.times.last_active_start;
+    report.segment_ms = segment_start.u64 != 0 ? pj_elapsed_msec(&segment_start, &report.now) : 0;
+    report.is_connected = report.outcome.result == kCallResultConnected || ctx->state == kCallStateCallActive;
+    return report;
 }
 
 }  // namespace
@@ -273,22 +226,9 @@ pj_status_t ko_call_get_field_stats(ko_call_ctx* ctx, ko_call_participant* self,
         PJ_LOG(3, SENDER, "voip-call/ko_call_get_field_stats call_ctx->call_state %d", ctx->state);
         return KO_ECALL_NOT_ACTIVE;
     }
-    note_running_times(ctx);
+    refresh_video_subscription_stats(ctx);
 
-    call_report report = {.ctx = ctx, .row = row, .self = self, .peer = peer, .is_last = is_last};
-    report.now = pj_now();
-    {
-        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        report.outcome = ctx->outcome;
-        report.times = ctx->times;
-        report.network = ctx->network;
-        report.pip = ctx->pip;
-        report.active_ms = get_total_active_call_duration_ms(ctx);
-    }
-    const pj_timestamp& segment_start = report.times.last_active_start;
-    report.segment_ms = segment_start.u64 != 0 ? pj_elapsed_msec(&segment_start, &report.now) : 0;
-    report.is_connected = report.outcome.result == kCallResultConnected || ctx->state == kCallStateCallActive;
-
+    call_report report = begin_report(ctx, self, peer, is_last, row);
     fill_common(report);
     if (self)
         fill_self(report);

@@ -9,19 +9,8 @@
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/time.h>
-#include <pjmedia/conference.h>
-#include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/sender_bwe.h>
-#include <pjmedia/sfu_bitrate_controller.h>
-#include <pjmedia/snd_port.h>
-#include <pjmedia/stream.h>
-#include <pjmedia/transport_p2p.h>
-#include <pjmedia/transport_splitter.h>
-#include <pjmedia/transport_srtp.h>
-#include <pjmedia/transport_stats.h>
-#include <pjmedia/vid_port.h>
-#include <pjmedia/vid_stream.h>
+#include <pjmedia/sfu_report.h>
 
 #include "reports/call_report.h"
 #include "reports/field_stats_merge.h"
@@ -164,51 +153,6 @@ pj_status_t prepare_participant_field_stats(ko_call_ctx* ctx, bool is_last)
 
 // ---- the next segment ----
 
-void reset_participant_stats(const ko_call_participant& participant)
-{
-    const participant_media& media = *participant.media;
-    if (media.audio_stream)
-        stream_reset_stat(media.audio_stream);
-    for (const participant_vid_stream_slot& slot : media.vid_stream_slot)
-        if (slot.vid_stream)
-            vid_stream_reset_stat(slot.vid_stream);
-    if (media.render_port)
-        pjmedia_vid_port_reset_stats(media.render_port, true);
-}
-
-void reset_call_media_stats_for_new_segment(ko_call_ctx* ctx)
-{
-    const call_media_state& media = ctx->media;
-    for (const ko_call_participant* participant : ko_participants(ctx->group_call))
-        if (participant_is_in_call(participant))
-            reset_participant_stats(*participant);
-    for (sender_bwe* estimator : media.sender_bwe)
-        sender_bwe_reset_stats(estimator);
-    if (media.transport) {
-        ko_transport_reset_stats(media.transport);
-        if (ko_trov_mcs* session = ko_transport_get_trov_mcs(media.transport))
-            ko_trov_mcs_begin_segment(session);
-    }
-    if (media.sfu_controller)
-        ko_trov_sfu_bitrate_controller_reset(media.sfu_controller);
-    simulcast_enc_update_stats& updates = ctx->media.simulcast_stats;
-    updates = {.last_update = updates.last_update, .interval_ms = {}};
-    if (media.transport_splitter)
-        pjmedia_transport_splitter_reset_send_stats(media.transport_splitter);
-    if (media.transport_srtp)
-        pjmedia_transport_srtp_reset_stats(media.transport_srtp);
-    {
-        const ko_mutex_guard lock(ko_call_engine().conf_mutex);
-        if (media.snd_port) {
-            pjmedia_snd_port_reset_stat(media.snd_port);
-            pjmedia_snd_port_notify_ec(media.snd_port);
-        }
-        if (media.conf_bridge)
-            pjmedia_conf_reset_mix_stats(media.conf_bridge);
-    }
-    reset_call_timestamps(ctx);
-}
-
 /// The application may go on showing the call in a small picture: that counts from now on.
 void clear_pip_info(ko_call_ctx* ctx)
 {
@@ -247,11 +191,7 @@ pj_status_t ko_call_save_field_stats_for_1_to_1_call(ko_call_ctx* ctx, ko_call_p
     stats->previous = *row;
     stats->has_same_streams = false;
 
-    if (ctx->media.transport_splitter)
-        pjmedia_transport_splitter_reset_send_stats(ctx->media.transport_splitter);
-    const ko_mutex_guard lock(ko_call_engine().conf_mutex);
-    if (ctx->media.snd_port)
-        pjmedia_snd_port_notify_ec(ctx->media.snd_port);
+    begin_media_interval(&ctx->context);
     return PJ_SUCCESS;
 }
 
@@ -272,7 +212,10 @@ pj_status_t prepare_ko_call_fieldstats(ko_call_ctx* ctx, ko_report_reason reason
     if (!is_last && call.is_over())
         return KO_ECALL_NOT_ACTIVE;
     clear_pip_info(ctx);
-    if (status == PJ_SUCCESS && !is_last)
-        reset_call_media_stats_for_new_segment(ctx);
+    if (status == PJ_SUCCESS && !is_last) {
+        begin_media_segment(&ctx->context);
+        begin_sfu_segment(&ctx->context);
+        reset_call_timestamps(ctx);
+    }
     return status;
 }

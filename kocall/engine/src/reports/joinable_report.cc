@@ -65,7 +65,9 @@ void prepare_ko_joinable_call_fieldstats(ko_call_ctx* ctx, ko_joinable_report_re
     const auto row = std::make_unique<field_stats_record>();
     fs_set_field_stat_value(row->num_connected_participants, call_count_connected_participants(ctx),
                             "num_connected_participants");
-    call_report report = {.ctx = ctx, .row = row.get()};
+    call_report report;
+    report.ctx = ctx;
+    report.row = row.get();
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         // Who did nothing in the lobby missed the call there.

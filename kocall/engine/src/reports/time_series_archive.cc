@@ -19,9 +19,7 @@
 #include <pj/file.h>
 #include <pj/log.h>
 #include <pj/status.h>
-#include <pjmedia/participant_media.h>
-#include <pjmedia/sender_estimators.h>
-#include <pjmedia/stream.h>
+#include <pjmedia/media_api.h>
 #include <zlib.h>
 
 #include "state/engine_state.h"
@@ -39,14 +37,6 @@ struct member_header {
     int64_t length;
 };
 static_assert(sizeof(member_header) == 16 && std::endian::native == std::endian::little);
-
-void close_sample_files(const ko_call_ctx* ctx)
-{
-    for (const ko_call_participant* participant : ko_participants(ctx->group_call))
-        if (!participant->info.is_self && participant->media->audio_stream)
-            close_time_series(participant->media->audio_stream);
-    tfrc_flush_ts_events(ctx->media.sender_bwe[0]);
-}
 
 bool write(gzFile archive, const void* data, size_t size)
 {
@@ -82,7 +72,7 @@ pj_status_t pack_call_time_series(ko_call_ctx* ctx)
     const std::string directory = ctx->app_settings.media_log_directory;
     if (directory.empty())
         return PJ_EINVAL;
-    close_sample_files(ctx);
+    close_sample_files(&ctx->context);
 
     const ko_engine_mutexes_release released;
     PJ_LOG(4, SENDER, "time_series: Creating mini-tar");

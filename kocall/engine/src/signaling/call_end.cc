@@ -18,6 +18,7 @@
 #include <pjlib-util/wipe.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/endpoint.h>
+#include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/rtcp_registrar.h>
@@ -300,11 +301,7 @@ pj_status_t end_current_call(ko_call_ctx* ctx)
     if (ctx->is_ending)
         return PJ_SUCCESS;
     if (ctx->media.ts_logger) {
-        ts_logger_unregister_call_streams(ctx);
-        if (ctx->media.transport)
-            ko_transport_flush_ts_logger(ctx->media.transport);
-        if (ctx->media.transport_srtp)
-            pjmedia_transport_srtp_flush_ts_logger(ctx->media.transport_srtp);
+        flush_ts_logger(&ctx->context);
         if (ctx->media.sfu_controller)
             ko_trov_sfu_bitrate_controller_deregister_ts_logger_events(ctx->media.sfu_controller);
     }

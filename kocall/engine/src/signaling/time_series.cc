@@ -5,12 +5,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/media_api.h>
-#include <pjmedia/participant_media.h>
-#include <pjmedia/rate_control.h>
-#include <pjmedia/transport_p2p.h>
-#include <pjmedia/transport_srtp.h>
 #include <pjmedia/ts_logger.h>
-#include <pjmedia/vid_rate_control.h>
 
 #include "signaling/message_handlers.h"
 #include "state/call_terms.h"
@@ -19,24 +14,6 @@
 namespace {
 
 constexpr char SENDER[] = "ko_call_signaling";
-
-/// Whoever has something to tell begins to log.
-void hand_out_logger(ko_call_ctx* ctx)
-{
-    ko_ts_logger* logger = ctx->media.ts_logger;
-    set_ts_logger_of_media(&ctx->context, logger);
-    if (ctx->media.audio_rate_control)
-        aud_bitrate_controller_set_ts_logger(&ctx->context, logger);
-    if (const participant_media* self = group_call_self_media(ctx->group_call)) {
-        for (int32_t i = 0; i < KO_VIDEO_STREAMS; i++)
-            ko_vid_rate_control_set_ts_logger(self->vid_stream_slot[i].rate_control, logger, i);
-    }
-    if (ctx->media.transport)
-        ko_transport_set_ts_logger(ctx->media.transport, logger);
-    ts_logger_register_call_streams(ctx);
-    if (ctx->media.transport_srtp)
-        pjmedia_transport_srtp_set_ts_logger(ctx->media.transport_srtp, logger);
-}
 
 }  // namespace
 
@@ -72,5 +49,5 @@ void create_or_update_ts_logger(ko_call_ctx* ctx, const ts_log_identity& identit
         PJ_LOG(1, SENDER, "TS logger create failed with status %d", status);
         return;
     }
-    hand_out_logger(ctx);
+    hand_out_ts_logger(&ctx->context);
 }

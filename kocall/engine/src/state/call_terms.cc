@@ -9,7 +9,6 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pjmedia/transport_p2p.h>
-#include <pjmedia/ts_logger.h>
 
 #include "state/engine_state.h"
 
@@ -71,47 +70,4 @@ bool is_p2p_disabled(const ko_call_ctx* ctx)
         return true;
     }
     return ctx->voip_params.media.tp.disable_p2p_transport || call_is_group(ctx);
-}
-
-// ---- texts for statistics ----
-
-void jid_user_tail4(std::string_view jid_text, char (&out)[5])
-{
-    const std::string_view user = jid_text.substr(0, jid_text.find('@'));
-    const std::string_view tail = user.substr(user.size() - std::min<size_t>(user.size(), 4));
-    *std::ranges::copy(tail, out).out = '\0';
-}
-
-char* format_bitrate_text(char* buffer, size_t size, int32_t bitrate)
-{
-    if (bitrate > 999999)
-        pj_ansi_snprintf(buffer, size, "%d.%06dM", bitrate / 1000000, bitrate % 1000000);
-    else if (bitrate > 999)
-        pj_ansi_snprintf(buffer, size, "%d.%03dK", bitrate / 1000, bitrate % 1000);
-    else
-        pj_ansi_snprintf(buffer, size, "%d", bitrate);
-    return buffer;
-}
-
-// ---- the time-series log ----
-
-pj_status_t ts_logger_register_call_streams(ko_call_ctx* ctx)
-{
-    if (!ctx || !ctx->media.ts_logger)
-        return pj_invalid_arg();
-    for (int32_t stream = 0; stream < KO_VIDEO_STREAMS; stream++) {
-        const pj_status_t status = ko_ts_logger_register_event(ctx->media.ts_logger, KO_TS_SUBSCRIPTION_UPDATE, stream,
-                                                               &ctx->media.ts_register_ids[stream]);
-        if (status != PJ_SUCCESS)
-            return status;
-    }
-    return PJ_SUCCESS;
-}
-
-void ts_logger_unregister_call_streams(ko_call_ctx* ctx)
-{
-    for (int32_t& id : ctx->media.ts_register_ids) {
-        if (id != -1)
-            ko_ts_logger_flush_event(ctx->media.ts_logger, KO_TS_SUBSCRIPTION_UPDATE, std::exchange(id, -1));
-    }
 }

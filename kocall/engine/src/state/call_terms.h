@@ -91,13 +91,3 @@ inline bool app_settings_group_screen_share_supported(const ko_app_settings& set
 {
     return settings.screen_share_version > 1;
 }
-
-/// Names a peer in statistics: the last four characters of its user.
-void jid_user_tail4(std::string_view jid_text, char (&out)[5]);
-/// "999", "1.005K", "2.500000M"
-char* format_bitrate_text(char* buffer, size_t size, int32_t bitrate);
-
-// The call's two streams in its time-series log.
-
-pj_status_t ts_logger_register_call_streams(ko_call_ctx* ctx);
-void ts_logger_unregister_call_streams(ko_call_ctx* ctx);

@@ -9,6 +9,7 @@
 #include <pj/random.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/media_texts.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/quality_manager.h>
 #include <pjmedia/rate_control.h>
@@ -17,7 +18,6 @@
 #include <pjmedia/stream.h>
 #include <pjmedia/vid_stream.h>
 
-#include "reports/stream_printers.h"
 #include "state/call_media.h"
 #include "state/group_call.h"
 
@@ -39,15 +39,6 @@ bool is_log_due(pj_timestamp* last)
     return true;
 }
 
-void log_audio_stats(ko_call_ctx* ctx)
-{
-    print_all_audio_stats(ctx);
-    for (const ko_call_participant* peer : ko_participants(ctx->group_call)) {
-        if (participant_is_connected(peer) && peer != call_get_self(ctx) && peer->media->audio_stream)
-            print_stream_jb_state(peer->media->audio_stream, peer->log_text);
-    }
-}
-
 // ---- rates ----
 
 /// Reports that came twice, or late, drive nothing.
@@ -65,13 +56,13 @@ void take_reports(ko_call_ctx* ctx, uint32_t ssrc, int32_t stream_id, bool is_vi
 {
     if (is_video) {
         if (is_log_due(&ctx->rtcp.video_logged))
-            print_all_video_stats(ctx);
+            print_all_video_stats(&ctx->context);
         if (video_report_is_new(ctx))
             update_video_rate(ctx, stream_id, UPDATE_BITRATE_FROM_RTCP_RR);
         return;
     }
     if (is_log_due(&ctx->rtcp.audio_logged))
-        log_audio_stats(ctx);
+        print_all_audio_stats(&ctx->context);
     process_audio_rtcp_rr(&ctx->context, ssrc, false);
 }
 

@@ -6,7 +6,6 @@
 #include <ko/system_context.h>
 
 struct ko_participant_snapshot;
-struct ko_ts_logger;
 struct participant_media;
 struct pjmedia_vid_port;
 
@@ -59,9 +58,6 @@ pj_status_t remap_video_rtcp_sessions(ko_system_context* context);
 /// H.264 doesn't work, or a peer can't decode it: VP8 takes its place for the rest of the call. PJ_ENOTSUP when that is
 /// not allowed.
 pj_status_t restart_vid_stream_with_vpx(ko_system_context* context);
-/// The streams of all participants, their rate controls and estimators log there from now on.
-void set_ts_logger_of_media(ko_system_context* context, ko_ts_logger* logger);
-
 // One participant leaves.
 
 pj_status_t disconnect_and_destroy_audio_stream_for_participant(ko_system_context* context,
@@ -77,6 +73,15 @@ struct participant_media_summary {
     uint32_t video_height = 0;
 };
 participant_media_summary summarise_participant_media(const participant_media& media);
+
+// ---- what media write down ----
+
+/// The call has its time-series log: whoever has something to tell begins.
+void hand_out_ts_logger(ko_system_context* context);
+/// The call ends: nothing more comes there from its network.
+void flush_ts_logger(ko_system_context* context);
+/// The files with samples of the streams and estimators are whole.
+void close_sample_files(ko_system_context* context);
 
 // ---- keys ----
 

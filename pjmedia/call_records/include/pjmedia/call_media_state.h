@@ -65,6 +65,13 @@ struct simulcast_enc_update_stats {
     running_stat interval_ms;  ///< from one to the next
 };
 
+/// How far the counters were when the call was described to people.
+struct ko_described_counters {
+    pj_timestamp time;  ///< 0: never
+    uint32_t captured = 0;
+    uint32_t sent = 0;  ///< pictures
+};
+
 struct call_media_state {
     // ---- transports, from the network up ----
 
@@ -120,6 +127,7 @@ struct call_media_state {
     uint32_t video_decode_paused_count = 0;
     uint32_t self_camera_off_count = 0;
     uint32_t peer_camera_off_count = 0;
+    ko_described_counters described;
 
     // ---- bandwidth and rates ----
 

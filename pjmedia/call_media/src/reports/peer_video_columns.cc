@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include <ko/names.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
@@ -13,7 +14,7 @@
 #include <pjmedia/vid_stream.h>
 #include <pjmedia/vid_stream_info.h>
 
-#include "reports/call_report.h"
+#include "reports/columns.h"
 #include "reports/video_figures.h"
 
 using enum fs_column;
@@ -34,10 +35,9 @@ struct peer_video {
 
 // ---- the network ----
 
-void fill_simulcast_dec_field_stats(const call_report& report, const pjmedia_vid_switch_stat& switches)
+void fill_simulcast_dec_field_stats(const media_report& report, const pjmedia_vid_switch_stat& switches)
 {
-    const ko_call_ctx& ctx = *report.ctx;
-    if (!ctx.voip_params.media.sfu.enable_trov_sfu_simulcast || !ctx.group.is_group_call)
+    if (!report.params().media.sfu.enable_trov_sfu_simulcast || !report.call.is_group_call)
         return;
     report.add(sfu_simulcast_dec_sess_flip_count, switches.count);
     report.add(sfu_simulcast_dec_sess_flip_error_count, switches.errors);
@@ -50,7 +50,7 @@ void fill_simulcast_dec_field_stats(const call_report& report, const pjmedia_vid
     report.add(sfu_simulcast_dec_num_no_kf, switches.while_waiting + switches.is_waiting);
 }
 
-void fill_initial_rates(const call_report& report, const pjmedia_vid_dec_stat& stat)
+void fill_initial_rates(const media_report& report, const pjmedia_vid_dec_stat& stat)
 {
     constexpr struct {
         fs_column column;
@@ -59,7 +59,7 @@ void fill_initial_rates(const call_report& report, const pjmedia_vid_dec_stat& s
                    {video_init_rx_bitrate_4s, 4000},
                    {video_init_rx_bitrate_8s, 8000},
                    {video_init_rx_bitrate_16s, 16'000}};
-    if (!report.ctx->voip_params.media.vid_rc.collect_init_window_stats || stat.first_packet_at.u64 == 0)
+    if (!report.params().media.vid_rc.collect_init_window_stats || stat.first_packet_at.u64 == 0)
         return;
     const uint32_t elapsed = pj_elapsed_msec(&stat.first_packet_at, &report.now);
     for (size_t i = 0; i < std::size(WINDOWS); i++)
@@ -67,7 +67,7 @@ void fill_initial_rates(const call_report& report, const pjmedia_vid_dec_stat& s
             report.add(WINDOWS[i].column, bitrate(stat.initial_bytes[i], std::min(elapsed, WINDOWS[i].msec)));
 }
 
-void fill_vid_jb_field_stats(const call_report& report, pjmedia_vid_stream* stream)
+void fill_vid_jb_field_stats(const media_report& report, pjmedia_vid_stream* stream)
 {
     pjmedia_vid_jbuf_state state;
     if (pjmedia_vid_stream_get_jbuf_state(stream, &state) != PJ_SUCCESS)
@@ -80,9 +80,9 @@ void fill_vid_jb_field_stats(const call_report& report, pjmedia_vid_stream* stre
     report.add(vid_jb_resets, state.resets);
 }
 
-void fill_traffic(const call_report& report, const peer_video& video)
+void fill_traffic(const media_report& report, const peer_video& video)
 {
-    const ko_vid_rc_params& params = report.ctx->voip_params.media.vid_rc;
+    const ko_vid_rc_params& params = report.params().media.vid_rc;
     const pjmedia_rtcp_stat& rtcp = video.rtcp;
     report.add(video_tx_rtcp_nack, rtcp.rtcp.nack.sent);
     report.add(video_rx_total_bytes, static_cast<double>(rtcp.rx.payload_bytes));
@@ -107,9 +107,9 @@ void fill_traffic(const call_report& report, const peer_video& video)
 
 // ---- the renderer ----
 
-void fill_freezes(const call_report& report, const pjmedia_vid_port_stat& port)
+void fill_freezes(const media_report& report, const pjmedia_vid_port_stat& port)
 {
-    const ko_media_params& params = report.ctx->voip_params.media;
+    const ko_media_params& params = report.params().media;
     report.add(video_render_init_freeze_t, port.early_freeze_3s);
     report.add(video_render_freeze_t, port.freeze_ms[0]);
     report.add(video_render_freeze_2x_t, port.freeze_ms[1]);
@@ -131,14 +131,14 @@ void fill_freezes(const call_report& report, const pjmedia_vid_port_stat& port)
         report.add(simulcast_replay_video_render_freeze_4x_t, port.ltr_freeze_ms[2]);
         report.add(simulcast_replay_video_render_freeze_8x_t, port.ltr_freeze_ms[3]);
     }
-    if (report.peer->info.video_state != kVideoStateEnabled)
+    if (participant_snapshot_get_video_state(report.peer) != kVideoStateEnabled)
         return;
     PJ_LOG(4, SENDER, "get_peer_field_stats: video %s frozen when call was terminated",
            port.is_frozen ? "was" : "was not");
     report.add(call_ended_during_vid_freeze, port.is_frozen);
 }
 
-void fill_rendering(const call_report& report, const peer_video& video)
+void fill_rendering(const media_report& report, const peer_video& video)
 {
     const pjmedia_vid_port_stat& port = video.port;
     if (port.converted != 0)
@@ -155,7 +155,7 @@ void fill_rendering(const call_report& report, const peer_video& video)
     report.add(video_ahead_num_av_sync_discard_frames, port.early_skips);
     report.add(video_behind_num_av_sync_discard_frames, port.late_skips);
     report.add_unless_zero(num_render_skip_green_frame, port.green_skips);
-    if (report.ctx->voip_params.media.enable_rx_subscription)
+    if (report.params().media.enable_rx_subscription)
         report.add(rx_sub_video_wait_dur, port.resume_latency.sum);
     report.add(video_max_rx_bitrate, video.rtcp.rx.peak_rate);
 }
@@ -163,7 +163,7 @@ void fill_rendering(const call_report& report, const peer_video& video)
 // ---- the decoder ----
 
 /// Since the last report.
-void fill_rates(const call_report& report, const peer_video& video)
+void fill_rates(const media_report& report, const peer_video& video)
 {
     const pjmedia_vid_dec_stat& stat = video.stat.dec;
     if (stat.active_ms == 0)
@@ -174,7 +174,7 @@ void fill_rates(const call_report& report, const peer_video& video)
     report.add(video_render_avg_fps, 1000.0 * video.port.rendered / stat.active_ms);
 }
 
-void fill_pictures(const call_report& report, const pjmedia_vid_dec_stat& stat)
+void fill_pictures(const media_report& report, const pjmedia_vid_dec_stat& stat)
 {
     const uint32_t input = stat.key_frames.count + stat.delta_frames.count + stat.ltrp_frames.count;
     if (input == 0)
@@ -192,14 +192,14 @@ void fill_pictures(const call_report& report, const pjmedia_vid_dec_stat& stat)
     report.add(video_dec_error_frames_vp8, stat.codec_errors[vid_codec_fourcc_to_index(PJMEDIA_FORMAT_VP8)]);
     report.add(video_dec_error_frames_codec_switch, stat.codec_switch_errors);
     report.add(video_rx_num_codec_switch, stat.codec_switches);
-    if (report.ctx->voip_params.media.num_vp_afb_after_pause > 0)
-        PJ_LOG(3, SENDER, "peer %s paused video %d times", report.peer->log_text, stat.peer_vid_pause_count);
+    if (report.params().media.num_vp_afb_after_pause > 0)
+        PJ_LOG(3, SENDER, "peer %s paused video %d times", report.peer.log_text, stat.peer_vid_pause_count);
     report.add(video_peer_triggered_pause_count, stat.render_pause_count);
 }
 
-void fill_references(const call_report& report, const pjmedia_vid_dec_stat& stat)
+void fill_references(const media_report& report, const pjmedia_vid_dec_stat& stat)
 {
-    const auto& params = report.ctx->voip_params.media.vid_rc.common_param;
+    const auto& params = report.params().media.vid_rc.common_param;
     if (!params.send_ltrp_fs || (!params.enable_ltr_pool && !params.enable_oh264_ltr))
         return;
     report.add(video_dec_ltrp_frames_vp8, stat.ltrp_frames.count);
@@ -210,7 +210,7 @@ void fill_references(const call_report& report, const pjmedia_vid_dec_stat& stat
     }
 }
 
-void fill_decoder(const call_report& report, const peer_video& video)
+void fill_decoder(const media_report& report, const peer_video& video)
 {
     const pjmedia_vid_dec_stat& stat = video.stat.dec;
     const pjmedia_vid_codec_stat& codec = video.stat.codec.dec;
@@ -234,16 +234,16 @@ void fill_decoder(const call_report& report, const peer_video& video)
 }
 
 /// How long it took until something was seen.
-void fill_start(const call_report& report, const pjmedia_vid_dec_stat& stat)
+void fill_start(const media_report& report, const pjmedia_vid_dec_stat& stat)
 {
     const pj_timestamp& decoded = stat.decode_started_at;
     const auto add_since = [&](fs_column column, const pj_timestamp& start) {
         if (start.u64 != 0 && start.u64 <= decoded.u64)
             report.add(column, pj_elapsed_msec(&start, &decoded));
     };
-    if (!report.ctx->is_caller)
-        return add_since(callee_accept_to_decode_t, report.times.accept_requested);
-    add_since(caller_offer_to_decode_t, report.times.offer_sent);
+    if (!report.call.is_caller)
+        return add_since(callee_accept_to_decode_t, report.accept_requested);
+    add_since(caller_offer_to_decode_t, report.offer_sent);
     add_since(caller_vid_rtp_to_decode_t, stat.first_packet_at);
 }
 
@@ -258,7 +258,7 @@ bool read_video(pjmedia_vid_stream* stream, peer_video* out)
 
 }  // namespace
 
-void fill_loss_recovery_field_stats(const call_report& report, const plrh_stats& stats, bool is_encoding)
+void fill_loss_recovery_field_stats(const media_report& report, const plrh_stats& stats, bool is_encoding)
 {
     if (!is_encoding && !stats.is_tracking)
         return;
@@ -286,11 +286,11 @@ void fill_loss_recovery_field_stats(const call_report& report, const plrh_stats&
     add_mean_length(vid_avg_random_pkt_loss_length, PLRH_LOSS_RANDOM);
 }
 
-void get_peer_field_stats(const call_report& report, const pjmedia_rtcp_stat& audio, pjmedia_vid_stream* stream)
+bool get_peer_field_stats(const media_report& report, pjmedia_vid_stream* stream)
 {
-    report.add(video_peer_state, report.peer->info.video_state);
-    if (!report.ctx->video.is_enabled || !stream)
-        return;
+    report.add(video_peer_state, participant_snapshot_get_video_state(report.peer));
+    if (!report.is_video_call || !stream)
+        return true;
     plrh_stats losses;
     if (pjmedia_vid_stream_take_loss_stats(stream, &losses) == PJ_SUCCESS)
         fill_loss_recovery_field_stats(report, losses, false);
@@ -298,7 +298,7 @@ void get_peer_field_stats(const call_report& report, const pjmedia_rtcp_stat& au
 
     peer_video video;
     if (read_video(stream, &video)) {
-        if (pjmedia_vid_port* const port = report.peer->media->render_port)
+        if (pjmedia_vid_port* const port = report.peer.media->render_port)
             pjmedia_vid_port_get_stat(port, &video.port);
         PJ_LOG(3, SENDER, "get_peer_field_stats: dec_active_time %d, dec_active_time_for_segment %d, name %s(0x%X)",
                video.active_ms, video.stat.dec.active_ms, video_codec_name(video.codec_fmt_id),
@@ -310,13 +310,8 @@ void get_peer_field_stats(const call_report& report, const pjmedia_rtcp_stat& au
         fill_decoder(report, video);
         fill_start(report, video.stat.dec);
     }
-    if (report.outcome.result == kCallResultConnected && video.rtcp.rx.packets == 0 && audio.rx.packets == 0) {
-        PJ_LOG(4, SENDER,
-               "call is accepted but not receiving any audio or video data, mark the call as "
-               "ACCEPTED_BUT_NOT_CONNECTED");
-        fs_set_field_stat_value(report.row->call_result, kCallResultAcceptedButNotConnected, "call_result");
-    }
     pjmedia_vid_stream_info info;
     pjmedia_vid_stream_copy_info(stream, &info);
     report.add(video_nack_hbh_enabled, info.hbh_nack);
+    return video.rtcp.rx.packets != 0;
 }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include <ko/participant_list.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
@@ -12,9 +14,7 @@
 #include <pjmedia/stream.h>
 #include <pjmedia/stream_info.h>
 
-#include "reports/call_report.h"
-#include "state/engine_state.h"
-#include "state/group_call.h"
+#include "reports/columns.h"
 
 using enum fs_column;
 
@@ -41,7 +41,7 @@ constexpr gap_columns GAP_COLUMNS[] = {
     {AUDIO_GAP_OTHER, afl_other_total, afl_other_1x, afl_other_2x, afl_other_4x, afl_other_8x},
 };
 
-void fill_gaps(const call_report& report, const pjmedia_audio_gaps (&gaps)[AUDIO_GAP_CATEGORIES])
+void fill_gaps(const media_report& report, const pjmedia_audio_gaps (&gaps)[AUDIO_GAP_CATEGORIES])
 {
     const pjmedia_audio_gaps& all = gaps[AUDIO_GAP_ALL];
     report.add(audio_loss_period_count, all.count);
@@ -51,7 +51,7 @@ void fill_gaps(const call_report& report, const pjmedia_audio_gaps (&gaps)[AUDIO
     report.add(audio_frame_loss_4x_ms, all.ms_4x);
     report.add(audio_frame_loss_8x_ms, all.ms_8x);
     report.add(call_end_frame_loss_ms, all.last_ms);
-    if (!report.ctx->voip_params.get_detailed_afl_stats)
+    if (!report.params().get_detailed_afl_stats)
         return;
 
     const pjmedia_audio_gaps& voice = gaps[AUDIO_GAP_VOICE_TO_VOICE];
@@ -69,7 +69,7 @@ void fill_gaps(const call_report& report, const pjmedia_audio_gaps (&gaps)[AUDIO
     }
 }
 
-void fill_rx_counters(const call_report& report, const pjmedia_stream_rx_counters& rx)
+void fill_rx_counters(const media_report& report, const pjmedia_stream_rx_counters& rx)
 {
     report.add(dtx_rx_duration_t, rx.dtx.duration_ms);
     report.add(dtx_rx_count, rx.dtx.periods);
@@ -90,7 +90,7 @@ void fill_rx_counters(const call_report& report, const pjmedia_stream_rx_counter
     report.add(audio_num_piggyback_rx_pkt, rx.piggybacked_packets);
 }
 
-void fill_capping(const call_report& report, const pjmedia_stream_rx_counters& rx)
+void fill_capping(const media_report& report, const pjmedia_stream_rx_counters& rx)
 {
     report.add(stream_paused_time_ms, rx.paused_ms);
     report.add(stream_dropped_pkts, rx.pause_skipped_seqs);
@@ -101,7 +101,7 @@ void fill_capping(const call_report& report, const pjmedia_stream_rx_counters& r
 
 // ---- the own voice ----
 
-void fill_tx_counters(const call_report& report, const pjmedia_stream_tx_counters& tx)
+void fill_tx_counters(const media_report& report, const pjmedia_stream_tx_counters& tx)
 {
     report.add(dtx_tx_duration_t, tx.dtx.duration_ms);
     report.add(dtx_tx_count, tx.dtx.periods);
@@ -125,16 +125,16 @@ void fill_tx_counters(const call_report& report, const pjmedia_stream_tx_counter
 }
 
 /// Each peer's stream tells its peer how good it sounds.
-uint32_t count_quality_messages(const ko_call_ctx* ctx)
+uint32_t count_quality_messages(const media_report& report)
 {
     uint32_t count = 0;
-    for (const ko_call_participant* participant : ko_participants(ctx->group_call))
-        if (const pjmedia_stream* stream = participant->media->audio_stream; stream && !participant->info.is_self)
+    for (const ko_participant_snapshot& each : ko_participants_of(ko_system_context_get_group_call(report.context)))
+        if (const pjmedia_stream* stream = each.media->audio_stream; stream && !each.is_self)
             count += pjmedia_stream_get_counters(stream).rx.aqs_sent;
     return count;
 }
 
-void fill_encoder(const call_report& report, pjmedia_stream* stream)
+void fill_encoder(const media_report& report, pjmedia_stream* stream)
 {
     pjmedia_codec_stat codec;
     if (pjmedia_stream_get_codec_stat(stream, PJMEDIA_DIR_ENCODING, &codec) != PJ_SUCCESS || !codec.enc.is_valid)
@@ -151,17 +151,17 @@ void fill_encoder(const call_report& report, pjmedia_stream* stream)
 
 // ---- the device, by the samples that it took and gave ----
 
-uint32_t samples_per_frame(const call_report& report)
+uint32_t samples_per_frame(const media_report& report)
 {
-    const ko_call_audio_state& audio = report.ctx->audio;
-    return audio.device_samples_per_frame ? audio.device_samples_per_frame : audio.conf_samples_per_frame;
+    const ko_call_info_view& call = report.call;
+    return call.device_samples_per_frame ? call.device_samples_per_frame : call.conf_samples_per_frame;
 }
 
-void fill_silence(const call_report& report, uint32_t frame_size)
+void fill_silence(const media_report& report, uint32_t frame_size)
 {
-    const ko_audio_callback_counters& counters = report.ctx->media.callback_counters;
+    const ko_audio_callback_counters& counters = report.media().callback_counters;
     const uint32_t frames = counters.rec_sample_count / frame_size;
-    if (frames == 0 || !report.ctx->voip_params.media.silence_detection.enable_silence_detection)
+    if (frames == 0 || !report.params().media.silence_detection.enable_silence_detection)
         return;
     PJ_LOG(3, SENDER,
            "voip-call/ko_call_get_field_stats silence detection. recorded = %d. record total frames = %d, silence "
@@ -172,50 +172,27 @@ void fill_silence(const call_report& report, uint32_t frame_size)
     report.add(call_record_max_energy_ratio, 100.0 * counters.loud_rec_frames / frames);
 }
 
-/// Of the last seconds.
-void fill_recent_frame_rates(const call_report& report, uint32_t frame_size)
+void fill_device_rates(const media_report& report)
 {
-    const ko_call_audio_state& audio = report.ctx->audio;
-    constexpr uint32_t SIZE = std::size(decltype(audio.samples){});
-    if (audio.sample_count <= SIZE)
-        return;
-    const ko_audio_health_sample& oldest = audio.samples[audio.sample_count % SIZE];
-    const ko_audio_health_sample& newest = audio.samples[(audio.sample_count - 1) % SIZE];
-    const uint32_t msec = pj_elapsed_msec(&oldest.time, &newest.time);
-    if (msec == 0)
-        return;
-    const double frames_ps = 1000.0 / frame_size / msec;
-    report.add(call_recent_record_frames_ps, (newest.rec_sample_count - oldest.rec_sample_count) * frames_ps);
-    report.add(call_recent_playback_frames_ps, (newest.play_sample_count - oldest.play_sample_count) * frames_ps);
-}
-
-void fill_device_rates(const call_report& report)
-{
-    if (report.audio_active_ms != 0) {
-        report.add(call_audio_restart_count, report.ctx->audio.restarts);
-        report.add(call_audio_restart_reason, report.ctx->audio.restart_reasons);
-        report.add(call_ended_interrupted, report.self->info.is_interrupted);
-    }
     const uint32_t frame_size = samples_per_frame(report);
     if (frame_size == 0)
         return;
     fill_silence(report, frame_size);
     if (report.audio_active_ms == 0)
         return;
-    const ko_audio_callback_counters& counters = report.ctx->media.callback_counters;
+    const ko_audio_callback_counters& counters = report.media().callback_counters;
     const double frames_ps = 1000.0 / frame_size / report.audio_active_ms;
     report.add(call_record_frames_ps, counters.rec_sample_count * frames_ps);
     report.add(call_playback_frames_ps, counters.play_sample_count * frames_ps);
-    fill_recent_frame_rates(report, frame_size);
 }
 
-void fill_bridge(const call_report& report)
+void fill_bridge(const media_report& report)
 {
-    pjmedia_conf* const bridge = report.ctx->media.conf_bridge;
+    pjmedia_conf* const bridge = report.media().conf_bridge;
     if (!bridge)
         return;
     uint32_t underflows, overflows;
-    if (!report.ctx->voip_params.media.audio_encode_offload &&
+    if (!report.params().media.audio_encode_offload &&
         pjmedia_conf_get_delay_buf_stats(bridge, &underflows, &overflows) == PJ_SUCCESS) {
         report.add(audio_get_frame_underflow_ps, underflows);
         report.add(audio_put_frame_overflow_ps, overflows);
@@ -227,7 +204,7 @@ void fill_bridge(const call_report& report)
 
 // ---- the sound port ----
 
-void fill_echo(const call_report& report, const pjmedia_snd_port_stat& port)
+void fill_echo(const media_report& report, const pjmedia_snd_port_stat& port)
 {
     const auto add_within = [&report](fs_column column, int32_t value, int32_t lowest, int32_t highest) {
         if (value >= lowest && value <= highest)
@@ -247,7 +224,7 @@ void fill_echo(const call_report& report, const pjmedia_snd_port_stat& port)
     report.add(echo_prob_gte_60_frm_cnt, port.echo.probability_counts[2]);
 }
 
-void fill_callbacks(const call_report& report, const pjmedia_snd_port_stat& port)
+void fill_callbacks(const media_report& report, const pjmedia_snd_port_stat& port)
 {
     constexpr uint32_t LONGEST_GAP_MS = 5000;
     report.add(avg_play_cb_t, port.play_avg_elapsed_ms);
@@ -258,19 +235,19 @@ void fill_callbacks(const call_report& report, const pjmedia_snd_port_stat& port
     report.add(avg_record_cb_intv_t, port.rec_avg_interval_ms);
     report.add(avg_clock_cb_t, port.clock_avg_elapsed_ms);
     const auto has_stopped = [&report](const pj_timestamp& last) {
-        return report.self->info.is_interrupted ||
+        return report.self.is_interrupted ||
                (last.u64 < report.now.u64 && pj_elapsed_msec(&last, &report.now) > LONGEST_GAP_MS);
     };
     report.add(call_playback_callback_stopped, has_stopped(port.last_play_callback));
     report.add(call_record_callback_stopped, has_stopped(port.last_rec_callback));
-    if (!report.ctx->voip_params.media.audio_encode_offload)
+    if (!report.params().media.audio_encode_offload)
         return;
     if (report.active_ms != 0)
         report.add(audio_put_frame_overflow_ps, 1000.0 * port.buffer_overflows / report.active_ms);
     report.add(record_circular_buffer_frame_count, port.clock_avg_buffered_frames);
 }
 
-void fill_loudness(const call_report& report, const pjmedia_snd_port_stat& port)
+void fill_loudness(const media_report& report, const pjmedia_snd_port_stat& port)
 {
     if (const running_stat& mic = port.rec_recent_power; mic.count > 0) {
         report.add(mic_avg_power, mic.mean);
@@ -287,10 +264,10 @@ void fill_loudness(const call_report& report, const pjmedia_snd_port_stat& port)
 
 // ---- the row of a peer ----
 
-void fill_audio_jb_field_stats(const call_report& report)
+void fill_audio_jb_field_stats(const media_report& report)
 {
     pjmedia_jbuf_state jb;
-    if (pjmedia_stream_get_jbuf_state(report.peer->media->audio_stream, &jb) != PJ_SUCCESS)
+    if (pjmedia_stream_get_jbuf_state(report.peer.media->audio_stream, &jb) != PJ_SUCCESS)
         return;
     report.add(jb_lost, jb.lost);
     report.add(jb_avg_delay, jb.delay.mean);
@@ -331,9 +308,9 @@ void fill_audio_jb_field_stats(const call_report& report)
     report.add(jb_max_put_hist_target_size, jb.max_put_hist_target);
 }
 
-void fill_audio_rx_field_stats(const call_report& report, const pjmedia_rtcp_stat& audio)
+void fill_audio_rx_field_stats(const media_report& report, const pjmedia_rtcp_stat& audio)
 {
-    pjmedia_stream* const stream = report.peer->media->audio_stream;
+    pjmedia_stream* const stream = report.peer.media->audio_stream;
     if (!stream)
         return;
     pjmedia_stream_info info;
@@ -356,38 +333,33 @@ void fill_audio_rx_field_stats(const call_report& report, const pjmedia_rtcp_sta
 
 // ---- the own row ----
 
-void fill_call_sampling_rate_field_stats(const call_report& report)
+void fill_call_sampling_rate_field_stats(const media_report& report)
 {
-    if (report.ctx->audio.conf_samples_per_frame != 0)
-        report.add(call_sampling_rate, report.ctx->audio.conf_clock_rate);
+    if (report.call.conf_samples_per_frame != 0)
+        report.add(call_sampling_rate, report.call.conf_clock_rate);
 }
 
-void fill_audio_tx_field_stats(const call_report& report)
+void fill_audio_tx_field_stats(const media_report& report)
 {
-    pjmedia_stream* const stream = report.self->media->audio_stream;
+    pjmedia_stream* const stream = report.self.media->audio_stream;
     if (!stream)
         return;
     fill_tx_counters(report, pjmedia_stream_get_counters(stream).tx);
-    report.add(total_aqs_msg_sent, count_quality_messages(report.ctx));
+    report.add(total_aqs_msg_sent, count_quality_messages(report));
     fill_encoder(report, stream);
     fill_device_rates(report);
     fill_bridge(report);
-    if (report.ctx->app_settings.low_data_usage) {
-        constexpr int32_t DEFAULT_BITRATE = 16'000;
-        const int32_t bitrate = report.ctx->voip_params.media.rc.low_data_usage_bitrate;
-        report.add(low_data_usage_bitrate, bitrate < 1 ? DEFAULT_BITRATE : bitrate);
-    }
 }
 
-void fill_audio_echo_field_stats(const call_report& report)
+void fill_audio_echo_field_stats(const media_report& report)
 {
-    const ko_mutex_guard lock(ko_call_engine().conf_mutex);
+    const ko_conf_mutex_guard lock;
     pjmedia_snd_port_stat port;
-    pjmedia_snd_port* const sound = report.ctx->media.snd_port;
+    pjmedia_snd_port* const sound = report.media().snd_port;
     if (!sound || pjmedia_snd_port_get_stat(sound, &port) != PJ_SUCCESS)
         return;
     fill_echo(report, port);
-    report.add(call_audio_output_route, report.ctx->audio.route);
+    report.add(call_audio_output_route, report.call.audio_route);
     fill_callbacks(report, port);
     fill_loudness(report, port);
     report.add(ko_short_freeze_count, port.short_freezes);
@@ -395,10 +367,10 @@ void fill_audio_echo_field_stats(const call_report& report)
     report.add(ko_long_freeze_count, port.long_freezes);
 }
 
-void fill_audio_device_field_stats(const call_report& report)
+void fill_audio_device_field_stats(const media_report& report)
 {
-    const ko_mutex_guard lock(ko_call_engine().conf_mutex);
-    pjmedia_snd_port* const sound = report.ctx->media.snd_port;
+    const ko_conf_mutex_guard lock;
+    pjmedia_snd_port* const sound = report.media().snd_port;
     double device[PJMEDIA_SND_PORT_DEVICE_STATS] = {};
     if (!sound || !pjmedia_snd_port_get_snd_stream(sound) ||
         pjmedia_snd_port_get_device_stats(sound, device) != PJ_SUCCESS)

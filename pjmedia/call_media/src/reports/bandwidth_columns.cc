@@ -1,13 +1,16 @@
 /// Columns about the bandwidth: what was found before media flowed, and how the estimators of the sender went on.
 
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/afb_module.h>
 #include <pjmedia/rtcp.h>
 #include <pjmedia/sender_bwe.h>
+#include <pjmedia/stream.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/vid_stream.h>
 
-#include "reports/call_report.h"
+#include "reports/columns.h"
 
 using enum fs_column;
 
@@ -15,14 +18,14 @@ namespace {
 
 constexpr char SENDER[] = "ko_bwe_field_stats";
 
-void add_if_measured(const call_report& report, fs_column column, int32_t msec)
+void add_if_measured(const media_report& report, fs_column column, int32_t msec)
 {
     if (msec > 0)
         report.add(column, msec);
 }
 
 /// With the peer's help.
-void fill_oibwe_field_stats(const call_report& report, const pj_initial_bwe_stats& stats)
+void fill_oibwe_field_stats(const media_report& report, const pj_initial_bwe_stats& stats)
 {
     report.add(initial_estimated_tx_bitrate, stats.estimate);
     report.add(finished_overall_bwe, stats.is_finished);
@@ -38,7 +41,7 @@ void fill_oibwe_field_stats(const call_report& report, const pj_initial_bwe_stat
 }
 
 /// With the relay alone.
-void fill_one_side_bwe_field_stats(const call_report& report, const ko_one_side_bwe_stats& stats)
+void fill_one_side_bwe_field_stats(const media_report& report, const ko_one_side_bwe_stats& stats)
 {
     report.add(initial_estimated_tx_bitrate, stats.tx_bitrate);
     report.add(used_init_tx_bitrate, stats.used_bitrate);
@@ -68,30 +71,67 @@ estimate_average average_of(const running_stat& estimates)
     return {.mean = estimates.float_mean, .count = estimates.count};
 }
 
-void fill_tx_bwe_field_stats(const call_report& report, const estimate_average& estimates)
+void fill_tx_bwe_field_stats(const media_report& report, const estimate_average& estimates)
 {
     report.add(call_tx_avg_bwe, estimates.mean);
     report.add(call_tx_bwe_cnt, estimates.count);
 }
 
-void fill_rx_bwe_field_stats(const call_report& report, const estimate_average& estimates)
+void fill_rx_bwe_field_stats(const media_report& report, const estimate_average& estimates)
 {
     report.add(call_rx_avg_bwe, estimates.mean);
     report.add(call_rx_bwe_cnt, estimates.count);
 }
 
-}  // namespace
+// ---- the peer's bandwidth, and what came of it ----
 
-void add_estimate_deviation(const call_report& report, fs_column column, const running_stat& steps)
+/// Levels of the peer's bandwidth.
+enum : size_t { LOW, BETWEEN, HIGH, LEVELS };
+
+void fill_event(const media_report& report, const afb_event_snapshot& event)
 {
-    constexpr double STEP = 8192;
-    if (steps.count > 1)
-        report.add(column, STEP * deviation(steps));
+    const afb_event_desc& desc = event.desc;
+    const double(&times)[AFB_MAX_BUCKETS] = event.times_ms;
+    if (desc.event_id != 0) {
+        PJ_LOG(3, "ko_media_field_stats", "Event not defined %d", desc.event_id);
+        return;
+    }
+    if (desc.bucket_count != LEVELS || desc.counter_count == 0)
+        return;
+    const double(&growth)[AFB_MAX_BUCKETS] = event.averages[0];
+    if (desc.kinds[0] == AFB_FREEZE_TIME) {
+        if (times[LOW] > 0)
+            report.add(render_freeze_low_peer_bwe_t, growth[LOW] * times[LOW]);
+        if (times[HIGH] > 0)
+            report.add(render_freeze_high_peer_bwe_t, growth[HIGH] * times[HIGH]);
+        report.add(low_peer_bwe_t, times[LOW]);
+        report.add(low_to_high_peer_bwe_t, times[BETWEEN]);
+        report.add(high_peer_bwe_t, times[HIGH]);
+        return;
+    }
+    constexpr fs_column COLUMNS[] = {jb_lost_empty_low_peer_bwe_per_sec, jb_lost_empty_low_to_high_peer_bwe_per_sec,
+                                     jb_lost_empty_high_peer_bwe_per_sec};
+    constexpr double SCALE = 10'000;
+    for (size_t level = 0; level < LEVELS; level++)
+        if (times[level] > 0)
+            report.add(COLUMNS[level], growth[level] * SCALE, times[level]);
 }
 
-void fill_initial_bwe_field_stats(const call_report& report)
+void fill_events(const media_report& report, ko_afb_module* module)
 {
-    transport_p2p* const transport = report.ctx->media.transport;
+    if (!module)
+        return;
+    afb_event_snapshot event;
+    for (size_t i = 0; afb_snapshot_counters(module, i, &event); i++)
+        fill_event(report, event);
+    ko_afb_module_reset(module);
+}
+
+}  // namespace
+
+void fill_initial_bwe_field_stats(const media_report& report)
+{
+    transport_p2p* const transport = report.media().transport;
     if (ko_one_side_bwe* const one_side = ko_transport_get_one_side_bwe(transport)) {
         const ko_one_side_bwe_stats stats = ko_one_side_bwe_get_stats(one_side);
         if (stats.is_used)
@@ -104,7 +144,7 @@ void fill_initial_bwe_field_stats(const call_report& report)
     }
 }
 
-void fill_sbwe_field_stats(const call_report& report, sender_bwe* estimator)
+void fill_sbwe_field_stats(const media_report& report, sender_bwe* estimator)
 {
     if (!estimator)
         return;
@@ -142,9 +182,9 @@ void fill_sbwe_field_stats(const call_report& report, sender_bwe* estimator)
     report.add(sbwe_hold_duration, actions.hold_ms);
 }
 
-void fill_bwe_peer_field_stats(const call_report& report, const pjmedia_rtcp_stat& audio, pjmedia_vid_stream* video)
+void fill_bwe_peer_field_stats(const media_report& report, const pjmedia_rtcp_stat& audio, pjmedia_vid_stream* video)
 {
-    const ko_media_params& params = report.ctx->voip_params.media;
+    const ko_media_params& params = report.params().media;
     const bool asks_session = params.media_control_stat.enable_bitrate_stat_for_field_stat;
     const bool uses_video = video && (params.vid_rc.enable_fast_remb || params.vid_rc.enable_fast_rr);
     if (uses_video)
@@ -154,7 +194,7 @@ void fill_bwe_peer_field_stats(const call_report& report, const pjmedia_rtcp_sta
         return;
     // The server of a group call doesn't tell the peers' estimates.
     const bool is_known = !asks_session || !params.sfu.enable_trov_sfu;
-    sender_bwe* const estimator = report.ctx->media.sender_bwe[KO_SENDER_BWE_AUDIO];
+    sender_bwe* const estimator = report.media().sender_bwe[KO_SENDER_BWE_AUDIO];
     if (params.bwe.enable_audio_sender_bwe && estimator) {
         sender_bwe_stats own;
         sender_bwe_get_stats(estimator, &own);
@@ -166,7 +206,7 @@ void fill_bwe_peer_field_stats(const call_report& report, const pjmedia_rtcp_sta
         fill_rx_bwe_field_stats(report, average_of(stat.rtcp.remb_sent_value.interval));
 }
 
-void fill_video_sender_bwe_field_stats(const call_report& report, sender_bwe* estimator)
+void fill_video_sender_bwe_field_stats(const media_report& report, sender_bwe* estimator)
 {
     if (!estimator)
         return;
@@ -190,11 +230,12 @@ void fill_video_sender_bwe_field_stats(const call_report& report, sender_bwe* es
     report.add(video_rx_bwe_hit_tx_bwe, sender_bwe_get_inflection_reached(estimator));
 }
 
-void log_hbwe_stats(const call_report& report)
+void log_hbwe_stats(const media_report& report)
 {
     history_based_bwe_state state;
-    sender_bwe* const estimator = report.ctx->media.sender_bwe[0];
-    if (!report.ctx->is_ending || !estimator || sender_bwe_get_hbwe_state(estimator, &state) != PJ_SUCCESS)
+    sender_bwe* const estimator = report.media().sender_bwe[0];
+    if (!ko_system_context_is_call_ending(report.context) || !estimator ||
+        sender_bwe_get_hbwe_state(estimator, &state) != PJ_SUCCESS)
         return;
     PJ_LOG(4, SENDER,
            "ko_voip_hbwe stats: hbwe_history_based_avg_video_tx_bitrate %u "
@@ -202,4 +243,21 @@ void log_hbwe_stats(const call_report& report)
            "hbwe_history_based_bwe_update_ceiling_forced %d ",
            state.avg_video_tx_bitrate, state.is_instant_ramp_up_done, state.is_ceiling_updated,
            state.is_ceiling_forced);
+}
+
+void fill_bwa_disabling_field_stats(const media_report& report, const participant_media& media)
+{
+    const auto duration = [](const participant_weak_link& link) {
+        const uint32_t running_ms = ko_stopwatch_is_running(link.since) ? ko_stopwatch_elapsed_ms(link.since) : 0;
+        return double{1} * link.total_ms + running_ms;
+    };
+    report.add(bwa_vid_disabling_tx_candidate_duration, duration(media.weak_uplink));
+    report.add(bwa_vid_disabling_rx_candidate_duration, duration(media.weak_downlink));
+}
+
+void fill_afb_peer_bwe_field_stats(const media_report& report, pjmedia_vid_stream* video)
+{
+    fill_events(report, pjmedia_stream_get_afb_module(report.peer.media->audio_stream));
+    if (video)
+        fill_events(report, pjmedia_vid_stream_get_afb_module(video));
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/time.h>
 #include <pjmedia/ko_trov_mcs.h>
@@ -13,9 +14,7 @@
 #include <pjmedia/transport_stats.h>
 #include <pjmedia/utils/transport_type.h>
 
-#include "reports/call_report.h"
-#include "state/call_terms.h"
-#include "state/group_call.h"
+#include "reports/columns.h"
 
 using enum fs_column;
 
@@ -23,13 +22,13 @@ namespace {
 
 constexpr char SENDER[] = "ko_transport_field_stats";
 
-void add_address(const call_report& report, fs_text column, const pj_sockaddr& address, uint32_t flags)
+void add_address(const media_report& report, fs_text column, const pj_sockaddr& address, uint32_t flags)
 {
     char text[PJ_INET6_ADDRSTRLEN + 10];
     report.add(column, pj_sockaddr_print(&address, text, sizeof text, flags));
 }
 
-void add_if_known(const call_report& report, fs_column column, const std::optional<uint32_t>& msec)
+void add_if_known(const media_report& report, fs_column column, const std::optional<uint32_t>& msec)
 {
     if (msec)
         report.add(column, *msec);
@@ -37,9 +36,9 @@ void add_if_known(const call_report& report, fs_column column, const std::option
 
 // ---- what was sent, against what the estimator allowed ----
 
-void fill_overshoot(const call_report& report)
+void fill_overshoot(const media_report& report)
 {
-    pjmedia_transport* const splitter = report.ctx->media.transport_splitter;
+    pjmedia_transport* const splitter = report.media().transport_splitter;
     if (!splitter || !pjmedia_transport_splitter_send_stats_enabled(splitter))
         return;
     pjmedia_transport_splitter_update_send_stats(splitter);
@@ -71,7 +70,7 @@ void fill_overshoot(const call_report& report)
 
 // ---- relays and paths ----
 
-void fill_relays(const call_report& report, const ko_transport_relay_stats& relays)
+void fill_relays(const media_report& report, const ko_transport_relay_stats& relays)
 {
     if (relays.xpop_count != 0) {
         report.add(xpop_relay_count, relays.xpop_count);
@@ -95,12 +94,12 @@ void fill_relays(const call_report& report, const ko_transport_relay_stats& rela
     report.add(call_relay_error_code, relays.errors);
     report.add(sre_recommended_diff, relays.other_elections);
     report.add(alloc_error_bitmap, relays.bind_errors);
-    if (report.ctx->voip_params.media.enable_rx_subscription)
+    if (report.params().media.enable_rx_subscription)
         report.add(rx_sub_request_sent_cnt, relays.subscriptions_sent);
     if (relays.other_family_pings != 0) {
         report.add(alt_af_pings_sent, relays.other_family_pings);
         add_if_known(report, alt_af_first_pong_time_ms, relays.first_other_family_answer_ms);
-        report.add(set_ip_version_count, report.ctx->relays.ip_version_switches);
+        report.add(set_ip_version_count, report.ip_version_switches);
     }
 
     const auto add_mean = [&report](fs_column column, const running_stat& msec) {
@@ -115,30 +114,24 @@ void fill_relays(const call_report& report, const ko_transport_relay_stats& rela
     add_mean(bi_dir_relay_reset_latency_ms, relays.resets.both);
 }
 
-void fill_networks(const call_report& report, const ko_transport_path_stats& paths)
+void fill_networks(const media_report& report, const ko_transport_path_stats& paths)
 {
-    const ko_call_ctx& ctx = *report.ctx;
-    report.add(call_network, get_network_medium_of_interface(&ctx));
-    report.add(call_def_network, report.network.medium);
-    report.add(call_transition_count, report.network.changes);
-    report.add(call_reconnecting_state_count, ctx.rx.stops);
+    transport_p2p* const transport = report.media().transport;
+    report.add(call_network, ko_system_context_get_network_medium(report.context));
     report.add(is_ipv6_capable, ko_addr_family_is_available(PJ_AF_INET6));
     report.add(used_ipv4_count, paths.used_ipv4);
     report.add(used_ipv6_count, paths.used_ipv6);
     report.add_unless_zero(symmetric_nat_port_gap, paths.port_gap);
     report.add(bound_socket_ip_address_is_invalid, paths.bound_address_mismatches);
-    report.add(peer_call_network,
-               ko_transport_get_peer_network_medium(ctx.media.transport, ctx.identities.peer_device_jid_text[0]
-                                                                             ? ctx.identities.peer_device_jid_text
-                                                                             : nullptr));
+    report.add(peer_call_network, ko_transport_get_peer_network_medium(transport, report.peer_device));
     pj_sockaddr address;
-    if (ko_transport_get_self_public_addr(ctx.media.transport, &address) == PJ_SUCCESS)
+    if (ko_transport_get_self_public_addr(transport, &address) == PJ_SUCCESS)
         add_address(report, fs_text::call_self_ip_str, address, 0);
 }
 
-void fill_traffic(const call_report& report, const ko_transport_traffic_stats& traffic)
+void fill_traffic(const media_report& report, const ko_transport_traffic_stats& traffic)
 {
-    const ko_media_params& params = report.ctx->voip_params.media;
+    const ko_media_params& params = report.params().media;
     const auto add_bytes = [&report](fs_column column, uint64_t bytes) {
         report.add(column, static_cast<double>(bytes));
     };
@@ -163,7 +156,7 @@ void fill_traffic(const call_report& report, const ko_transport_traffic_stats& t
     report.add(call_transport_tx_alloc_cnt, traffic.tx_binds);
 }
 
-void fill_fallbacks(const call_report& report, const ko_transport_stats& stats)
+void fill_fallbacks(const media_report& report, const ko_transport_stats& stats)
 {
     constexpr uint32_t LONGEST_MS = 999'999;
     const ko_transport_path_stats& paths = stats.paths;
@@ -193,16 +186,16 @@ nearby find_nearby(const pj_timestamp& stopped, const pj_timestamp& event, uint3
     return {.soon_after = pj_elapsed_msec(&event, &stopped) < after_ms};
 }
 
-void fill_end_reconnecting_field_stats(const call_report& report, const ko_transport_stats& stats)
+void fill_end_reconnecting_field_stats(const media_report& report, const ko_transport_stats& stats)
 {
     constexpr uint32_t LONG_MS = 15'000, SHORT_MS = 10'000, RELAY_MS = 20'000;
     const pj_timestamp& stopped = stats.paths.rx_stopped;
-    const ko_call_times& times = report.times;
-    if (stats.paths.is_receiving || times.call_start.u64 == 0 || stopped.u64 == 0)
+    const pj_timestamp& start = report.call.call_start;
+    if (stats.paths.is_receiving || start.u64 == 0 || stopped.u64 == 0)
         return;
-    const pj_timestamp& active = times.last_active_start;
+    const pj_timestamp& active = report.call.last_active_start;
     report.add(call_end_reconnecting_before_call_active,
-               times.call_start.u64 < stopped.u64 && (active.u64 == 0 || stopped.u64 < active.u64));
+               start.u64 < stopped.u64 && (active.u64 == 0 || stopped.u64 < active.u64));
     report.add(call_end_reconnecting_soon_after_call_active, find_nearby(stopped, active, 0, LONG_MS).soon_after);
 
     const nearby rebind = find_nearby(stopped, stats.relays.last_rebind, RELAY_MS, LONG_MS);
@@ -215,18 +208,18 @@ void fill_end_reconnecting_field_stats(const call_report& report, const ko_trans
     const nearby p2p = find_nearby(stopped, stats.paths.last_p2p_failover, LONG_MS, SHORT_MS);
     report.add(call_end_reconnecting_before_p2p_failover, p2p.before);
     report.add(call_end_reconnecting_soon_after_p2p_failover, p2p.soon_after);
-    const nearby network = find_nearby(stopped, report.network.medium_changed, LONG_MS, SHORT_MS);
+    const nearby network = find_nearby(stopped, report.network_changed, LONG_MS, SHORT_MS);
     report.add(call_end_reconnecting_before_network_change, network.before);
     report.add(call_end_reconnecting_soon_after_network_change, network.soon_after);
     report.add(call_end_reconnecting_relay_pingable, stats.relays.last_answer.u64 > stopped.u64);
-    report.add(call_end_reconnecting_signaling_accessible, times.last_ack.u64 > stopped.u64);
+    report.add(call_end_reconnecting_signaling_accessible, report.last_ack.u64 > stopped.u64);
 }
 
 // ---- the way of the sound ----
 
-int32_t transport_type_of(const call_report& report, bool is_sending)
+int32_t transport_type_of(const media_report& report, bool is_sending)
 {
-    transport_p2p* const transport = report.ctx->media.transport;
+    transport_p2p* const transport = report.media().transport;
     if (!transport)
         return TRANSPORT_TYPE_NONE;
     const auto type_of = is_sending ? ko_transport_get_tx_transport_type : ko_transport_get_rx_transport_type;
@@ -234,7 +227,7 @@ int32_t transport_type_of(const call_report& report, bool is_sending)
     return address_of(transport).family != 0 ? type_of(transport, false) : TRANSPORT_TYPE_NONE;
 }
 
-void fill_socket(const call_report& report, const ko_transport_stats& stats)
+void fill_socket(const media_report& report, const ko_transport_stats& stats)
 {
     if (!stats.socket)
         return;
@@ -255,9 +248,9 @@ void fill_socket(const call_report& report, const ko_transport_stats& stats)
     report.add(transport_send_error_count, os_errors + stats.traffic.no_free_slot);
 }
 
-void fill_srtp_tx(const call_report& report)
+void fill_srtp_tx(const media_report& report)
 {
-    pjmedia_transport* const srtp = report.ctx->media.transport_srtp;
+    pjmedia_transport* const srtp = report.media().transport_srtp;
     if (!srtp)
         return;
     transport_srtp_stats stats;
@@ -265,7 +258,7 @@ void fill_srtp_tx(const call_report& report)
     report.add(transport_srtp_tx_max_pkt_size, stats.tx_max_packet);
     if (stats.tx_packets >= stats.tx_protected_packets)
         report.add(transport_srtp_tx_failed_pkt_cnt, stats.tx_packets - stats.tx_protected_packets);
-    if (!report.ctx->voip_params.media.sfu.enable_hbh_srtp)
+    if (!report.params().media.sfu.enable_hbh_srtp)
         return;
     srtcp_counters relay;
     pjmedia_transport_srtp_get_srtcp_counters(srtp, &relay);
@@ -280,9 +273,9 @@ void fill_srtp_tx(const call_report& report)
     report.add(hbh_srtcp_tx_bytes, relay.tx_bytes);
 }
 
-void fill_srtp_rx(const call_report& report)
+void fill_srtp_rx(const media_report& report)
 {
-    pjmedia_transport* const srtp = report.ctx->media.transport_srtp;
+    pjmedia_transport* const srtp = report.media().transport_srtp;
     if (!srtp)
         return;
     transport_srtp_stats stats;
@@ -294,32 +287,21 @@ void fill_srtp_rx(const call_report& report)
     report.add(transport_srtp_rx_rejected_dup_pkt_cnt, stats.rx_duplicates);
     report.add(transport_srtp_rx_max_pkt_size, stats.rx_max_packet);
     report.add(transport_srtcp_rx_rejected_pkt_cnt, stats.rtcp_rejected);
-    if (!report.ctx->key.is_rekey_pending)
-        report.add_unless_zero(rekey_time, report.ctx->key.rekey_ms);
 }
 
 // ---- calls through the server of a group call ----
 
-ko_trov_mcs* session_of(const call_report& report)
+ko_trov_mcs* session_of(const media_report& report)
 {
-    transport_p2p* const transport = report.ctx->media.transport;
-    return transport && report.ctx->voip_params.media.sfu.enable_trov_sfu ? ko_transport_get_trov_mcs(transport)
-                                                                          : nullptr;
-}
-
-/// Losses are told per million.
-void add_loss(const call_report& report, fs_column column, const running_stat& losses)
-{
-    constexpr double PER_PERCENT = 10'000;
-    if (losses.count > 0)
-        report.add(column, losses.mean / PER_PERCENT);
+    transport_p2p* const transport = report.media().transport;
+    return transport && report.params().media.sfu.enable_trov_sfu ? ko_transport_get_trov_mcs(transport) : nullptr;
 }
 
 /// The peer's own reports go to the server only.
-void fill_peer_link(const call_report& report, ko_trov_mcs* session)
+void fill_peer_link(const media_report& report, ko_trov_mcs* session)
 {
     trov_peer_network_stat peer;
-    if (!ko_trov_sfu_get_peer_network_conn_stat(session, report.peer->info.device_raw_jid, &peer))
+    if (!ko_trov_sfu_get_peer_network_conn_stat(session, report.peer.jid_text, &peer))
         return;
     if (const running_stat& rtt = peer.e2e_rtt.segment; rtt.max > 0) {
         report.add(call_min_rtt, rtt.min);
@@ -332,7 +314,7 @@ void fill_peer_link(const call_report& report, ko_trov_mcs* session)
 }
 
 /// Microseconds become milliseconds, which some services want without a fraction.
-void add_times(const call_report& report, const running_stat& usec, fs_column min, fs_column avg, fs_column max,
+void add_times(const media_report& report, const running_stat& usec, fs_column min, fs_column avg, fs_column max,
                bool is_whole = false)
 {
     const auto add = [&](fs_column column, int32_t value) {
@@ -343,9 +325,9 @@ void add_times(const call_report& report, const running_stat& usec, fs_column mi
     add(max, usec.max);
 }
 
-void fill_rtt(const call_report& report, const pjmedia_rtcp_stat& audio)
+void fill_rtt(const media_report& report, const pjmedia_rtcp_stat& audio)
 {
-    const bool is_whole = report.ctx->voip_params.media.media_control_stat.enable_rtt_stat_for_field_stat;
+    const bool is_whole = report.params().media.media_control_stat.enable_rtt_stat_for_field_stat;
     const running_stat& rtt = is_whole ? audio.rtt.raw.interval : audio.rtt.normalised.interval;
     if (rtt.max == 0)
         return;
@@ -353,9 +335,9 @@ void fill_rtt(const call_report& report, const pjmedia_rtcp_stat& audio)
     report.add(call_last_rtt, is_whole ? rtt.last / 1000 : rtt.last / 1000.0);
 }
 
-void fill_jitter(const call_report& report, const pjmedia_rtcp_stat& audio)
+void fill_jitter(const media_report& report, const pjmedia_rtcp_stat& audio)
 {
-    const bool is_whole = report.ctx->voip_params.media.media_control_stat.enable_jitter_stat_for_field_stat;
+    const bool is_whole = report.params().media.media_control_stat.enable_jitter_stat_for_field_stat;
     add_times(report, audio.tx.jitter.interval, call_tx_min_jitter, call_tx_avg_jitter, call_tx_max_jitter, is_whole);
     if (audio.rx.jitter.interval.max > 0)
         add_times(report, audio.rx.jitter.interval, call_rx_min_jitter, call_rx_avg_jitter, call_rx_max_jitter,
@@ -364,40 +346,34 @@ void fill_jitter(const call_report& report, const pjmedia_rtcp_stat& audio)
 
 }  // namespace
 
-void fill_losses(const call_report& report, const pjmedia_rtcp_traffic& interval, const loss_columns& columns)
+void fill_losses(const media_report& report, const pjmedia_rtcp_traffic& interval, const loss_columns& columns)
 {
     report.add_percent(columns.received, interval.lost, double{1} * interval.lost + interval.packets);
     if (ko_trov_mcs* const session = session_of(report)) {
         trov_peer_network_stat peer;
-        if (ko_trov_sfu_get_peer_network_conn_stat(session, report.peer->info.device_raw_jid, &peer))
+        if (ko_trov_sfu_get_peer_network_conn_stat(session, report.peer.jid_text, &peer))
             add_loss(report, columns.sent, peer.segment_e2e_loss);
         return;
     }
     report.add_percent(columns.sent, std::min(interval.told_lost, interval.told_of), interval.told_of);
 }
 
-void fill_simulcast_switch_field_stats(const call_report& report)
-{
-    report.add(switch_to_simulcast, report.ctx->sfu_switches.to_simulcast);
-    report.add(switch_to_non_simulcast, report.ctx->sfu_switches.from_simulcast);
-}
-
-void fill_relay_field_stats(const call_report& report)
+void fill_relay_field_stats(const media_report& report)
 {
     enum { NOT_BOUND = 1, BOUND = 2 };
-    const ko_call_ctx& ctx = *report.ctx;
-    if (!ctx.media.transport) {
+    transport_p2p* const transport = report.media().transport;
+    if (!transport) {
         report.add(call_relay_bind_status, NOT_BOUND);
         return;
     }
-    const ko_transport_stats stats = ko_transport_get_stats(ctx.media.transport);
+    const ko_transport_stats stats = ko_transport_get_stats(transport);
     fill_overshoot(report);
     fill_relays(report, stats.relays);
     fill_networks(report, stats.paths);
     fill_end_reconnecting_field_stats(report, stats);
     fill_traffic(report, stats.traffic);
     report.add(created_from_group_call_downgrade,
-               call_count_connected_participants(&ctx) <= 2 && stats.is_group_call && ctx.group.max_connected > 2);
+               report.row->num_connected_participants <= 2 && stats.is_group_call && report.call.max_connected > 2);
     report.add(p2p_success_count, stats.paths.p2p_successes);
     if (report.is_connected)
         fill_fallbacks(report, stats);
@@ -406,10 +382,8 @@ void fill_relay_field_stats(const call_report& report)
     report.add(call_relay_bind_status, stats.relays.is_bound ? BOUND : NOT_BOUND);
 }
 
-void transport_fill_self_field_stats(const call_report& report, const pjmedia_rtcp_stat& audio)
+void transport_fill_self_field_stats(const media_report& report, const pjmedia_rtcp_stat& audio)
 {
-    const ko_call_ctx& ctx = *report.ctx;
-    report.add(call_p2p_disabled, is_p2p_disabled(&ctx));
     const auto sending = static_cast<transport_type>(transport_type_of(report, true));
     const auto receiving = static_cast<transport_type>(transport_type_of(report, false));
     if (sending != TRANSPORT_TYPE_NONE)
@@ -419,23 +393,22 @@ void transport_fill_self_field_stats(const call_report& report, const pjmedia_rt
                        double{1} * interval.packets_sent + interval.send_errors);
     if (const uint32_t msec = pj_elapsed_msec(&audio.interval_start, &report.now); msec > report.audio_stopped_ms)
         report.add(call_tx_avg_bitrate, bitrate(interval.octets_sent, msec - report.audio_stopped_ms));
-    report.add(hbh_key_inconsistency_cnt, ctx.relays.hbh_key_mismatches);
     fill_srtp_tx(report);
-    if (!ctx.media.transport)
+    if (!report.media().transport)
         return;
 
-    const ko_transport_stats stats = ko_transport_get_stats(ctx.media.transport);
+    const ko_transport_stats stats = ko_transport_get_stats(report.media().transport);
     if (sending != TRANSPORT_TYPE_NONE)
         fill_socket(report, stats);
     if (report.audio_active_ms != 0)
         report.add(tx_total_bitrate, bitrate(stats.traffic.tx_bytes, report.audio_active_ms));
     if (report.active_ms != 0)
         report.add(rx_total_bitrate, bitrate(stats.traffic.rx_bytes, report.active_ms));
-    if (ctx.group.is_group_call)
+    if (report.call.is_group_call)
         report.add(network_failover_triggered_count, stats.relays.failovers);
 }
 
-void transport_fill_peer_field_stats(const call_report& report, const pjmedia_rtcp_stat& audio)
+void transport_fill_peer_field_stats(const media_report& report, const pjmedia_rtcp_stat& audio)
 {
     fill_srtp_rx(report);
     if (const uint32_t msec = pj_elapsed_msec(&audio.interval_start, &report.now); msec != 0)
@@ -452,48 +425,14 @@ void transport_fill_peer_field_stats(const call_report& report, const pjmedia_rt
         fill_rtt(report, audio);
     fill_jitter(report, audio);
 
-    transport_p2p* const transport = report.ctx->media.transport;
+    transport_p2p* const transport = report.media().transport;
     if (!transport)
         return;
-    const char* const jid = report.peer->info.device_raw_jid;
+    const char* const jid = report.peer.jid_text;
     report.add(peer_transport, ko_transport_get_peer_transport_type(transport, jid));
     if (const std::optional<ko_transport_rx_sources> bytes = ko_transport_get_peer_rx_sources(transport, jid)) {
         report.add(peer_rx_for_tx_relay_bytes, static_cast<double>(bytes->current_relay));
         report.add(peer_rx_for_error_relay_bytes, static_cast<double>(bytes->no_relay));
         report.add(peer_rx_for_other_relay_bytes, static_cast<double>(bytes->other_relay));
-    }
-}
-
-void fill_sfu_uplink_field_stats(const call_report& report)
-{
-    ko_trov_mcs* const session = session_of(report);
-    if (!session)
-        return;
-    ko_trov_mcs_stats stats;
-    ko_trov_mcs_get_stats(session, &stats);
-    add_loss(report, sfu_uplink_avg_pkt_loss_pct, stats.uplink.losses);
-    add_loss(report, sfu_uplink_init_pkt_loss_pct_3s, stats.uplink.initial_losses);
-    if (stats.expected_packets >= stats.received_packets)
-        report.add_percent(sfu_downlink_avg_pkt_loss_pct, stats.expected_packets - stats.received_packets,
-                           stats.expected_packets);
-    add_loss(report, sfu_downlink_init_pkt_loss_pct_3s, stats.downlink.initial_losses);
-    if (const running_stat& rtt = stats.rtt.segment; rtt.max > 0) {
-        report.add(sfu_uplink_min_rtt, rtt.min);
-        report.add(sfu_uplink_avg_rtt, rtt.mean);
-        report.add(sfu_uplink_max_rtt, rtt.max);
-    }
-    report.add(trov_tx_pkt_error_count, stats.tx_errors);
-    report.add(trov_rx_pkt_error_count, stats.rx_errors);
-    report.add(skipped_bwe_cycles, stats.skipped_bwe_updates);
-    report.add(skipped_bwa_cycles, stats.skipped_allocations);
-    report.add(sfu_rx_uplink_report_count, stats.uplink_report_count);
-    report.add(sfu_rx_bandwidth_report_count, stats.bandwidth_report_count);
-    report.add(trov_relay_change_detect_count, stats.relay_changes);
-    report.add(sfu_first_rx_uplink_report_time, stats.first_uplink_report_ms);
-    report.add(sfu_first_rx_bandwidth_report_time, stats.first_bandwidth_report_ms);
-    if (const running_stat& rtt = stats.combined_rtt; rtt.max > 0) {
-        report.add(combined_e2e_min_rtt, rtt.min);
-        report.add(combined_e2e_avg_rtt, rtt.mean);
-        report.add(combined_e2e_max_rtt, rtt.max);
     }
 }

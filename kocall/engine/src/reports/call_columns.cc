@@ -1,4 +1,5 @@
-/// Columns about the call itself: how it was set up, by which settings, and who was in it.
+/// Columns about the call itself: how it was set up, by which settings, who was in it, and what the engine did for its
+/// media.
 
 #include <algorithm>
 
@@ -6,10 +7,7 @@
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/time.h>
-#include <pjmedia/afb_module.h>
-#include <pjmedia/event.h>
-#include <pjmedia/stream.h>
-#include <pjmedia/vid_stream.h>
+#include <pjmedia/participant_media.h>
 
 #include "reports/call_report.h"
 #include "state/call_terms.h"
@@ -19,8 +17,6 @@
 using enum fs_column;
 
 namespace {
-
-constexpr char SENDER[] = "ko_media_field_stats";
 
 void add_elapsed(const call_report& report, fs_column column, const pj_timestamp& start, const pj_timestamp& end)
 {
@@ -75,7 +71,6 @@ void fill_times(const call_report& report)
     const ko_call_times& times = report.times;
     report.add_unless_zero(call_start_func_t, times.start_ms);
     report.add_unless_zero(call_accept_func_t, times.accept_ms);
-    report.add_unless_zero(call_sound_port_func_t, report.ctx->media.audio_setup_ms);
     report.add_unless_zero(media_stream_setup_t, times.stream_start_ms);
     add_elapsed(report, call_ringing_t, times.call_start, times.first_connect.u64 ? times.first_connect : report.now);
     add_elapsed(report, call_relay_create_t, times.call_start, times.relay_connected);
@@ -87,8 +82,6 @@ void fill_times(const call_report& report)
 
 void fill_resources(const call_report& report)
 {
-    report.add(max_event_queue_depth, pjmedia_event_mgr_get_max_queue_len(nullptr));
-    pjmedia_event_mgr_reset_queue_stats(nullptr);
     size_t memory = 0;
     pj_pool_factory* const factory = ko_call_engine().pool_factory;
     factory->get_used_capacity(factory, &memory);
@@ -196,48 +189,25 @@ void fill_connection(const call_report& report)
     fs_set_field_stat_value(report.row->call_t, report.active_ms, "call_t");
 }
 
-// ---- the peer's bandwidth, and what came of it ----
+// ---- sound ----
 
-/// Levels of the peer's bandwidth.
-enum : size_t { LOW, BETWEEN, HIGH, LEVELS };
-
-void fill_event(const call_report& report, const afb_event_snapshot& event)
+/// Of the last seconds.
+void fill_recent_frame_rates(const call_report& report)
 {
-    const afb_event_desc& desc = event.desc;
-    const double(&times)[AFB_MAX_BUCKETS] = event.times_ms;
-    if (desc.event_id != 0) {
-        PJ_LOG(3, SENDER, "Event not defined %d", desc.event_id);
+    const ko_call_audio_state& audio = report.ctx->audio;
+    const uint32_t frame_size =
+        audio.device_samples_per_frame ? audio.device_samples_per_frame : audio.conf_samples_per_frame;
+    constexpr uint32_t SIZE = std::size(decltype(audio.samples){});
+    if (frame_size == 0 || audio.sample_count <= SIZE)
         return;
-    }
-    if (desc.bucket_count != LEVELS || desc.counter_count == 0)
+    const ko_audio_health_sample& oldest = audio.samples[audio.sample_count % SIZE];
+    const ko_audio_health_sample& newest = audio.samples[(audio.sample_count - 1) % SIZE];
+    const uint32_t msec = pj_elapsed_msec(&oldest.time, &newest.time);
+    if (msec == 0)
         return;
-    const double(&growth)[AFB_MAX_BUCKETS] = event.averages[0];
-    if (desc.kinds[0] == AFB_FREEZE_TIME) {
-        if (times[LOW] > 0)
-            report.add(render_freeze_low_peer_bwe_t, growth[LOW] * times[LOW]);
-        if (times[HIGH] > 0)
-            report.add(render_freeze_high_peer_bwe_t, growth[HIGH] * times[HIGH]);
-        report.add(low_peer_bwe_t, times[LOW]);
-        report.add(low_to_high_peer_bwe_t, times[BETWEEN]);
-        report.add(high_peer_bwe_t, times[HIGH]);
-        return;
-    }
-    constexpr fs_column COLUMNS[] = {jb_lost_empty_low_peer_bwe_per_sec, jb_lost_empty_low_to_high_peer_bwe_per_sec,
-                                     jb_lost_empty_high_peer_bwe_per_sec};
-    constexpr double SCALE = 10'000;
-    for (size_t level = 0; level < LEVELS; level++)
-        if (times[level] > 0)
-            report.add(COLUMNS[level], growth[level] * SCALE, times[level]);
-}
-
-void fill_events(const call_report& report, ko_afb_module* module)
-{
-    if (!module)
-        return;
-    afb_event_snapshot event;
-    for (size_t i = 0; afb_snapshot_counters(module, i, &event); i++)
-        fill_event(report, event);
-    ko_afb_module_reset(module);
+    const double frames_ps = 1000.0 / frame_size / msec;
+    report.add(call_recent_record_frames_ps, (newest.rec_sample_count - oldest.rec_sample_count) * frames_ps);
+    report.add(call_recent_playback_frames_ps, (newest.play_sample_count - oldest.play_sample_count) * frames_ps);
 }
 
 }  // namespace
@@ -265,16 +235,49 @@ void fill_media_self_field_stats(const call_report& report)
 
 void fill_media_peer_field_stats(const call_report& report)
 {
-    const ko_call_participant& peer = *report.peer;
+    const ko_call_participant& peer = *report.peer.participant;
     report.add(fs_text::call_peer_platform, platform_name(peer.device.platform));
     report.add(rx_sub_on_screen_dur, peer.subscription.duration.sum);
     if (report.ctx->voip_params.media.enable_rx_subscription)
         report.add(rx_sub_switch_cnt, peer.subscription.toggles);
 }
 
-void fill_afb_peer_bwe_field_stats(const call_report& report, pjmedia_vid_stream* video)
+void fill_network_field_stats(const call_report& report)
 {
-    fill_events(report, pjmedia_stream_get_afb_module(report.peer->media->audio_stream));
-    if (video)
-        fill_events(report, pjmedia_vid_stream_get_afb_module(video));
+    const ko_call_ctx& ctx = *report.ctx;
+    if (!ctx.media.transport)
+        return;
+    report.add(call_def_network, report.network.medium);
+    report.add(call_transition_count, report.network.changes);
+    report.add(call_reconnecting_state_count, ctx.rx.stops);
+}
+
+void fill_sound_field_stats(const call_report& report)
+{
+    const ko_call_ctx& ctx = *report.ctx;
+    if (!report.self.media->audio_stream)
+        return;
+    if (report.audio_active_ms != 0) {
+        report.add(call_audio_restart_count, ctx.audio.restarts);
+        report.add(call_audio_restart_reason, ctx.audio.restart_reasons);
+        report.add(call_ended_interrupted, report.self.is_interrupted);
+        fill_recent_frame_rates(report);
+    }
+    if (ctx.app_settings.low_data_usage) {
+        constexpr int32_t DEFAULT_BITRATE = 16'000;
+        const int32_t bitrate = ctx.voip_params.media.rc.low_data_usage_bitrate;
+        report.add(low_data_usage_bitrate, bitrate < 1 ? DEFAULT_BITRATE : bitrate);
+    }
+}
+
+void fill_video_switch_field_stats(const call_report& report)
+{
+    const ko_call_video_state& video = report.ctx->video;
+    report.add_unless_zero(video_upgrade_count, video.upgrades_done);
+    report.add_unless_zero(video_downgrade_count, video.downgrades_done);
+    report.add_unless_zero(video_upgrade_request_count, video.upgrades_requested);
+    report.add_unless_zero(video_upgrade_cancel_count, video.cancels.by_user);
+    report.add_unless_zero(video_upgrade_cancel_by_timeout_count, video.cancels.by_timeout);
+    report.add_unless_zero(video_upgrade_reject_count, video.rejects.by_user);
+    report.add_unless_zero(video_upgrade_reject_by_timeout_count, video.rejects.by_timeout);
 }

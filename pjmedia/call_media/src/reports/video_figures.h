@@ -5,9 +5,7 @@
 #include <ko/names.h>
 #include <pjmedia/vid_codec_ids.h>
 
-#include "reports/call_report.h"
-
-struct plrh_stats;
+#include "reports/columns.h"
 
 /// "null" for none.
 inline const char* video_codec_name(uint32_t format_id)
@@ -19,6 +17,3 @@ inline int32_t video_codec_id(uint32_t format_id)
 {
     return format_id ? field_stats_codec_id(video_codec_name(format_id)) : 0;
 }
-
-/// Of the own video's rate control, or of a peer's stream.
-void fill_loss_recovery_field_stats(const call_report& report, const plrh_stats& stats, bool is_encoding);

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <utility>
 
+#include <ko/stopwatch.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
@@ -17,7 +19,7 @@
 #include <pjmedia/vid_rate_control.h>
 #include <pjmedia/vid_stream.h>
 
-#include "reports/call_report.h"
+#include "reports/columns.h"
 #include "reports/video_figures.h"
 
 using enum fs_column;
@@ -49,9 +51,9 @@ struct own_video {
     }
 };
 
-pj_status_t read_video(const call_report& report, int32_t stream_id, own_video* out)
+pj_status_t read_video(const media_report& report, int32_t stream_id, own_video* out)
 {
-    out->slot = &report.self->media->vid_stream_slot[stream_id];
+    out->slot = &report.self.media->vid_stream_slot[stream_id];
     pjmedia_vid_stream* const stream = out->slot->vid_stream;
     if (out->slot->capture_port)
         pjmedia_vid_port_get_stat(out->slot->capture_port, &out->camera);
@@ -68,13 +70,13 @@ pj_status_t read_video(const call_report& report, int32_t stream_id, own_video* 
     return status;
 }
 
-void add_mean(const call_report& report, fs_column column, const running_stat& stat)
+void add_mean(const media_report& report, fs_column column, const running_stat& stat)
 {
     if (stat.count > 0)
         report.add(column, stat.float_mean, stat.count);
 }
 
-void add_time(const call_report& report, fs_column column, const ko_stopwatch& running, double before)
+void add_time(const media_report& report, fs_column column, const ko_stopwatch& running, double before)
 {
     report.add(column, before + (ko_stopwatch_is_running(running) ? ko_stopwatch_elapsed_ms(running) : 0));
 }
@@ -135,7 +137,7 @@ constexpr stream_columns HIGH_QUALITY = {
     .min_target = video_min_target_bitrate_hq,
 };
 
-void fill_sent(const call_report& report, const own_video& video, const stream_columns& columns)
+void fill_sent(const media_report& report, const own_video& video, const stream_columns& columns)
 {
     if (!video.has_rtcp)
         return;
@@ -150,7 +152,7 @@ void fill_sent(const call_report& report, const own_video& video, const stream_c
         report.add(columns.max_bitrate, sent.peak_rate);
 }
 
-void fill_stream(const call_report& report, const own_video& video, const stream_columns& columns)
+void fill_stream(const media_report& report, const own_video& video, const stream_columns& columns)
 {
     const pjmedia_vid_enc_stat& stat = video.stat.enc;
     fill_sent(report, video, columns);
@@ -182,11 +184,11 @@ void fill_stream(const call_report& report, const own_video& video, const stream
 
 // ---- the main stream ----
 
-void fill_feedback(const call_report& report, const own_video& video)
+void fill_feedback(const media_report& report, const own_video& video)
 {
     if (!video.has_rtcp)
         return;
-    const ko_vid_rc_params& params = report.ctx->voip_params.media.vid_rc;
+    const ko_vid_rc_params& params = report.params().media.vid_rc;
     const pjmedia_rtcp_packet_stat& rtcp = video.rtcp.rtcp;
     report.add(rtcp_remb_in_video_cnt, rtcp.remb.received);
     if (params.common_param.enable_ltr_pool || params.common_param.enable_oh264_ltr)
@@ -199,10 +201,10 @@ void fill_feedback(const call_report& report, const own_video& video)
     }
 }
 
-void fill_capture(const call_report& report, const own_video& video)
+void fill_capture(const media_report& report, const own_video& video)
 {
     const pjmedia_vid_port_stat& camera = video.camera;
-    const pjmedia_format& format = report.ctx->media.capture_format;
+    const pjmedia_format& format = report.media().capture_format;
     report.add(video_capture_width, format.vid.width);
     report.add(video_capture_height, format.vid.height);
     if (camera.converted != 0)
@@ -214,7 +216,7 @@ void fill_capture(const call_report& report, const own_video& video)
 }
 
 /// Not every codec tells its quantisers.
-void fill_quality(const call_report& report, const own_video& video)
+void fill_quality(const media_report& report, const own_video& video)
 {
     const pjmedia_vid_codec_stat& codec = video.stat.codec.enc;
     const pjmedia_vid_enc_stat& stat = video.stat.enc;
@@ -231,16 +233,16 @@ void fill_quality(const call_report& report, const own_video& video)
         report.add(video_enc_output_frame_ss, stat.screen.sent);
         report.add(video_enc_keyframes_ss, stat.screen.key_frames);
     }
-    if (report.ctx->voip_params.media.vid_rc.h264_vqs)
+    if (report.params().media.vid_rc.h264_vqs)
         report.add_unless_zero(video_quality_score, codec.mean_quality_score);
     add_mean(report, video_avg_comb_psnr, stat.combined_psnr);
     add_mean(report, video_avg_scaling_psnr, stat.scaling_psnr);
     add_mean(report, video_avg_encoding_psnr, stat.psnr);
 }
 
-void fill_presets(const call_report& report, const pjmedia_vid_target_stat& target)
+void fill_presets(const media_report& report, const pjmedia_vid_target_stat& target)
 {
-    if (!report.ctx->voip_params.enable_encode_preset_latency_report)
+    if (!report.params().enable_encode_preset_latency_report)
         return;
     const auto& speeds = target.vp8_speed_msec;
     report.add_unless_zero(video_enc_time_spent_in_negative_4_vp8_ms, speeds[0]);
@@ -256,7 +258,7 @@ void fill_presets(const call_report& report, const pjmedia_vid_target_stat& targ
 }
 
 /// The encoder, and how often it had to change.
-void fill_encoder(const call_report& report, const own_video& video)
+void fill_encoder(const media_report& report, const own_video& video)
 {
     const pjmedia_vid_enc_stat& stat = video.stat.enc;
     const pjmedia_vid_resolution_stat& sizes = video.stat.resolution;
@@ -293,15 +295,15 @@ void fill_encoder(const call_report& report, const own_video& video)
 
 // ---- pictures by what they are predicted from; the names of the columns tell of one codec only ----
 
-void add_mean_size(const call_report& report, fs_column column, const running_stat& sizes)
+void add_mean_size(const media_report& report, fs_column column, const running_stat& sizes)
 {
     if (sizes.count > 0)
         report.add(column, sizes.mean);
 }
 
-void fill_references(const call_report& report, const own_video& video)
+void fill_references(const media_report& report, const own_video& video)
 {
-    const auto& params = report.ctx->voip_params.media.vid_rc.common_param;
+    const auto& params = report.params().media.vid_rc.common_param;
     const bool has_vp8 = params.enable_ltr_pool && video.uses(PJMEDIA_FORMAT_VP8);
     const bool has_h264 = params.enable_oh264_ltr && video.uses(PJMEDIA_FORMAT_H264);
     if (!params.send_ltrp_fs || (!has_vp8 && !has_h264))
@@ -329,7 +331,7 @@ void fill_references(const call_report& report, const own_video& video)
 
 // ---- the rate control ----
 
-void fill_misses(const call_report& report, const vrc_stats& stats)
+void fill_misses(const media_report& report, const vrc_stats& stats)
 {
     constexpr struct {
         uint32_t format_id;
@@ -361,12 +363,12 @@ void fill_misses(const call_report& report, const vrc_stats& stats)
     }
 }
 
-void fill_video_rc_field_stats(const call_report& report, ko_vid_rate_control* rate_control)
+void fill_video_rc_field_stats(const media_report& report, ko_vid_rate_control* rate_control)
 {
     constexpr fs_column REACHED[] = {video_target_bitrate_reaches_250kbps_t,  video_target_bitrate_reaches_500kbps_t,
                                      video_target_bitrate_reaches_750kbps_t,  video_target_bitrate_reaches_1000kbps_t,
                                      video_target_bitrate_reaches_1500kbps_t, video_target_bitrate_reaches_2000kbps_t};
-    fill_video_sender_bwe_field_stats(report, report.ctx->media.sender_bwe[0]);
+    fill_video_sender_bwe_field_stats(report, report.media().sender_bwe[0]);
     if (!rate_control)
         return;
     const vrc_stats stats = vrc_get_stats(rate_control);
@@ -383,10 +385,10 @@ void fill_video_rc_field_stats(const call_report& report, ko_vid_rate_control* r
 
 // ---- the engine's own errors ----
 
-void fill_errors(const call_report& report)
+void fill_errors(const media_report& report)
 {
     uint32_t counts[PJ_COUNTER_COUNT];
-    if (!report.ctx->voip_params.enable_voip_err_detector || pj_error_counter_take(counts) != PJ_SUCCESS)
+    if (!report.params().enable_voip_err_detector || pj_error_counter_take(counts) != PJ_SUCCESS)
         return;
     report.add(num_l1_errors, counts[PJ_COUNTER_ERROR_LINES]);
     report.add(num_asserts, double{1} * counts[PJ_COUNTER_ASSERTIONS] + counts[PJ_COUNTER_MEDIA_CONTROL]);
@@ -394,10 +396,9 @@ void fill_errors(const call_report& report)
 
 }  // namespace
 
-void get_self_field_stats(const call_report& report)
+void get_self_field_stats(const media_report& report)
 {
-    const ko_call_ctx& ctx = *report.ctx;
-    if (!ctx.video.is_enabled || !report.self->media->vid_stream_slot[0].vid_stream)
+    if (!report.is_video_call || !report.self.media->vid_stream_slot[0].vid_stream)
         return;
     own_video video;
     if (read_video(report, 0, &video) == PJ_SUCCESS) {
@@ -410,39 +411,31 @@ void get_self_field_stats(const call_report& report)
     }
     fill_capture(report, video);
     fill_video_rc_field_stats(report, video.slot->rate_control);
-    const pj_timestamp& start = report.times.last_active_start;
-    const pj_timestamp& rendered = ctx.media.first_render_time;  // since then
+    const pj_timestamp& start = report.call.last_active_start;
+    const pj_timestamp& rendered = report.media().first_render_time;  // since then
     if (start.u64 != 0 && rendered.u64 != 0)
         report.add(video_render_delay_t, rendered.u64 > start.u64 ? pj_elapsed_msec(&start, &rendered) : 0);
-    report.add(video_decode_paused_count, ctx.media.video_decode_paused_count);
+    report.add(video_decode_paused_count, report.media().video_decode_paused_count);
 }
 
-void fill_hq_stream_field_stats(const call_report& report)
+void fill_hq_stream_field_stats(const media_report& report)
 {
     own_video video;
-    if (report.ctx->video.is_enabled && report.self->media->vid_stream_slot[1].vid_stream &&
+    if (report.is_video_call && report.self.media->vid_stream_slot[1].vid_stream &&
         read_video(report, 1, &video) == PJ_SUCCESS)
         fill_stream(report, video, HIGH_QUALITY);
 }
 
-void fill_video_state_field_stats(const call_report& report)
+void fill_video_state_field_stats(const media_report& report)
 {
-    const call_media_state& media = report.ctx->media;
-    const ko_call_video_state& video = report.ctx->video;
+    const call_media_state& media = report.media();
     add_time(report, video_active_time, media.video_start_time, media.video_active_time);
-    report.add(video_self_state, report.self->info.video_state);
-    report.add_unless_zero(video_upgrade_count, video.upgrades_done);
-    report.add_unless_zero(video_downgrade_count, video.downgrades_done);
-    report.add_unless_zero(video_upgrade_request_count, video.upgrades_requested);
-    report.add_unless_zero(video_upgrade_cancel_count, video.cancels.by_user);
-    report.add_unless_zero(video_upgrade_cancel_by_timeout_count, video.cancels.by_timeout);
-    report.add_unless_zero(video_upgrade_reject_count, video.rejects.by_user);
-    report.add_unless_zero(video_upgrade_reject_by_timeout_count, video.rejects.by_timeout);
+    report.add(video_self_state, participant_snapshot_get_video_state(report.self));
     report.add_unless_zero(camera_off_count, media.self_camera_off_count);
-    report.add(camera_pause_t, media.capture_paused_ms);
+    add_time(report, camera_pause_t, media.capture_paused, media.capture_paused_ms);
 }
 
-void fill_camera_field_stats(const call_report& report)
+void fill_camera_field_stats(const media_report& report)
 {
     /// In the order of pjmedia_vid_port_get_device_stats(); those without a column are left out.
     constexpr std::pair<size_t, fs_column> COLUMNS[] = {
@@ -456,9 +449,9 @@ void fill_camera_field_stats(const call_report& report)
         {8, camera_switch_duration},
         {10, camera_switch_count},
     };
-    const auto& slots = report.self->media->vid_stream_slot;
+    const auto& slots = report.self.media->vid_stream_slot;
     pjmedia_vid_port* const port = slots[1].capture_port ? slots[1].capture_port : slots[0].capture_port;
-    if (!report.ctx->video.is_enabled || !port)
+    if (!report.is_video_call || !port)
         return;
     double values[12];
     std::ranges::fill(values, FIELD_STAT_UNSET);
@@ -468,19 +461,19 @@ void fill_camera_field_stats(const call_report& report)
             report.add(column, values[index]);
 }
 
-void fill_probe_field_stats(const call_report& report)
+void fill_probe_field_stats(const media_report& report)
 {
-    const ko_probing_controller* const probing = report.ctx->media.probing;
+    const ko_probing_controller* const probing = report.media().probing;
     if (!probing || probing->finished_count == 0)
         return;
     report.add(tx_probe_count_total, probing->finished_count);
     report.add(tx_probe_count_success, probing->succeeded_count);
 }
 
-void fill_traffic_shaper_field_stats(const call_report& report)
+void fill_traffic_shaper_field_stats(const media_report& report)
 {
     ko_traffic_shaper_stats stats;
-    if (ko_traffic_shaper_get_and_reset_stats(report.ctx->media.traffic_shaper, &stats) != PJ_SUCCESS)
+    if (ko_traffic_shaper_get_and_reset_stats(report.media().traffic_shaper, &stats) != PJ_SUCCESS)
         return;
     PJ_LOG(3, SENDER,
            "Traffic shaper stats: packets(all, audio, video):  %d, %d, %d, accumulated delay(all, audio, video): %d, "
@@ -496,11 +489,11 @@ void fill_traffic_shaper_field_stats(const call_report& report)
         report.add(traffic_shaper_avg_queue_ms, 1.0 * stats.delay_ms_all / stats.packets_all, stats.packets_all);
 }
 
-void fill_auto_pause_field_stats(const call_report& report)
+void fill_auto_pause_field_stats(const media_report& report)
 {
-    if (!report.ctx->media.vqm)
+    if (!report.media().vqm)
         return;
-    const vqm_uplink_stats stats = vqm_take_uplink_stats(report.ctx->media.vqm);
+    const vqm_uplink_stats stats = vqm_take_uplink_stats(report.media().vqm);
     if (!stats.is_checked)
         return;
     report.add(num_vid_ul_auto_pause, stats.pauses);

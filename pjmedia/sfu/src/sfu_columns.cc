@@ -1,21 +1,23 @@
 /// Columns about calls through the server of a group call: the ways between it and this client, and how their bandwidth
 /// was shared out.
 
-#include <ko/stopwatch.h>
+#include <pjmedia/sfu_report.h>
+
+#include <ko/voip_params.h>
+#include <pjmedia/call_media_state.h>
 #include <pjmedia/ko_trov_mcs.h>
+#include <pjmedia/media_report.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/transport_p2p.h>
-
-#include "reports/call_report.h"
 
 using enum fs_column;
 
 namespace {
 
-ko_trov_mcs* session_of(const call_report& report)
+ko_trov_mcs* session_of(const media_report& report)
 {
-    transport_p2p* const transport = report.ctx->media.transport;
+    transport_p2p* const transport = report.media().transport;
     return transport ? ko_transport_get_trov_mcs(transport) : nullptr;
 }
 
@@ -65,7 +67,7 @@ constexpr link_columns DOWNLINK = {
     .change_deviation = sfu_downlink_sender_bwe_diff_stddev,
 };
 
-void fill_link(const call_report& report, const trov_link_stats& link, const link_columns& columns)
+void fill_link(const media_report& report, const trov_link_stats& link, const link_columns& columns)
 {
     report.add(columns.sender, link.sender.mean);
     report.add(columns.remote, link.remote.mean);
@@ -74,7 +76,36 @@ void fill_link(const call_report& report, const trov_link_stats& link, const lin
         report.add(columns.initial, link.initial_combined.mean);
 }
 
-void fill_estimator(const call_report& report, const sender_bwe_stats& stats, const link_columns& columns)
+void fill_sfu_uplink_field_stats(const media_report& report, const ko_trov_mcs_stats& stats)
+{
+    add_loss(report, sfu_uplink_avg_pkt_loss_pct, stats.uplink.losses);
+    add_loss(report, sfu_uplink_init_pkt_loss_pct_3s, stats.uplink.initial_losses);
+    if (stats.expected_packets >= stats.received_packets)
+        report.add_percent(sfu_downlink_avg_pkt_loss_pct, stats.expected_packets - stats.received_packets,
+                           stats.expected_packets);
+    add_loss(report, sfu_downlink_init_pkt_loss_pct_3s, stats.downlink.initial_losses);
+    if (const running_stat& rtt = stats.rtt.segment; rtt.max > 0) {
+        report.add(sfu_uplink_min_rtt, rtt.min);
+        report.add(sfu_uplink_avg_rtt, rtt.mean);
+        report.add(sfu_uplink_max_rtt, rtt.max);
+    }
+    report.add(trov_tx_pkt_error_count, stats.tx_errors);
+    report.add(trov_rx_pkt_error_count, stats.rx_errors);
+    report.add(skipped_bwe_cycles, stats.skipped_bwe_updates);
+    report.add(skipped_bwa_cycles, stats.skipped_allocations);
+    report.add(sfu_rx_uplink_report_count, stats.uplink_report_count);
+    report.add(sfu_rx_bandwidth_report_count, stats.bandwidth_report_count);
+    report.add(trov_relay_change_detect_count, stats.relay_changes);
+    report.add(sfu_first_rx_uplink_report_time, stats.first_uplink_report_ms);
+    report.add(sfu_first_rx_bandwidth_report_time, stats.first_bandwidth_report_ms);
+    if (const running_stat& rtt = stats.combined_rtt; rtt.max > 0) {
+        report.add(combined_e2e_min_rtt, rtt.min);
+        report.add(combined_e2e_avg_rtt, rtt.mean);
+        report.add(combined_e2e_max_rtt, rtt.max);
+    }
+}
+
+void fill_estimator(const media_report& report, const sender_bwe_stats& stats, const link_columns& columns)
 {
     const sender_bwe_action_stats& actions = stats.actions;
     report.add(columns.ceilings, stats.ceilings_seen);
@@ -93,7 +124,7 @@ void fill_estimator(const call_report& report, const sender_bwe_stats& stats, co
 }
 
 /// In the columns that calls without the server have, too.
-void fill_both_estimators(const call_report& report, const sender_bwe_stats& up, const sender_bwe_stats& down)
+void fill_both_estimators(const media_report& report, const sender_bwe_stats& up, const sender_bwe_stats& down)
 {
     const auto add = [&](fs_column column, auto figure_of) {
         report.add(column, double{1} * figure_of(up) + figure_of(down));
@@ -122,7 +153,7 @@ struct imbalance_columns {
     fs_column self_at_self, peer_at_self, self_at_peer, peer_at_peer, self_at_balance, peer_at_balance;
 };
 
-void fill_imbalance(const call_report& report, const trov_imbalance_stats& stats, const imbalance_columns& columns,
+void fill_imbalance(const media_report& report, const trov_imbalance_stats& stats, const imbalance_columns& columns,
                     double unit)
 {
     report.add(columns.self_count, stats.mostly_self.count);
@@ -139,7 +170,7 @@ void fill_imbalance(const call_report& report, const trov_imbalance_stats& stats
     add(columns.peer_at_balance, stats.balanced.peer);
 }
 
-void fill_imbalances(const call_report& report, ko_trov_mcs* session)
+void fill_imbalances(const media_report& report, ko_trov_mcs* session)
 {
     constexpr double PER_MILLION = 1'000'000;
     ko_trov_mcs_stats stats;
@@ -168,7 +199,7 @@ void fill_imbalances(const call_report& report, ko_trov_mcs* session)
                    1);
 }
 
-void fill_sfu_sbwe_field_stats(const call_report& report, ko_trov_mcs* session)
+void fill_sfu_sbwe_field_stats(const media_report& report, ko_trov_mcs* session)
 {
     const ko_trov_estimators estimators = ko_trov_mcs_get_estimators(session);
     if (!estimators.uplink || !estimators.downlink)
@@ -186,7 +217,7 @@ void fill_sfu_sbwe_field_stats(const call_report& report, ko_trov_mcs* session)
 
 constexpr double KBPS = 1000;
 
-void fill_sfu_target_bitrate_field_stats(const call_report& report, const ko_bitrate_controller_stats& stats)
+void fill_sfu_target_bitrate_field_stats(const media_report& report, const ko_bitrate_controller_stats& stats)
 {
     report.add(sfu_min_target_bitrate, KBPS * stats.target_kbps.min);
     report.add(sfu_avg_target_bitrate, KBPS * stats.target_kbps.mean);
@@ -194,11 +225,11 @@ void fill_sfu_target_bitrate_field_stats(const call_report& report, const ko_bit
     report.add(sfu_peer_downlink_stddev_all_combined_bwe, KBPS * stats.peer_downlink_deviation_kbps.mean);
 }
 
-void fill_sfu_simulcast_enc_field_stats(const call_report& report, const ko_bitrate_controller_stats& stats)
+void fill_sfu_simulcast_enc_field_stats(const media_report& report, const ko_bitrate_controller_stats& stats)
 {
-    if (!report.ctx->voip_params.media.sfu.enable_trov_sfu_simulcast || !report.ctx->group.is_group_call)
+    if (!report.params().media.sfu.enable_trov_sfu_simulcast || !report.call.is_group_call)
         return;
-    const simulcast_enc_update_stats& updates = report.ctx->media.simulcast_stats;
+    const simulcast_enc_update_stats& updates = report.media().simulcast_stats;
     report.add(sfu_simulcast_enc_sched_event_error_count, updates.failures);
     report.add(sfu_simulcast_enc_sched_event_success_update_count, updates.successes);
     report.add_unless_zero(sfu_simulcast_enc_error_bitmap, updates.failure_bits);
@@ -207,9 +238,9 @@ void fill_sfu_simulcast_enc_field_stats(const call_report& report, const ko_bitr
     report.add(sfu_bwa_change_num_stream_count, stats.stream_count_changes);
 }
 
-void fill_sfu_bwa_field_stats(const call_report& report, const ko_bitrate_controller_stats& stats)
+void fill_sfu_bwa_field_stats(const media_report& report, const ko_bitrate_controller_stats& stats)
 {
-    if (!report.ctx->voip_params.media.sfu.brc_params.use_server_bwa) {
+    if (!report.params().media.sfu.brc_params.use_server_bwa) {
         report.add(sfu_bwa_self_dl_bw_used_pct, stats.used_downlink_percent.mean);
         report.add(sfu_bwa_simulcast_disabled_cnt_reason_battery, stats.battery_count);
         report.add(sfu_simulcast_bwa_candidate_cnt, stats.two_streams_count);
@@ -221,9 +252,9 @@ void fill_sfu_bwa_field_stats(const call_report& report, const ko_bitrate_contro
         report.add(sfu_avg_lq_hq_target_bitrate_diff, stats.hq_lq_difference_kbps.mean);
 }
 
-void fill_sfu_server_bwa_field_stats(const call_report& report, const ko_bitrate_controller_stats& stats)
+void fill_sfu_server_bwa_field_stats(const media_report& report, const ko_bitrate_controller_stats& stats)
 {
-    if (!report.ctx->voip_params.media.sfu.brc_params.use_server_bwa)
+    if (!report.params().media.sfu.brc_params.use_server_bwa)
         return;
     report.add(sfu_server_bwa_invalid_simulcast_result, stats.invalid_results);
     report.add(sfu_server_bwa_br_capped_by_uplink, stats.capped_by_uplink);
@@ -233,14 +264,13 @@ void fill_sfu_server_bwa_field_stats(const call_report& report, const ko_bitrate
     report.add(sfu_server_bwa_longest_sbwa_missing_ms, stats.longest_server_silence_ms);
 }
 
-}  // namespace
-
-void fill_spread_of_losses(const call_report& report)
+/// For how long only some of the links lost packets.
+void fill_spread_of_losses(const media_report& report)
 {
-    if (!report.ctx->media.sfu_controller)
+    if (!report.media().sfu_controller)
         return;
     ko_bitrate_controller_stats stats;
-    ko_trov_sfu_bitrate_controller_get_stats(report.ctx->media.sfu_controller, &stats);
+    ko_trov_sfu_bitrate_controller_get_stats(report.media().sfu_controller, &stats);
     if (stats.loss_checked_ms == 0)
         return;
     const double all = stats.loss_checked_ms;
@@ -249,23 +279,13 @@ void fill_spread_of_losses(const call_report& report)
     report.add(ul_only_high_plr_pct, stats.only_uplink_bad_ms / all);
 }
 
-void fill_bwa_disabling_field_stats(const call_report& report, const ko_call_participant& participant)
+void fill_sfu_hq_target_bitrate_field_stats(const media_report& report)
 {
-    const auto duration = [](const participant_weak_link& link) {
-        const uint32_t running_ms = ko_stopwatch_is_running(link.since) ? ko_stopwatch_elapsed_ms(link.since) : 0;
-        return double{1} * link.total_ms + running_ms;
-    };
-    report.add(bwa_vid_disabling_tx_candidate_duration, duration(participant.media->weak_uplink));
-    report.add(bwa_vid_disabling_rx_candidate_duration, duration(participant.media->weak_downlink));
-}
-
-void fill_sfu_hq_target_bitrate_field_stats(const call_report& report)
-{
-    if (!report.ctx->voip_params.media.sfu.enable_trov_sfu_simulcast || !report.ctx->group.is_group_call ||
-        !report.ctx->media.sfu_controller)
+    if (!report.params().media.sfu.enable_trov_sfu_simulcast || !report.call.is_group_call ||
+        !report.media().sfu_controller)
         return;
     ko_bitrate_controller_stats stats;
-    ko_trov_sfu_bitrate_controller_get_stats(report.ctx->media.sfu_controller, &stats);
+    ko_trov_sfu_bitrate_controller_get_stats(report.media().sfu_controller, &stats);
     report.add(sfu_bwa_vid_enc_hq_stream_scheduled_t, stats.hq_scheduled_ms);
     if (stats.hq_target_kbps.count == 0)
         return;
@@ -273,20 +293,9 @@ void fill_sfu_hq_target_bitrate_field_stats(const call_report& report)
     report.add(sfu_max_target_bitrate_hq, KBPS * stats.hq_target_kbps.max);
 }
 
-void fill_sfu_link_bwe_field_stats(const call_report& report)
+void fill_sfu_bandwidth_field_stats(const media_report& report)
 {
-    ko_trov_mcs* const session = session_of(report);
-    if (!session)
-        return;
-    ko_trov_mcs_stats stats;
-    ko_trov_mcs_get_stats(session, &stats);
-    fill_link(report, stats.uplink, UPLINK);
-    fill_link(report, stats.downlink, DOWNLINK);
-}
-
-void fill_sfu_bandwidth_field_stats(const call_report& report)
-{
-    if (const ko_trov_sfu_bitrate_controller* controller = report.ctx->media.sfu_controller) {
+    if (const ko_trov_sfu_bitrate_controller* controller = report.media().sfu_controller) {
         ko_bitrate_controller_stats stats;
         ko_trov_sfu_bitrate_controller_get_stats(controller, &stats);
         fill_sfu_target_bitrate_field_stats(report, stats);
@@ -296,4 +305,37 @@ void fill_sfu_bandwidth_field_stats(const call_report& report)
     }
     if (ko_trov_mcs* const session = session_of(report))
         fill_sfu_sbwe_field_stats(report, session);
+}
+
+}  // namespace
+
+void fill_sfu_link_columns(const media_report& report)
+{
+    ko_trov_mcs* const session = report.params().media.sfu.enable_trov_sfu ? session_of(report) : nullptr;
+    if (!session)
+        return;
+    ko_trov_mcs_stats stats;
+    ko_trov_mcs_get_stats(session, &stats);
+    fill_link(report, stats.uplink, UPLINK);
+    fill_link(report, stats.downlink, DOWNLINK);
+    fill_sfu_uplink_field_stats(report, stats);
+}
+
+void fill_sfu_bandwidth_columns(const media_report& report)
+{
+    const auto& slots = report.self.media->vid_stream_slot;
+    if (report.params().media.sfu.enable_trov_sfu && report.is_video_call && slots[0].vid_stream)
+        fill_sfu_bandwidth_field_stats(report);
+    fill_spread_of_losses(report);
+    if (report.is_video_call && slots[1].vid_stream)
+        fill_sfu_hq_target_bitrate_field_stats(report);
+}
+
+void begin_sfu_segment(ko_system_context* context)
+{
+    call_media_state& media = *ko_system_context_get_call_media(context);
+    if (media.sfu_controller)
+        ko_trov_sfu_bitrate_controller_reset(media.sfu_controller);
+    simulcast_enc_update_stats& updates = media.simulcast_stats;
+    updates = {.last_update = updates.last_update, .interval_ms = {}};
 }

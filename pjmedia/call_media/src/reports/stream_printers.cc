@@ -1,16 +1,18 @@
 /// Writes into the log what each stream of a call sent, received and lost.
 
-#include "reports/stream_printers.h"
+#include <pjmedia/media_texts.h>
 
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <cstring>
 
-#include <ko/call_ctx.h>
 #include <ko/ids.h>
+#include <ko/participant_list.h>
 #include <ko/stopwatch.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
+#include <pj/string.h>
 #include <pj/time.h>
 #include <pjmedia/jbuf_terms.h>
 #include <pjmedia/participant_media.h>
@@ -18,8 +20,7 @@
 #include <pjmedia/utils/transport_type.h>
 #include <pjmedia/vid_stream.h>
 
-#include "state/call_terms.h"
-#include "state/group_call.h"
+#include "stream_steps.h"
 
 namespace {
 
@@ -139,14 +140,14 @@ void print_audio_tx(const char* name, pjmedia_stream* stream, const pjmedia_rtcp
            stat.sent.errors, percent(stat.sent.errors, sent, tx.lost), 0, 0.0, 0, 0.0, out.loss_period, out.jitter);
 }
 
-void print_streams_stat(ko_call_ctx* ctx, pjmedia_stream* stream, const char* name)
+void print_streams_stat(ko_system_context* context, pjmedia_stream* stream, const char* name)
 {
     if (!stream) {
         PJ_LOG(4, SENDER, "print_streams_stat: call context or stream is NULL, return");
         return;
     }
     pjmedia_rtcp_stat stat;
-    const bool is_unified = ctx->voip_params.media.media_control_stat.enable_migrated_unified_api;
+    const bool is_unified = params_of(context).media_control_stat.enable_migrated_unified_api;
     const auto get_stat = is_unified ? ko_media_control_get_combined_aud_stat : pjmedia_stream_get_rtcp_stat;
     const pjmedia_codec_param* codec = pjmedia_stream_get_codec_param(stream);
     if (get_stat(stream, &stat) != PJ_SUCCESS || !codec) {
@@ -160,7 +161,7 @@ void print_streams_stat(ko_call_ctx* ctx, pjmedia_stream* stream, const char* na
            msec % 1000);
     PJ_LOG(3, SENDER, " Info: audio %dHz, %dms/frame, %dbps", codec->info.clock_rate, codec->info.frm_ptime,
            codec->info.avg_bps);
-    if (stream == call_get_self_audio_stream(ctx))
+    if (stream == ko_system_context_get_self_audio_stream(context))
         print_audio_tx(short_name, stream, stat);
     else
         print_audio_rx(short_name, stream, stat);
@@ -212,7 +213,7 @@ void print_video_tx(const char* name, const pjmedia_rtcp_stat& stat, const pjmed
            percent(stat.sent.errors, sent, tx.lost), 0, 0.0, 0, 0.0, out.loss_period, out.jitter);
 }
 
-void print_one_vid_stream_stat(ko_call_ctx* ctx, pjmedia_vid_stream* stream, const char* name)
+void print_one_vid_stream_stat(ko_system_context* context, pjmedia_vid_stream* stream, const char* name)
 {
     if (!stream) {
         PJ_LOG(4, SENDER, "print_one_vid_stream_stat: call context or stream is NULL, return");
@@ -220,7 +221,7 @@ void print_one_vid_stream_stat(ko_call_ctx* ctx, pjmedia_vid_stream* stream, con
     }
     pjmedia_rtcp_stat rtcp;
     pjmedia_vid_stream_stat stat;
-    const bool is_unified = ctx->voip_params.media.media_control_stat.enable_migrated_unified_api;
+    const bool is_unified = params_of(context).media_control_stat.enable_migrated_unified_api;
     const auto get_stat = is_unified ? ko_media_control_get_combined_vid_stat : pjmedia_vid_stream_get_rtcp_stat;
     if (get_stat(stream, &rtcp) != PJ_SUCCESS || pjmedia_vid_stream_get_stream_stat(stream, &stat) != PJ_SUCCESS)
         return;
@@ -256,31 +257,48 @@ void print_jb_state(const char* name, const pjmedia_jbuf_state& state)
            disorder.avg_target, disorder.max_target, state.avg_disorder_added, state.max_disorder_added);
 }
 
-}  // namespace
-
-void print_all_audio_stats(ko_call_ctx* ctx)
-{
-    for (const ko_call_participant* participant : ko_participants(ctx->group_call))
-        if (participant_is_connected(participant))
-            print_streams_stat(ctx, participant->media->audio_stream, participant->log_text);
-}
-
-void print_all_video_stats(ko_call_ctx* ctx)
-{
-    for (const ko_call_participant* participant : ko_participants(ctx->group_call))
-        if (participant_is_connected(participant))
-            print_one_vid_stream_stat(ctx, participant->media->vid_stream_slot[0].vid_stream, participant->log_text);
-}
-
-void print_stream_jb_state(pjmedia_stream* stream, const char* label)
+void print_stream_jb_state(pjmedia_stream* stream, const char* participant)
 {
     pjmedia_jbuf_state state;
     if (const pj_status_t status = pjmedia_stream_get_jbuf_state(stream, &state)) {
         PJ_LOG(1, SENDER, "Error getting jb state: %d", status);
         return;
     }
-    char name[90] = "Audio";
-    if (label)
-        snprintf(name, sizeof name, "Audio-%s", label);
+    char name[90];
+    snprintf(name, sizeof name, "Audio-%s", participant);
     print_jb_state(name, state);
+}
+
+auto connected_of(ko_system_context* context)
+{
+    return ko_participants_of(ko_system_context_get_group_call(context)) |
+           std::views::filter(&ko_participant_snapshot::is_connected);
+}
+
+}  // namespace
+
+char* format_bitrate_text(char* buffer, size_t size, int32_t bitrate)
+{
+    if (bitrate > 999999)
+        pj_ansi_snprintf(buffer, size, "%d.%06dM", bitrate / 1000000, bitrate % 1000000);
+    else if (bitrate > 999)
+        pj_ansi_snprintf(buffer, size, "%d.%03dK", bitrate / 1000, bitrate % 1000);
+    else
+        pj_ansi_snprintf(buffer, size, "%d", bitrate);
+    return buffer;
+}
+
+void print_all_audio_stats(ko_system_context* context)
+{
+    for (const ko_participant_snapshot& participant : connected_of(context))
+        print_streams_stat(context, participant.media->audio_stream, participant.log_text);
+    for (const ko_participant_snapshot& participant : connected_of(context))
+        if (!participant.is_self && participant.media->audio_stream)
+            print_stream_jb_state(participant.media->audio_stream, participant.log_text);
+}
+
+void print_all_video_stats(ko_system_context* context)
+{
+    for (const ko_participant_snapshot& participant : connected_of(context))
+        print_one_vid_stream_stat(context, participant.media->vid_stream_slot[0].vid_stream, participant.log_text);
 }
