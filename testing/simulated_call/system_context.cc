@@ -140,6 +140,21 @@ void ko_system_context_relock_stream_mutex(int32_t depth)
         ko_mutex_lock_n(mutexes().stream, depth);
 }
 
+ko_engine_mutexes_release::ko_engine_mutexes_release()
+{
+    if (ko_mutex_is_held(mutexes().stream))
+        ko_mutex_unlock_all(mutexes().stream, &stream_depth_);
+    if (ko_mutex_is_held(mutexes().api))
+        ko_mutex_unlock_all(mutexes().api, &api_depth_);
+}
+ko_engine_mutexes_release::~ko_engine_mutexes_release()
+{
+    if (api_depth_ > 0)
+        ko_mutex_lock_n(mutexes().api, api_depth_);
+    if (stream_depth_ > 0)
+        ko_mutex_lock_n(mutexes().stream, stream_depth_);
+}
+
 void ko_system_context_lock_conf_mutex()
 {
     ko_mutex_lock(mutexes().conf);

@@ -91,6 +91,20 @@ public:
     ko_engine_mutexes_guard& operator=(const ko_engine_mutexes_guard&) = delete;
 };
 
+/// Gives up what the calling thread holds of the API and the stream mutex, for a scope that waits for another thread.
+/// For the end of a call: who wants to find the call again uses ko_stream_mutex_release before.
+class ko_engine_mutexes_release {
+public:
+    ko_engine_mutexes_release();
+    ~ko_engine_mutexes_release();
+    ko_engine_mutexes_release(const ko_engine_mutexes_release&) = delete;
+    ko_engine_mutexes_release& operator=(const ko_engine_mutexes_release&) = delete;
+
+private:
+    int32_t api_depth_ = 0;
+    int32_t stream_depth_ = 0;
+};
+
 /// The same as the first for the conference mutex.
 class ko_conf_mutex_guard {
 public:

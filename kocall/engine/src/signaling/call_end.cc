@@ -16,11 +16,13 @@
 #include <pj/thread.h>
 #include <pj/time.h>
 #include <pjlib-util/wipe.h>
+#include <pjmedia/call_transports.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/media_pipeline.h>
+#include <pjmedia/media_workers.h>
 #include <pjmedia/rtcp_registrar.h>
 #include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/snd_port.h>
@@ -42,7 +44,6 @@
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "state/group_housekeeping.h"
-#include "state/media_workers.h"
 #include "state/message_buffer.h"
 #include "state/own_side.h"
 #include "state/participant_life.h"
@@ -216,21 +217,16 @@ void destroy_participants(ko_call_ctx* ctx)
 
 void destroy_transport(ko_call_ctx* ctx)
 {
-    call_media_state& media = ctx->media;
-    tfb_destroy(&media.tfb_received, &media.tfb_sent);
-    if (media.transport) {
-        const pj_status_t status = stop_transport_media(ctx);
+    tfb_destroy(&ctx->media.tfb_received, &ctx->media.tfb_sent);
+    if (ctx->media.transport) {
+        const pj_status_t status = stop_transport_media(&ctx->context);
         if (status != PJ_SUCCESS)
             PJ_LOG(1, SENDER, "end_call_no_msg_internal failed to stop transport media: %d", status);
-        PJ_LOG(4, SENDER, "Destroying P2P transport");
-        transport_p2p* transport = std::exchange(media.transport, nullptr);
-        // Both wait for threads whose events want the engine's mutexes.
+        // It waits for threads whose events want the engine's mutexes.
         const ko_engine_mutexes_release released;
-        ko_media_pipeline_end_sfu(media.sfu_controller);
-        ko_transport_p2p_destroy(transport);
+        ko_media_pipeline_end_sfu(ctx->media.sfu_controller);
     }
-    destroy_traffic_shaper(ctx);
-    hbh_srtp_relay_cleanup(&media.hbh_relay);
+    destroy_call_transports(&ctx->context);
     pjmedia_rtcp_registrar_destroy();
 }
 
@@ -262,7 +258,7 @@ void end_call_no_msg(ko_call_ctx* ctx, ko_end_action action)
     wait_for_interrupted_threads();
     {
         release_media_threads(ctx);
-        const media_workers_pause pause(ctx);
+        const media_workers_pause pause(&ctx->context);
 
         keep_media_history(ctx);
         if (action != kEndForOtherCall) {

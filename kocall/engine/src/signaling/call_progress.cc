@@ -6,6 +6,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/call_transports.h>
 #include <pjmedia/transport_p2p.h>
 
 #include "signaling/message_handlers.h"
@@ -93,7 +94,7 @@ void wait_for_others(ko_call_ctx* ctx)
     destroy_streams(ctx);  // they are attached to the transport
     if (call.is_over())
         return;
-    if (const pj_status_t status = stop_transport_media(ctx); status != PJ_SUCCESS)
+    if (const pj_status_t status = stop_transport_media(&ctx->context); status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "post_process_group_info failed to stop transport media: %d", status);
     if (call.is_over())
         return;  // the mutexes were given up meanwhile

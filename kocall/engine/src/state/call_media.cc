@@ -1,4 +1,4 @@
-/// Starts the media of a call. call_transports.cc has what they travel over.
+/// Starts the media of a call.
 
 #include "state/call_media.h"
 
@@ -8,6 +8,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/call_transports.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
@@ -98,7 +99,7 @@ pj_status_t create_streams(ko_call_ctx* ctx)
     const ko_call_watch call(ctx);
     ko_stopwatch start = {};
     ko_stopwatch_start(&start);
-    if (const pj_status_t status = prepare_call_transport(ctx)) {
+    if (const pj_status_t status = prepare_call_transport(&ctx->context)) {
         PJ_LOG(1, SENDER, "failed to prepare_call_transport, status: %d", status);
         ko_system_context_post_media_event(&ctx->context, KO_MEDIA_STREAM_ERROR, nullptr);
         return call.is_over() ? KO_ECALL_NOT_ACTIVE : status;
@@ -170,7 +171,7 @@ pj_status_t start_transport_media_and_stream(ko_call_ctx* ctx)
         PJ_LOG(3, SIGNALING_SENDER, "start_transport_media_and_stream no relays yet, do nothing");
         return PJ_SUCCESS;
     }
-    if (const pj_status_t status = start_call_transport(ctx)) {
+    if (const pj_status_t status = start_call_transport(&ctx->context)) {
         PJ_LOG(1, SIGNALING_SENDER, "pjmedia_transport_media_start error");
         report_setup_failure(ctx, KO_SETUP_ERROR_P2P_TRANSPORT_START_FAILED, KO_EVENT_P2P_TRANSPORT_START_FAILED);
         return status;

@@ -22,22 +22,8 @@ pj_status_t recreate_and_connect_audio_stream(ko_call_ctx* ctx);
 /// Running streams learn the new packet size and address family. Under the stream mutex.
 void update_stream_info_after_network_change(ko_call_ctx* ctx);
 
-// ---- the transports; under the stream mutex ----
-
-/// The network transport begins to work. Nothing happens when it does already.
-pj_status_t start_call_transport(ko_call_ctx* ctx);
-/// Stops it, and forgets sockets, relays and paths. Streams stay attached. Gives up the API and the stream mutex
-/// meanwhile: the call may end.
-void reset_call_transport(ko_call_ctx* ctx);
-/// Builds what the streams attach to: traffic shaper, SRTP transport and splitter. All of it is there afterwards, or
-/// nothing.
-pj_status_t prepare_call_transport(ko_call_ctx* ctx);
-/// Everything above the network transport goes; that one can start again. Streams are gone before. Gives up the API and
-/// the stream mutex meanwhile: the call may end.
-pj_status_t stop_transport_media(ko_call_ctx* ctx);
-pj_status_t destroy_traffic_shaper(ko_call_ctx* ctx);
 /// Whoever changes whether this is a video call, whether the own video is sent, or since when the call is connected,
-/// calls this.
+/// calls this. Under the stream mutex.
 void tell_transport_about_call(const ko_call_ctx* ctx);
 
 // ---- sound ----

@@ -61,6 +61,23 @@ void ko_system_context_relock_stream_mutex(int32_t depth)
     ko_call_engine().interrupted_threads--;
 }
 
+ko_engine_mutexes_release::ko_engine_mutexes_release()
+{
+    const ko_engine& engine = ko_call_engine();
+    if (ko_mutex_is_held(engine.stream_mutex))
+        ko_mutex_unlock_all(engine.stream_mutex, &stream_depth_);
+    if (ko_mutex_is_held(engine.api_mutex))
+        ko_mutex_unlock_all(engine.api_mutex, &api_depth_);
+}
+
+ko_engine_mutexes_release::~ko_engine_mutexes_release()
+{
+    if (api_depth_ > 0)
+        ko_mutex_lock_n(ko_call_engine().api_mutex, api_depth_);
+    if (stream_depth_ > 0)
+        ko_mutex_lock_n(ko_call_engine().stream_mutex, stream_depth_);
+}
+
 void ko_system_context_lock_conf_mutex()
 {
     ko_mutex_lock(ko_call_engine().conf_mutex);

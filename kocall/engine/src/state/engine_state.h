@@ -53,29 +53,3 @@ pj_status_t ko_call_enter_api();
 
 /// A call that is not being torn down.
 bool is_call_ongoing(const ko_call_ctx* ctx);
-
-/// Gives up what the calling thread holds of the API and the stream mutex, for a scope that waits for another thread.
-/// For the end of a call: who wants to find the call again uses ko_stream_mutex_release.
-class ko_engine_mutexes_release {
-public:
-    ko_engine_mutexes_release()
-    {
-        if (ko_mutex_is_held(ko_call_engine().stream_mutex))
-            ko_mutex_unlock_all(ko_call_engine().stream_mutex, &stream_depth_);
-        if (ko_mutex_is_held(ko_call_engine().api_mutex))
-            ko_mutex_unlock_all(ko_call_engine().api_mutex, &api_depth_);
-    }
-    ~ko_engine_mutexes_release()
-    {
-        if (api_depth_ > 0)
-            ko_mutex_lock_n(ko_call_engine().api_mutex, api_depth_);
-        if (stream_depth_ > 0)
-            ko_mutex_lock_n(ko_call_engine().stream_mutex, stream_depth_);
-    }
-    ko_engine_mutexes_release(const ko_engine_mutexes_release&) = delete;
-    ko_engine_mutexes_release& operator=(const ko_engine_mutexes_release&) = delete;
-
-private:
-    int32_t api_depth_ = 0;
-    int32_t stream_depth_ = 0;
-};

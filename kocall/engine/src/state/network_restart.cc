@@ -5,7 +5,9 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/call_transports.h>
 #include <pjmedia/media_pauses.h>
+#include <pjmedia/media_workers.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/traffic_shaper.h>
 #include <pjmedia/transport_p2p.h>
@@ -19,7 +21,6 @@
 #include "state/call_terms.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
-#include "state/media_workers.h"
 
 namespace {
 
@@ -78,14 +79,14 @@ pj_status_t restart_transport(ko_call_ctx* ctx, const ko_call_watch& call)
     const bool had_media = ctx->media.is_transport_started;
     pause_media(ctx);
     PJ_LOG(4, SENDER, "Stopping transport_p2p...");
-    reset_call_transport(ctx);
+    reset_call_transport(&ctx->context);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
 
     PJ_LOG(4, SENDER, "Restarting transport_p2p...");
     if (const pj_status_t status = find_new_paths(ctx))
         return status;
-    if (const pj_status_t status = had_media ? start_call_transport(ctx) : PJ_SUCCESS) {
+    if (const pj_status_t status = had_media ? start_call_transport(&ctx->context) : PJ_SUCCESS) {
         PJ_LOG(1, SENDER, "transport_p2p start failed: %d", status);
         report_setup_failure(ctx, KO_SETUP_ERROR_P2P_TRANSPORT_START_FAILED, KO_EVENT_P2P_TRANSPORT_START_FAILED);
         return status;
@@ -134,7 +135,7 @@ pj_status_t restart_network_internal(ko_call_ctx* ctx)
     if (const pj_status_t status = check_call_state_active_internal(ctx))
         return status;
     const ko_call_watch call(ctx);
-    const media_workers_pause pause(ctx);
+    const media_workers_pause pause(&ctx->context);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
 

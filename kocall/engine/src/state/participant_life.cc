@@ -12,6 +12,7 @@
 #include <pj/time.h>
 #include <pjlib-util/wipe.h>
 #include <pjmedia/media_api.h>
+#include <pjmedia/media_workers.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/quality_manager.h>
 #include <pjmedia/rate_control.h>
@@ -26,7 +27,6 @@
 #include "state/call_terms.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
-#include "state/media_workers.h"
 
 namespace {
 
@@ -272,7 +272,7 @@ pj_status_t ko_call_group_destroy_participant(ko_call_ctx* ctx, ko_call_particip
     PJ_LOG(4, SENDER, "ko_call_group_destroy_participant '%s' Enter", participant->log_text);
     {
         const ko_jid* user = participant->user_jid;
-        const media_workers_pause pause(ctx);
+        const media_workers_pause pause(&ctx->context);
         if (participant->user_jid != user)
             return KO_ECALL_NOT_ACTIVE;  // it was destroyed while the pause gave the mutexes up
 

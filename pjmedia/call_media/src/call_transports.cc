@@ -1,24 +1,24 @@
-/// Builds the transports that the streams of a call share, and takes them apart. From the network up: the network
-/// transport, the SRTP transport, the traffic shaper and the splitter.
+/// Builds the transports that the streams of a call share, and takes them apart.
+
+#include <pjmedia/call_transports.h>
 
 #include <utility>
+
+#include <ko/system_context.h>
+#include <ko/voip_params.h>
 
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
+#include <pjmedia/call_media_state.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/event.h>
-#include <pjmedia/hbh_srtp_relay.h>
+#include <pjmedia/media_workers.h>
 #include <pjmedia/traffic_shaper.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/transport_splitter.h>
 #include <pjmedia/transport_srtp.h>
 #include <pjmedia/vid_stream.h>
-
-#include "state/call_media.h"
-#include "state/engine_state.h"
-#include "state/group_call.h"
-#include "state/media_workers.h"
 
 namespace {
 
@@ -33,11 +33,12 @@ pj_status_t traffic_shaper_event_cb(const pjmedia_event* event, void* user_data)
     if (event->type != PJMEDIA_EVENT_KEYFRAME_REQUESTED)
         return PJ_SUCCESS;
     PJ_LOG(4, SENDER, "Got key frame request from traffic shaper");
-    const auto* ctx = static_cast<const ko_call_ctx*>(user_data);
+    ko_system_context context{static_cast<ko_call_ctx*>(user_data)};
     const ko_stream_mutex_guard lock;
-    if (ctx->is_ending || event->publisher != ctx->media.traffic_shaper)
+    if (ko_system_context_is_call_ending(&context) ||
+        event->publisher != ko_system_context_get_call_media(&context)->traffic_shaper)
         return PJ_SUCCESS;
-    if (pjmedia_vid_stream* stream = call_get_self_video_stream(ctx))
+    if (pjmedia_vid_stream* stream = ko_system_context_get_self_video_stream(&context))
         pjmedia_vid_stream_send_keyframe(stream, PJMEDIA_VID_KEY_FRAME_GENERAL);
     else
         PJ_LOG(4, SENDER, "Got key frame request with no video stream");
@@ -45,52 +46,56 @@ pj_status_t traffic_shaper_event_cb(const pjmedia_event* event, void* user_data)
 }
 
 /// A call can do without one.
-void ensure_traffic_shaper(ko_call_ctx* ctx)
+void ensure_traffic_shaper(ko_system_context* context)
 {
-    call_media_state& media = ctx->media;
-    const ko_traffic_shaper_params& params = ctx->voip_params.media.traffic_shaper;
+    call_media_state& media = *ko_system_context_get_call_media(context);
+    const ko_traffic_shaper_params& params = ko_system_context_get_voip_params(context)->media.traffic_shaper;
     if (media.traffic_shaper || !params.enable)
         return;
     const ko_traffic_shaper_mode mode = params.use_webrtc_pacer ? KO_TRAFFIC_SHAPER_PACER : KO_TRAFFIC_SHAPER_BUCKET;
-    if (const pj_status_t status = ko_traffic_shaper_create(mode, params, ctx->pool, &media.traffic_shaper)) {
+    if (const pj_status_t status =
+            ko_traffic_shaper_create(mode, params, ko_system_context_get_call_pool(context), &media.traffic_shaper)) {
         PJ_LOG(4, SENDER, "ko_traffic_shaper_create error %d", status);
         media.traffic_shaper = nullptr;
         return;
     }
     ko_transport_set_traffic_shaper(media.transport, media.traffic_shaper);
-    pjmedia_event_subscribe(nullptr, traffic_shaper_event_cb, ctx, media.traffic_shaper);
+    pjmedia_event_subscribe(nullptr, traffic_shaper_event_cb, context->call_ctx, media.traffic_shaper);
 }
 
 // ---- above the network transport ----
 
-pj_status_t create_srtp_transport(ko_call_ctx* ctx, pjmedia_transport** out)
+pj_status_t create_srtp_transport(ko_system_context* context, pjmedia_transport** out)
 {
-    auto* context = pj_pool_new<ko_system_context>(ctx->pool, ctx);
-    if (!context)
+    auto* lasting = pj_pool_new<ko_system_context>(ko_system_context_get_call_pool(context), *context);
+    if (!lasting)
         return pj_invalid_arg(PJ_ENOMEM);
+    const call_media_state& media = *ko_system_context_get_call_media(context);
     // The network transport outlives it: it is there before, and may begin anew afterwards.
     pjmedia_srtp_setting setting;
     setting.close_member = false;
-    if (const pj_status_t status = pjmedia_transport_srtp_create(ko_global_media_context_get_endpt(),
-                                                                 ko_transport_p2p_base(ctx->media.transport), &setting,
-                                                                 ctx->voip_params.media.transport_srtp, out, context)) {
+    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    if (const pj_status_t status =
+            pjmedia_transport_srtp_create(ko_global_media_context_get_endpt(), ko_transport_p2p_base(media.transport),
+                                          &setting, params.transport_srtp, out, lasting)) {
         PJ_LOG(1, SENDER, "pjmedia_transport_srtp_create failed, status: %d", status);
         return status;
     }
     PJ_LOG(4, SENDER, "transport_srtp_create done, crypto suite: '%s'", PJMEDIA_SRTP_SUITE_32.data());
-    if (ctx->media.ts_logger)
-        pjmedia_transport_srtp_set_ts_logger(*out, ctx->media.ts_logger);
+    if (media.ts_logger)
+        pjmedia_transport_srtp_set_ts_logger(*out, media.ts_logger);
     const pj_status_t status = pjmedia_transport_srtp_start(*out, {});
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "pjmedia_transport_srtp_start failed: %d", status);
     return status;
 }
 
-pj_status_t create_splitter(ko_call_ctx* ctx, pjmedia_transport* member, pjmedia_transport** out)
+pj_status_t create_splitter(ko_system_context* context, pjmedia_transport* member, pjmedia_transport** out)
 {
     const pj_status_t status =
         pjmedia_transport_splitter_create(ko_global_media_context_get_endpt(), "a/v splitter", member, true,
-                                          ctx->media.traffic_shaper, ctx->voip_params.media.transport_splitter, out);
+                                          ko_system_context_get_call_media(context)->traffic_shaper,
+                                          ko_system_context_get_voip_params(context)->media.transport_splitter, out);
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "pjmedia_transport_splitter_create failed, status: %d", status);
     return status;
@@ -119,15 +124,15 @@ transport_chain find_chain(const call_media_state& media)
 /// Does something that waits for threads of the transport and of its sockets. They may be waiting for the engine's
 /// mutexes, which are given up meanwhile.
 template <class Step>
-pj_status_t wait_for_transport(ko_call_ctx* ctx, Step step)
+pj_status_t wait_for_transport(call_media_state* media, Step step)
 {
-    ctx->media.transport_stops++;
+    media->transport_stops++;
     const pj_status_t status = [&] {
         const ko_stream_mutex_release stream_released;
         const ko_engine_mutexes_release api_released;
         return step();
     }();
-    ctx->media.transport_stops--;
+    media->transport_stops--;
     return status;
 }
 
@@ -151,38 +156,50 @@ pj_status_t stop_and_destroy(const transport_chain& chain, transport_p2p* transp
     return status;
 }
 
-}  // namespace
-
-pj_status_t start_call_transport(ko_call_ctx* ctx)
+pj_status_t destroy_traffic_shaper(call_media_state* media)
 {
-    if (!ctx->media.transport)
-        return PJ_EINVALIDOP;
-    ctx->media.is_transport_started = true;  // after a failure the next restart tries it again
-    return pjmedia_transport_call(ko_transport_p2p_base(ctx->media.transport), &pjmedia_transport_op::media_start);
+    ko_traffic_shaper* shaper = std::exchange(media->traffic_shaper, nullptr);
+    if (!shaper)
+        return PJ_SUCCESS;
+    PJ_LOG(4, SENDER, "destroying traffic shaper");
+    pjmedia_event_unsubscribe(nullptr, traffic_shaper_event_cb, nullptr, shaper);
+    return ko_traffic_shaper_destroy(shaper);
 }
 
-void reset_call_transport(ko_call_ctx* ctx)
+}  // namespace
+
+pj_status_t start_call_transport(ko_system_context* context)
 {
-    wait_for_transport(ctx, [transport = ko_transport_p2p_base(ctx->media.transport)] {
+    call_media_state* media = ko_system_context_get_call_media(context);
+    if (!media->transport)
+        return PJ_EINVALIDOP;
+    media->is_transport_started = true;  // after a failure the next restart tries it again
+    return pjmedia_transport_call(ko_transport_p2p_base(media->transport), &pjmedia_transport_op::media_start);
+}
+
+void reset_call_transport(ko_system_context* context)
+{
+    call_media_state* media = ko_system_context_get_call_media(context);
+    wait_for_transport(media, [transport = ko_transport_p2p_base(media->transport)] {
         pjmedia_transport_call(transport, &pjmedia_transport_op::media_stop);
         return pjmedia_transport_call(transport, &pjmedia_transport_op::destroy);
     });
 }
 
-pj_status_t prepare_call_transport(ko_call_ctx* ctx)
+pj_status_t prepare_call_transport(ko_system_context* context)
 {
-    call_media_state& media = ctx->media;
+    call_media_state& media = *ko_system_context_get_call_media(context);
     if (media.transport_top)
         return PJ_SUCCESS;
     if (!media.transport)
         return pj_invalid_arg(PJ_EBUG);
     PJ_LOG(4, SENDER, "prepare_call_transport Enter");
-    ensure_traffic_shaper(ctx);
+    ensure_traffic_shaper(context);
     pjmedia_transport* srtp = nullptr;
     pjmedia_transport* splitter = nullptr;
-    pj_status_t status = create_srtp_transport(ctx, &srtp);
+    pj_status_t status = create_srtp_transport(context, &srtp);
     if (status == PJ_SUCCESS)
-        status = create_splitter(ctx, srtp, &splitter);
+        status = create_splitter(context, srtp, &splitter);
     if (status != PJ_SUCCESS) {
         // Streams must never reach the network without SRTP: the next start builds all of it again.
         if (srtp)
@@ -195,11 +212,11 @@ pj_status_t prepare_call_transport(ko_call_ctx* ctx)
     return PJ_SUCCESS;
 }
 
-pj_status_t stop_transport_media(ko_call_ctx* ctx)
+pj_status_t stop_transport_media(ko_system_context* context)
 {
-    call_media_state& media = ctx->media;
-    const media_workers_pause pause(ctx);
-    if (ctx->voip_params.media.sfu.enable_hbh_srtp_detach && media.hbh_relay.is_attached)
+    call_media_state& media = *ko_system_context_get_call_media(context);
+    const media_workers_pause pause(context);
+    if (ko_system_context_get_voip_params(context)->media.sfu.enable_hbh_srtp_detach && media.hbh_relay.is_attached)
         detach_hbh_srtp_from_transport(media.transport_top, &media.hbh_relay);
 
     const transport_chain chain = find_chain(media);
@@ -207,15 +224,18 @@ pj_status_t stop_transport_media(ko_call_ctx* ctx)
         return PJ_SUCCESS;
     media.transport_splitter = media.transport_srtp = media.transport_top = nullptr;
     media.is_relay_connected = media.is_transport_started = false;
-    return wait_for_transport(ctx, [&] { return stop_and_destroy(chain, media.transport); });
+    return wait_for_transport(&media, [&] { return stop_and_destroy(chain, media.transport); });
 }
 
-pj_status_t destroy_traffic_shaper(ko_call_ctx* ctx)
+void destroy_call_transports(ko_system_context* context)
 {
-    ko_traffic_shaper* shaper = std::exchange(ctx->media.traffic_shaper, nullptr);
-    if (!shaper)
-        return PJ_SUCCESS;
-    PJ_LOG(4, SENDER, "destroying traffic shaper");
-    pjmedia_event_unsubscribe(nullptr, traffic_shaper_event_cb, nullptr, shaper);
-    return ko_traffic_shaper_destroy(shaper);
+    call_media_state& media = *ko_system_context_get_call_media(context);
+    if (transport_p2p* transport = std::exchange(media.transport, nullptr)) {
+        PJ_LOG(4, SIGNALING_SENDER, "Destroying P2P transport");
+        // It waits for threads whose events want the engine's mutexes.
+        const ko_engine_mutexes_release released;
+        ko_transport_p2p_destroy(transport);
+    }
+    destroy_traffic_shaper(&media);
+    hbh_srtp_relay_cleanup(&media.hbh_relay);
 }

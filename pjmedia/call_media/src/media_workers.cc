@@ -1,0 +1,25 @@
+/// Keeps the workers of the media endpoint out of their callbacks.
+
+#include <pjmedia/media_workers.h>
+
+#include <ko/system_context.h>
+#include <pjmedia/endpoint.h>
+
+media_workers_pause::media_workers_pause(ko_system_context* context)
+{
+    ko_call_info_view call;
+    ko_system_context_get_call_info(context, &call);
+    if (call.option_bits & KO_APP_PAUSE_MEDIA_WORKERS)
+        endpoint_ = ko_global_media_context_get_endpt();
+    if (!endpoint_)
+        return;
+    const ko_stream_mutex_release stream_released;
+    const ko_engine_mutexes_release api_released;
+    pjmedia_endpt_pause_threads(endpoint_);
+}
+
+media_workers_pause::~media_workers_pause()
+{
+    if (endpoint_)
+        pjmedia_endpt_resume_threads(endpoint_);
+}
