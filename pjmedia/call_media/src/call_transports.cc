@@ -67,9 +67,6 @@ void ensure_traffic_shaper(ko_system_context* context)
 
 pj_status_t create_srtp_transport(ko_system_context* context, pjmedia_transport** out)
 {
-    auto* lasting = pj_pool_new<ko_system_context>(ko_system_context_get_call_pool(context), *context);
-    if (!lasting)
-        return pj_invalid_arg(PJ_ENOMEM);
     const call_media_state& media = *ko_system_context_get_call_media(context);
     // The network transport outlives it: it is there before, and may begin anew afterwards.
     pjmedia_srtp_setting setting;
@@ -77,7 +74,7 @@ pj_status_t create_srtp_transport(ko_system_context* context, pjmedia_transport*
     const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
     if (const pj_status_t status =
             pjmedia_transport_srtp_create(ko_global_media_context_get_endpt(), ko_transport_p2p_base(media.transport),
-                                          &setting, params.transport_srtp, out, lasting)) {
+                                          &setting, params.transport_srtp, out, context)) {
         PJ_LOG(1, SENDER, "pjmedia_transport_srtp_create failed, status: %d", status);
         return status;
     }

@@ -516,16 +516,3 @@ pj_status_t restart_vid_stream_with_vpx(ko_system_context* context)
     // It names the codec, too. A camera that is off stays off.
     return ko_system_context_send_video_state(context, participant_snapshot_get_video_state(self), self.orientation);
 }
-
-// ---- changes of the running streams ----
-
-void update_video_stream_mtu(ko_system_context* context)
-{
-    pjmedia_vid_stream* stream = ko_system_context_get_self_video_stream(context);
-    if (!stream)
-        return;
-    pjmedia_vid_stream_info info;
-    pjmedia_vid_stream_copy_info(stream, &info);
-    compute_stream_mtu(context, &info);
-    pjmedia_vid_stream_update_info(stream, info, PJMEDIA_VID_STREAM_UPDATE_MTU);
-}

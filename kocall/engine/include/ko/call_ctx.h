@@ -287,9 +287,8 @@ struct ko_call_network_state {
     uint32_t changes = 0;  ///< of the medium, during the call
     uint32_t updates = 0;  ///< that the application sent
     uint32_t alt_network_switches = 0;
-    pj_timestamp last_alt_network_test;  ///< under the stream mutex
-    bool is_hostile = false;             ///< the network blocks calls
-    uint32_t webrtc_payload_types = 0;   ///< packed; 0: packets have the engine's own ones
+    bool is_hostile = false;            ///< the network blocks calls
+    uint32_t webrtc_payload_types = 0;  ///< packed; 0: packets have the engine's own ones
 };
 
 /// Packets from the peers as a whole.

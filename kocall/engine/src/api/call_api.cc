@@ -12,7 +12,6 @@
 #include <pj/time.h>
 #include <pjlib-util/wipe.h>
 #include <pjmedia/media_context.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "api/engine_start.h"
 #include "records/message_records.h"

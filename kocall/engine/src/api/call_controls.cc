@@ -4,8 +4,8 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/media_context.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "api/engine_start.h"
 #include "state/call_terms.h"
@@ -22,10 +22,10 @@ constexpr char SENDER[] = "ko_call";
 constexpr uint32_t UNMUTE_PROTECTION_MS = 30'000;
 
 /// From one Wi-Fi to another neither the medium nor the MTU changes.
-bool has_host_moved(const ko_call_ctx* ctx)
+bool has_address_changed(const ko_call_ctx* ctx)
 {
     const ko_stream_mutex_guard lock;
-    return is_call_ongoing(ctx) && ctx->media.transport && ko_transport_has_host_moved(ctx->media.transport);
+    return is_call_ongoing(ctx) && has_host_moved(ctx->media);
 }
 
 }  // namespace
@@ -62,7 +62,7 @@ pj_status_t ko_call_update_network_medium_2(ko_network_medium medium, int32_t mt
     const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
     ko_call_ctx* ctx = ko_call_engine().ctx;
     const ko_network_medium previous = ko_global_media_context_get().network_medium;
-    if (medium == previous && mtu == ko_global_media_context_get().mtu && !force && !has_host_moved(ctx)) {
+    if (medium == previous && mtu == ko_global_media_context_get().mtu && !force && !has_address_changed(ctx)) {
         PJ_LOG(4, SENDER,
                "ko_call_update_network_medium_2, no change in network medium: %s and mtu: %d and force flag is false: "
                "%d",

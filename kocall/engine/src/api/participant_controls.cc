@@ -8,7 +8,6 @@
 #include <ko/pool_holder.h>
 #include <pj/log.h>
 #include <pj/status.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "records/shown_jid.h"
 #include "signaling/message_makers.h"

@@ -8,8 +8,9 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/time.h>
+#include <pjmedia/call_network.h>
+#include <pjmedia/early_bandwidth.h>
 #include <pjmedia/media_api.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "records/participant_devices.h"
 #include "records/shown_jid.h"
@@ -61,7 +62,7 @@ bool is_later_accept(const ko_call_ctx* ctx)
 void take_peer(ko_call_ctx* ctx, const accept_message& message)
 {
     set_remote_candidates(ctx, message.candidates);
-    take_peer_network_medium(ctx, message.target_jid_text, message.network_medium);
+    note_peer_network(&ctx->context, message.target_jid_text, message.network_medium);
     PJ_LOG(4, SENDER, "Received accept, peer_platform: %d, #candidates: %d, audio_caps: %d", message.peer_platform,
            message.candidates.count, message.audio_rates);
     ctx->peer.platform = message.peer_platform;
@@ -117,18 +118,6 @@ pj_status_t take_relays(ko_call_ctx* ctx, ko_call_participant* peer, const signa
     update_pid_for_device_info(&peer->device, info.peer_pid);
     const pj_status_t status = setup_relays_and_start_binds(ctx, info);
     return status == PJ_EIGNORED ? PJ_SUCCESS : status;  // they are known from the offer's acknowledgement
-}
-
-void stop_measuring_bandwidth(ko_call_ctx* ctx)
-{
-    const ko_init_bwe_params& params = ctx->voip_params.media.init_bwe;
-    transport_p2p* transport = ctx->media.transport;
-    if (!params.stop_probing_after_accept_received || !transport)
-        return;
-    if (params.enable_one_side_mode)
-        ko_one_side_bwe_stop_probing(ko_transport_get_one_side_bwe(transport), transport);
-    else
-        pj_initial_bwe_stop(ko_transport_get_initial_bwe(transport));
 }
 
 /// The call goes on with the video that both sides can have, or without. `before` is the scheme before the answer. The
@@ -188,7 +177,8 @@ pj_status_t begin_conversation(ko_call_ctx* ctx, ko_call_participant* peer, cons
         return status;
     if (const pj_status_t status = take_relays(ctx, peer, message.relay_info); status != PJ_SUCCESS)
         return status;
-    stop_measuring_bandwidth(ctx);
+    if (ctx->voip_params.media.init_bwe.stop_probing_after_accept_received)
+        stop_measuring_bandwidth(&ctx->context, false);
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         ctx->times.accept_ms = static_cast<int32_t>(ko_stopwatch_elapsed_ms(start));

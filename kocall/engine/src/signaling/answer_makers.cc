@@ -6,7 +6,7 @@
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/string.h>
-#include <pjmedia/transport_p2p.h>
+#include <pjmedia/early_bandwidth.h>
 
 #include "records/message_records.h"
 #include "records/video_codecs.h"
@@ -22,13 +22,12 @@ namespace {
 constexpr char SENDER[] = "ko_call_signaling";
 
 /// The relay that was tried while the user made up his mind, and what it carries.
-void add_relay_latency(const ko_call_ctx* ctx, accept_message* accept)
+void add_relay_latency(ko_call_ctx* ctx, accept_message* accept)
 {
     transport_relay_latency relay;
-    if (!ctx->voip_params.media.init_bwe.enable_one_side_mode ||
-        !ko_one_side_bwe_get_result(ko_transport_get_one_side_bwe(ctx->media.transport), &relay))
-        return;
-    accept->relay_latency = {signaling_address_of(relay.address), relay.latency, relay.tx_bitrate, relay.rx_bitrate};
+    if (get_measured_relay(&ctx->context, &relay))
+        accept->relay_latency = {signaling_address_of(relay.address), relay.latency, relay.tx_bitrate,
+                                 relay.rx_bitrate};
 }
 
 }  // namespace

@@ -7,9 +7,10 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
+#include <pjmedia/call_network.h>
+#include <pjmedia/early_bandwidth.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "records/participant_devices.h"
 #include "records/shown_jid.h"
@@ -49,8 +50,7 @@ void name_callee_device(ko_call_ctx* ctx, const ko_jid* device)
         pj_strncpy_status(ctx->identities.peer_jid_text, KO_JID_TEXT_SIZE, text);
     }
     PJ_LOG(4, SENDER, "Determine accepted callee device is %.*s", SHOWN(device));
-    if (ctx->voip_params.media.init_bwe.enable_one_side_mode && ctx->media.transport)
-        ko_one_side_bwe_set_active_peer(ko_transport_get_one_side_bwe(ctx->media.transport), text);
+    set_measuring_device(&ctx->context, text);
 }
 
 /// The parameters that the service chose for this device come into use. Without them the call goes on as it is.
@@ -64,14 +64,11 @@ void use_settings_of_device(ko_call_ctx* ctx, const ko_jid* device)
         PJ_LOG(1, SENDER, "caller_determine_callee_device_jid: handle_peer_voip_settings failed %d", status);
 }
 
-void connect_to_device(ko_call_ctx* ctx, const ko_jid* device)
+void begin_with_device(ko_call_ctx* ctx, const ko_jid* device)
 {
     if (const pj_status_t status = make_and_send_transport_msg(ctx); status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "Error sending local candidates to peer, status: %d", status);
-    if (ctx->media.transport) {
-        const char* text = ko_jid_get_user_jid_text(device)->ptr;
-        ko_transport_set_connected_peers(ctx->media.transport, &text, 1, true);
-    }
+    connect_to_device(&ctx->context, ko_jid_get_user_jid_text(device)->ptr);
     send_stream_subscription_request(&ctx->context);
 }
 
@@ -126,7 +123,7 @@ pj_status_t caller_determine_callee_device_jid(ko_call_ctx* ctx, const ko_jid* j
 
     if (is_other_device || !ctx->signaling.is_preaccept_received)
         use_settings_of_device(ctx, peer->device.jid);
-    connect_to_device(ctx, peer->device.jid);
+    begin_with_device(ctx, peer->device.jid);
     return call_update_participant_keys(ctx, destination->e2e_key, peer->sent_offer->e2e_key_length, ctx->key.version);
 }
 
@@ -198,8 +195,7 @@ pj_status_t handle_peer_voip_settings(ko_call_ctx* ctx)
         PJ_LOG(1, SENDER, "handle_peer_voip_settings: update_voip_params_in_use failed, error %d", status);
         return status;
     }
-    apply_transport_options(ctx);
-    if (!ko_transport_set_relay_address_family(ctx->media.transport, ctx->media.relay_address_family))
+    if (!apply_transport_options(ctx))
         return PJ_SUCCESS;
     ctx->relays.ip_version_switches = 0;
     update_transport_relay_info(ctx);

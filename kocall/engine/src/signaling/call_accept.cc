@@ -6,9 +6,9 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/early_bandwidth.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pauses.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "signaling/message_makers.h"
 #include "state/call_media.h"
@@ -56,18 +56,6 @@ pj_status_t prepare_devices(ko_call_ctx* ctx)
             logged(configure_audio_pipeline_sampling_rates(ctx), "configure_audio_pipeline_sampling_rates"))
         return status;
     return ctx->video.is_enabled ? logged(init_video_devices(), "init_video_devices") : PJ_SUCCESS;
-}
-
-void stop_bandwidth_probing(ko_call_ctx* ctx)
-{
-    const ko_init_bwe_params& params = ctx->voip_params.media.init_bwe;
-    transport_p2p* transport = ctx->media.transport;
-    if (!params.stop_probing_before_accept_send || !transport)
-        return;
-    if (params.enable_one_side_mode)
-        ko_one_side_bwe_stop_probing(ko_transport_get_one_side_bwe(transport), transport);
-    else
-        pj_initial_bwe_stop(ko_transport_get_initial_bwe(transport));
 }
 
 /// Under the stream mutex.
@@ -127,7 +115,8 @@ pj_status_t try_accept(ko_call_ctx* ctx, ko_video_state video_state, const pj_ti
     if (const pj_status_t status = check_accept(ctx))
         return status;
     const ko_call_watch call(ctx);
-    stop_bandwidth_probing(ctx);
+    if (ctx->voip_params.media.init_bwe.stop_probing_before_accept_send)
+        stop_measuring_bandwidth(&ctx->context, false);
     const pj_status_t status = send_accept(ctx, video_state);
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
     if (!call.is_over()) {

@@ -16,6 +16,7 @@
 #include <pj/thread.h>
 #include <pj/time.h>
 #include <pjlib-util/wipe.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/call_transports.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/endpoint.h>
@@ -28,7 +29,6 @@
 #include <pjmedia/snd_port.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/transport_feedback_util.h>
-#include <pjmedia/transport_p2p.h>
 #include <pjmedia/transport_srtp.h>
 #include <pjmedia/ts_logger.h>
 
@@ -80,8 +80,8 @@ void wait_for_interrupted_threads()
 /// Neither the workers nor a thread that waits for its media may hold the end up.
 void release_media_threads(ko_call_ctx* ctx)
 {
-    if (ctx->media.transport && ctx->app_settings.option_bits & KO_APP_READY_AT_END)
-        ko_transport_set_media_pipeline_ready(ctx->media.transport);
+    if (ctx->app_settings.option_bits & KO_APP_READY_AT_END)
+        release_early_pictures(&ctx->context);
     if (!ctx->voip_params.enable_stop_endpt_polling_for_graceful_exit)
         return;
     const ko_engine_mutexes_release released;
@@ -106,10 +106,9 @@ void keep_media_history(ko_call_ctx* ctx)
 
 void fill_call_log(ko_call_ctx* ctx, ko_call_log_info* log)
 {
-    if (ctx->media.transport) {
-        log->tx_bytes = ko_transport_get_tx_total_bytes(ctx->media.transport);
-        log->rx_bytes = ko_transport_get_rx_total_bytes(ctx->media.transport);
-    }
+    const call_network_view network = get_call_network(ctx->media);
+    log->tx_bytes = network.sent_bytes;
+    log->rx_bytes = network.received_bytes;
     log->group_call_log_count = call_get_group_call_logs(ctx, log->group_call_logs, KO_MAX_GROUP_CALL_LOGS);
     log->initial_group_transaction_id = ctx->group_call ? ctx->group_call->offer_transaction_id : -1;
 

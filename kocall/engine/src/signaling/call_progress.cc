@@ -6,8 +6,8 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/call_transports.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "signaling/message_handlers.h"
 #include "signaling/message_makers.h"
@@ -147,7 +147,7 @@ pj_status_t post_process_group_info(ko_call_ctx* ctx)
         return status;
     if (!call_is_group(ctx) && ctx->state == kCallStateCallActive &&
         ctx->voip_params.media.tp.restart_p2p_negotiation_upon_group_call_downgrade) {
-        ko_transport_reset_p2p(ctx->media.transport);
+        renew_direct_paths(&ctx->context);
         if (make_and_send_transport_msg(ctx) != PJ_SUCCESS)
             PJ_LOG(2, SENDER, "send_local_transport_candidates error");
     }

@@ -13,8 +13,8 @@
 #include <pj/time.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/rtcp_registrar.h>
-#include <pjmedia/transport_p2p.h>
 
+#include "state/call_media.h"
 #include "state/call_outcome.h"
 #include "state/call_terms.h"
 #include "state/call_timers.h"
@@ -150,8 +150,7 @@ void enable_webrtc_compatibility_markers(ko_call_ctx* ctx)
         ctx->media.pt_remap = {
             .enabled = true, .opus_pt = 0x6F, .h264_pt = 0x66, .vp8_pt = 0x60, .transport_seq_num_id = 13};
     }
-    if (ctx->media.transport)
-        ko_transport_set_payload_types(ctx->media.transport, WEBRTC_PAYLOAD_TYPES);
+    tell_transport_about_call(ctx);
 }
 
 bool jid_list_contains(const offer_ack_error_list& list, const ko_jid* jid)

@@ -6,11 +6,11 @@
 #include <pj/sockaddr.h>
 #include <pj/status.h>
 #include <pjmedia/call_history.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/call_record.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/sender_estimators.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "state/call_terms.h"
 #include "state/call_times.h"
@@ -29,13 +29,11 @@ struct public_addresses {
 
 pj_status_t get_addresses(const ko_call_ctx* ctx, public_addresses* out)
 {
-    if (!ctx->media.transport)
-        return PJ_ENOTFOUND;
     pj_sockaddr address;
-    if (const pj_status_t status = ko_transport_get_self_public_addr(ctx->media.transport, &address))
+    if (const pj_status_t status = get_public_address(ctx->media, call_side::OWN, &address))
         return status;
     pj_sockaddr_print(&address, out->self, sizeof out->self, 0);
-    if (const pj_status_t status = ko_transport_get_peer_public_addr(ctx->media.transport, &address))
+    if (const pj_status_t status = get_public_address(ctx->media, call_side::PEER, &address))
         return status;
     pj_sockaddr_print(&address, out->peer, sizeof out->peer, 0);
     return PJ_SUCCESS;
@@ -221,7 +219,7 @@ pj_status_t maybe_process_history_based_min_rtt(ko_call_ctx* ctx)
     public_addresses addresses;
     if (const pj_status_t status = get_addresses(ctx, &addresses))
         return status;
-    const bool is_p2p = ko_transport_has_selected_pair(ctx->media.transport);
+    const bool is_p2p = get_call_network(ctx->media).has_direct_path;
     uint32_t rtt_ms;
     if (const pj_status_t status =
             ko_calling_history_get_last_min_rtt(ctx->calling_history, addresses.self, addresses.peer, is_p2p, &rtt_ms))

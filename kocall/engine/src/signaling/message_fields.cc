@@ -8,7 +8,7 @@
 #include <ko/callbacks.h>
 #include <pj/log.h>
 #include <pj/status.h>
-#include <pjmedia/transport_p2p.h>
+#include <pjmedia/call_network.h>
 
 #include "records/video_codecs.h"
 #include "state/call_terms.h"
@@ -80,8 +80,7 @@ void get_local_candidates(const ko_call_ctx* ctx, signaling_candidate_list* out)
         return;
 
     ko_candidate candidates[KO_MAX_CANDIDATES];
-    const size_t count = ko_transport_p2p_get_local_candidates(ctx->media.transport, candidates, KO_MAX_CANDIDATES);
-    for (const ko_candidate& candidate : std::span(candidates).first(std::min(count, KO_MAX_CANDIDATES)))
+    for (const ko_candidate& candidate : std::span(candidates).first(get_own_candidates(ctx->media, candidates)))
         out->entries[out->count++] = {signaling_address_of(candidate.address), candidate.priority,
                                       candidate.is_port_predicting};
     PJ_LOG(3, SENDER, "get_local_candidates count: %d", out->count);

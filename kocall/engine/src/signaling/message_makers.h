@@ -5,7 +5,7 @@
 /// Under the stream mutex. The results are those of ko_call_send_signaling_message(), unless more is told.
 
 #include <ko/call_ctx.h>
-#include <pjmedia/transport_p2p.h>
+#include <pjmedia/network_records.h>
 
 // ---- offers ----
 

@@ -5,7 +5,7 @@
 #include <ko/call_events.h>
 #include <pj/log.h>
 #include <pj/status.h>
-#include <pjmedia/transport_p2p.h>
+#include <pjmedia/call_network.h>
 
 #include "signaling/app_events.h"
 #include "signaling/call_end.h"
@@ -89,21 +89,19 @@ pj_status_t handle_terminate(ko_call_ctx* ctx, const terminate_message& message)
 pj_status_t handle_transport(ko_call_ctx* ctx, const transport_message& message)
 {
     PJ_LOG(3, SENDER, "Handle MESSAGE Transport call_id: %s", message.call_id);
-    transport_p2p* transport = ctx->media.transport;
-    if (!transport) {
+    if (!ctx->media.transport) {
         PJ_LOG(1, SENDER, "handle_transport: received remote candidate, but no P2P transport\n");
         return KO_ECALL_ADDR_TOO_EARLY;
     }
     if (is_probe(message.candidates)) {
         PJ_LOG(3, SENDER, "handle_transport: ignoring signaling probe stanza");
-        ko_transport_handle_network_change(transport);
+        answer_peer_probe(&ctx->context);
         return PJ_SUCCESS;
     }
 
     PJ_LOG(4, SENDER, "handle_transport: more remote candidates, count: %d", message.candidates.count);
     set_remote_candidates(ctx, message.candidates);
-    take_peer_network_medium(ctx, message.target_jid_text, message.network_medium);
-    ko_transport_handle_peer_transport_protocol_event(transport, message.target_jid_text, message.protocol);
+    note_peer_network(&ctx->context, message.target_jid_text, message.network_medium, message.protocol);
     const pj_status_t status = maybe_process_history_based_bwe(ctx);
     if (status != PJ_SUCCESS)
         PJ_LOG(3, SENDER, "maybe_process_history_based_bwe failed, status: %d", status);
@@ -117,18 +115,8 @@ pj_status_t handle_relay_latency(ko_call_ctx* ctx, const relay_latency_message& 
         PJ_LOG(1, SENDER, "handle_relay_latency: received relay latency info, but no P2P transport\n");
         return KO_ECALL_ADDR_TOO_EARLY;
     }
-    if (ko_transport_has_server_relay_election(ctx->media.transport)) {
-        PJ_LOG(3, SENDER,
-               "handle_relay_latency: ignoring relay latency info from peer because this client has enabled server "
-               "relay election");
+    if (ignores_peer_latencies(&ctx->context))
         return PJ_SUCCESS;
-    }
-    if (ko_transport_uses_xpop_relay(ctx->media.transport)) {
-        ko_transport_add_anomaly(ctx->media.transport, KO_ANOMALY_LATENCY_WITH_XPOP);
-        PJ_LOG(3, SENDER,
-               "handle_relay_latency: ignoring relay latency info from peer because this client is using xpop relay");
-        return PJ_SUCCESS;
-    }
     PJ_LOG(4, SENDER, "handle_relay_latency: relay latency info from peer, is caller: %d, count: %d", ctx->is_caller,
            message.report.count);
     set_peer_relay_latencies(ctx, message.target_jid_text, message.report);
@@ -138,24 +126,10 @@ pj_status_t handle_relay_latency(ko_call_ctx* ctx, const relay_latency_message& 
 pj_status_t handle_call_relay(ko_call_ctx* ctx, const call_relay_message& message)
 {
     PJ_LOG(3, SENDER, "Handle MESSAGE CallRelay call_id: %s", message.call_id);
-    transport_p2p* transport = ctx->media.transport;
-    if (!transport) {
+    if (!ctx->media.transport) {
         PJ_LOG(1, SENDER, "handle_call_relay: received call relay info, but haven't set up transport");
         return KO_ECALL_ADDR_TOO_EARLY;
     }
-    if (ctx->relays.transaction_id < 1) {
-        PJ_LOG(1, SENDER, "ko_transport_p2p_handle_server_elected_relay: received call_relay while not in group call");
-        ko_transport_add_anomaly(transport, KO_ANOMALY_RELAY_WITHOUT_GROUP);
-    } else if (message.transaction_id != ctx->relays.transaction_id) {
-        PJ_LOG(1, SENDER,
-               "ko_transport_p2p_handle_server_elected_relay: rejecting msg with transaction_id %d != %d (expected)",
-               message.transaction_id, ctx->relays.transaction_id);
-        ko_transport_add_anomaly(transport, KO_ANOMALY_RELAY_OF_OTHER_UPDATE);
-        return PJ_EIGNORED;
-    }
-    const pj_status_t status = ko_transport_p2p_handle_server_elected_relay(
-        transport, relay_address_of(message.address, ctx->media.relay_address_family));
-    if (status != PJ_SUCCESS)
-        PJ_LOG(1, SENDER, "handle_call_relay failed with error: %d", status);
-    return status;
+    return use_elected_relay(&ctx->context, relay_address_of(message.address, ctx->media.relay_address_family),
+                             message.transaction_id, ctx->relays.transaction_id);
 }

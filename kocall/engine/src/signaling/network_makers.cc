@@ -4,6 +4,7 @@
 
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/call_network.h>
 
 #include "records/message_records.h"
 #include "signaling/message_fields.h"
@@ -22,7 +23,7 @@ transport_message describe_network(const ko_call_ctx* ctx)
     message_target_jid(ctx, kCallMessageTransport, &message);
     message.network_medium = get_network_medium_of_interface(ctx);
     if (ctx->voip_params.re.enable_transport_protocol_attribute)
-        message.protocol = ko_transport_get_protocol(ctx->media.transport);
+        message.protocol = get_call_network(ctx->media).protocol;
     return message;
 }
 

@@ -10,9 +10,9 @@
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
+#include <pjmedia/early_bandwidth.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "signaling/app_events.h"
 #include "signaling/call_setup.h"
@@ -124,8 +124,7 @@ pj_status_t update_participants(ko_call_ctx* ctx, const offer_ack_message& ack)
         ctx->group.is_group_call && ctx->video.is_enabled && ack.relay_info.relays.count > 0 && ctx->media.transport;
     if (measures_first)
         PJ_LOG(3, SENDER, "Enable one side int bwe for group call");
-    if (ctx->media.transport)
-        ko_transport_enable_one_side_bwe(ctx->media.transport, measures_first);
+    set_measures_relay_first(&ctx->context, measures_first);
     return call_update_participants(ctx, ack.group_info, kCallMessageOfferAck, nullptr,
                                     measures_first ? &ack.relay_info : nullptr);
 }

@@ -10,10 +10,11 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjlib-util/wipe.h>
+#include <pjmedia/call_network.h>
+#include <pjmedia/early_bandwidth.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/media_pipeline.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "records/message_records.h"
 #include "records/participant_devices.h"
@@ -125,7 +126,7 @@ pj_status_t take_participants(ko_call_ctx* ctx, const offer_message& offer)
         offer.group_info.participant_count > 2 && ctx->video.is_enabled && offer.relay_info.relays.count > 0;
     if (measures_relays_first)
         PJ_LOG(3, SENDER, "Enable one side int bwe for group call");
-    ko_transport_enable_one_side_bwe(ctx->media.transport, measures_relays_first);
+    set_measures_relay_first(&ctx->context, measures_relays_first);
     return call_update_participants(ctx, offer.group_info, kCallMessageOffer, &offer.voip_params,
                                     measures_relays_first ? &offer.relay_info : nullptr);
 }
@@ -183,7 +184,7 @@ offer_outcome process_offer_of_one(ko_call_ctx* ctx, const offer_message& offer,
         return {PJ_EBUG, "unsupported-audio-caps"};
 
     set_remote_candidates(ctx, offer.candidates);
-    take_peer_network_medium(ctx, offer.target_jid_text, offer.network_medium);
+    note_peer_network(&ctx->context, offer.target_jid_text, offer.network_medium);
     PJ_LOG(4, SENDER, "Received offer, #candidates: %d, audio_caps: %d", offer.candidates.count, offer.audio_rates);
 
     if (const pj_status_t status = take_voip_settings(ctx, offer))

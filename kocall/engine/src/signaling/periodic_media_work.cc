@@ -5,13 +5,13 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/transport_feedback_util.h>
-#include <pjmedia/transport_p2p.h>
 #include <pjmedia/vid_stream.h>
 
 #include "signaling/message_makers.h"
@@ -135,14 +135,9 @@ pj_status_t send_transport_feedback(ko_call_ctx* ctx)
 
 void send_batched_relay_latencies(ko_call_ctx* ctx, bool force)
 {
-    transport_p2p* transport = ctx->media.transport;
-    if (!transport || !ko_transport_prepare_batched_relay_latencies(transport, force))
-        return;
     transport_latency_batch batch;
-    if (const pj_status_t status = ko_transport_take_batched_relay_latencies(transport, &batch)) {
-        PJ_LOG(1, SENDER, "Prepare batched relay latencies failed: %d", status);
+    if (!take_relay_latencies(&ctx->context, force, &batch))
         return;
-    }
     PJ_LOG(3, SENDER, "Sending %zu batched relay latencies (transaction-id=%d)", batch.count, batch.transaction_id);
     send_flow_control_msg(ctx);
     make_and_send_relay_latency_msg(ctx, batch.transaction_id, batch.entries, batch.count,

@@ -9,10 +9,10 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjlib-util/wipe.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/media_pipeline.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "signaling/transport_events.h"
 #include "state/network_restart.h"
@@ -83,7 +83,7 @@ pj_status_t copy_relay_info(ko_call_ctx* ctx, const signaling_relay_info& info)
 bool try_other_ip_version(ko_call_ctx* ctx)
 {
     // Where relays have answered, the network is away, and not one of its IP versions.
-    if (ko_transport_has_relay_answered(ctx->media.transport))
+    if (has_relay_answered(ctx->media))
         return false;
     // After the last try the way leads back: nobody stays where no relay answers either.
     uint32_t& switches = ctx->relays.ip_version_switches;
@@ -102,9 +102,9 @@ bool try_other_ip_version(ko_call_ctx* ctx)
 
 }  // namespace
 
-pj_status_t gather_host_candidates(ko_call_ctx* ctx)
+pj_status_t gather_host_candidates(ko_call_ctx* ctx, bool has_other_family)
 {
-    const pj_status_t status = ko_transport_p2p_gather_local_candidates(ctx->media.transport);
+    const pj_status_t status = find_own_addresses(&ctx->context, has_other_family);
     if (status == PJ_SUCCESS) {
         PJ_LOG(4, SENDER, "gather_host_candidates done");
         return status;
@@ -120,36 +120,30 @@ pj_status_t setup_relays_and_start_binds(ko_call_ctx* ctx, const signaling_relay
         return PJ_EIGNORED;
     if (const pj_status_t status = copy_relay_info(ctx, info))
         return status;
-    transport_p2p* transport = ctx->media.transport;
-    if (!transport)
+    if (!ctx->media.transport)
         return PJ_SUCCESS;  // it gets them when it is made
-    apply_transport_options(ctx);
-    const bool has_other_family = ko_transport_set_relay_address_family(transport, ctx->media.relay_address_family);
+    const bool has_other_family = apply_transport_options(ctx);
     if (const pj_status_t status = update_transport_relay_info(ctx))
         return status;
-    if (has_other_family && ctx->voip_params.media.tp.clear_host_cand_on_ip_switch) {
-        PJ_LOG(3, SENDER, "Clear local host candidates before gathering new addr due to ip version change");
-        ko_transport_p2p_clear_local_candidates(transport);
-    }
-    if (const pj_status_t status = gather_host_candidates(ctx))
+    if (const pj_status_t status = gather_host_candidates(ctx, has_other_family))
         return status;
     if (!ctx->is_caller || ctx->group.is_created_on_server) {
         send_stream_subscription_request(&ctx->context);
     }
     ko_stopwatch_start(&ctx->times.relay_binds_started);
-    return ko_transport_p2p_start_relay_binds(transport);
+    return start_relay_binds(&ctx->context);
 }
 
 // ---- events of the transport ----
 
 void handle_relay_binds_failed(ko_call_ctx* ctx)
 {
-    transport_p2p* transport = ctx->media.transport;
-    if (ctx->state == kCallStateCallActive && transport && ko_transport_has_selected_pair(transport)) {
+    const call_network_view network = get_call_network(ctx->media);
+    if (ctx->state == kCallStateCallActive && network.has_direct_path) {
         PJ_LOG(4, SENDER, "transport_p2p_cb: Relay binds failed (no response), but p2p works...");
         return;
     }
-    if (transport && !ko_transport_is_on_alt_network(transport) && try_other_ip_version(ctx))
+    if (ctx->media.transport && !network.is_other_network && try_other_ip_version(ctx))
         return;
     PJ_LOG(1, SENDER, "transport_p2p_cb: Relay binds failed (no response)");
     const auto timeout = static_cast<int32_t>(ctx->voip_params.caller_timeout);

@@ -7,8 +7,9 @@
 /// Takes relay information over and starts to reach the relays. PJ_EIGNORED when it brings none, or is older than what
 /// is known.
 pj_status_t setup_relays_and_start_binds(ko_call_ctx* ctx, const signaling_relay_info& info);
-/// Finds this side's own addresses. The application is told of a failure.
-pj_status_t gather_host_candidates(ko_call_ctx* ctx);
+/// Finds this side's own addresses. `has_other_family`: those of the other one may go. The application is told of a
+/// failure.
+pj_status_t gather_host_candidates(ko_call_ctx* ctx, bool has_other_family);
 
 // Reactions to events of the transport.
 

@@ -7,21 +7,16 @@
 
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/rc_rtcp_report.h>
 #include <pjmedia/sfu_bitrate_controller.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "state/group_call.h"
 
 namespace {
 
 constexpr char SENDER[] = "ko_call_signaling";
-
-ko_trov_mcs* get_session(const ko_call_ctx* ctx)
-{
-    return ctx->media.transport ? ko_transport_get_trov_mcs(ctx->media.transport) : nullptr;
-}
 
 pj_status_t measure_downlink(ko_trov_mcs* session)
 {
@@ -159,7 +154,7 @@ pj_status_t take_report(ko_call_ctx* ctx, ko_trov_mcs* session, uint16_t attribu
 
 pj_status_t share_sfu_bandwidth(ko_call_ctx* ctx)
 {
-    ko_trov_mcs* session = get_session(ctx);
+    ko_trov_mcs* session = get_control_session(ctx->media);
     if (!ctx->voip_params.media.sfu.enable_trov_sfu || !session)
         return PJ_SUCCESS;
     if (const pj_status_t status = update_estimates(ctx, session))
@@ -170,7 +165,7 @@ pj_status_t share_sfu_bandwidth(ko_call_ctx* ctx)
 
 pj_status_t handle_uplink_report(ko_call_ctx* ctx, uint16_t attributes)
 {
-    ko_trov_mcs* session = get_session(ctx);
+    ko_trov_mcs* session = get_control_session(ctx->media);
     if (!ctx->voip_params.media.sfu.enable_trov_sfu || !session)
         return PJ_SUCCESS;
     if (const pj_status_t status = take_report(ctx, session, attributes)) {

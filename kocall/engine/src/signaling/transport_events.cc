@@ -1,17 +1,14 @@
-/// Starts the network transport, and answers what it reports.
+/// Hands over to the call's network what signaling knows.
 
 #include "signaling/transport_events.h"
 
 #include <algorithm>
 #include <span>
 
-#include <ko/net.h>
 #include <pj/log.h>
-#include <pj/pool.h>
 #include <pj/status.h>
-#include <pjmedia/endpoint.h>
-#include <pjmedia/media_context.h>
-#include <pjmedia/transport_splitter.h>
+#include <pjmedia/call_network.h>
+#include <pjmedia/early_bandwidth.h>
 
 #include "signaling/message_fields.h"
 #include "state/call_outcome.h"
@@ -28,16 +25,12 @@ constexpr uint32_t BANDWIDTH_STEP = 8000;  ///< bits per second
 struct peer_devices {
     static constexpr size_t MOST = 31;
     transport_peer_info infos[MOST];
-    const char* jid_texts[MOST] = {};
     size_t count = 0;
 
     void add(const device_info& device)
     {
-        if (count == MOST || !device.jid)
-            return;
-        jid_texts[count] = ko_jid_get_user_jid_text(device.jid)->ptr;
-        infos[count] = {jid_texts[count], device.pid, device.ssrcs};
-        count++;
+        if (count < MOST && device.jid)
+            infos[count++] = {ko_jid_get_user_jid_text(device.jid)->ptr, device.pid, device.ssrcs};
     }
 };
 
@@ -66,15 +59,6 @@ peer_devices collect_peer_devices(const ko_call_ctx* ctx)
     return peers;
 }
 
-bool has_relay_of_family(const relay_list& list, uint16_t family)
-{
-    return std::ranges::any_of(std::span(list.entries, list.count), [family](const relay_entry& relay) {
-        return std::ranges::any_of(relay.endpoints, [family](const relay_endpoint& endpoint) {
-            return (family == PJ_AF_INET6 ? endpoint.ipv6_port : endpoint.ipv4_port) != 0;
-        });
-    });
-}
-
 /// The caller doesn't know the user, and may not send anything before the call is accepted.
 bool must_discard_early_packets(const ko_call_ctx* ctx)
 {
@@ -88,22 +72,13 @@ bool must_discard_early_packets(const ko_call_ctx* ctx)
 pj_status_t create_p2p_transport(ko_call_ctx* ctx)
 {
     PJ_LOG(4, SENDER, "create_p2p_transport start");
-    auto* context = pj_pool_new<ko_system_context>(ctx->pool, ctx);
-    if (!context)
-        return PJ_ENOMEM;
-
-    const transport_p2p_setting setting = {
-        .endpoint = ko_global_media_context_get_endpt(),
+    const call_network_setting setting = {
         .callback = transport_p2p_cb,
-        .callback_user_data = ctx,
-        .initial_bwe_callback = ko_init_bwe_cb,
-        .one_side_bwe_callback = ko_one_side_init_bwe_cb2,
-        .system_context = context,
         .payload_types = ctx->network.webrtc_payload_types,
         .is_caller = ctx->is_caller,
         .call_start = ctx->times.call_start,
     };
-    const pj_status_t status = ko_transport_p2p_create(setting, &ctx->media.transport);
+    const pj_status_t status = create_call_network(&ctx->context, setting);
     if (status == PJ_SUCCESS) {
         PJ_LOG(4, SENDER, "create_p2p_transport success");
         return status;
@@ -117,54 +92,23 @@ pj_status_t update_transport_relay_info(ko_call_ctx* ctx)
 {
     PJ_LOG(4, SENDER, "update_transport_relay_info");
     const peer_devices peers = collect_peer_devices(ctx);
-    const ko_hbh_keys& hbh = ctx->media.hbh_keys;
-    const transport_relay_info info = {
-        .access = &ctx->relays,
-        .peers = peers.infos,
-        .peer_count = peers.count,
-        .hbh_master_key = hbh.master_key_len > 0 ? hbh.master_key : nullptr,
-        .hbh_master_salt = hbh.master_salt_len > 0 ? hbh.master_salt : nullptr,
-    };
-    const pj_status_t status = ko_transport_set_relay_info(ctx->media.transport, info);
-
     // Which of the callee's devices answers is not known yet.
     const bool is_callee_open = ctx->is_caller && !call_is_group(ctx) && ctx->relays.transaction_id < 1;
-    if (!is_callee_open)
-        ko_transport_set_connected_peers(ctx->media.transport, peers.jid_texts, peers.count, false);
-    return status;
+    return use_relays(&ctx->context, ctx->relays, std::span(peers.infos, peers.count), !is_callee_open);
 }
 
-void apply_transport_options(ko_call_ctx* ctx)
+bool apply_transport_options(ko_call_ctx* ctx)
 {
-    if (!ctx->media.transport)
-        return;
-    const ko_voip_params& params = ctx->voip_params;
-    transport_p2p_options options = {params.media.tp,
-                                     params.re,
-                                     params.xor_cipher,
-                                     params.media.sfu,
-                                     params.media.rc.early_rtt_computation,
-                                     params.media.reconnecting_context.max_p2p_failover_attempts};
-    options.tp.disable_p2p_transport = is_p2p_disabled(ctx);
-    options.tp.discard_peer_packets_for_non_contact = must_discard_early_packets(ctx);
-    ko_transport_p2p_apply_options(ctx->media.transport, options);
-    if (ctx->media.transport_splitter)
-        pjmedia_transport_splitter_update_config(ctx->media.transport_splitter, params.media.transport_splitter);
+    return limit_call_network(&ctx->context, {.has_no_direct_paths = is_p2p_disabled(ctx),
+                                              .discards_early_packets = must_discard_early_packets(ctx)});
 }
 
 pj_status_t switch_call_ip_version(ko_call_ctx* ctx, bool restart)
 {
-    const uint16_t family = ko_other_addr_family(ctx->media.relay_address_family);
-    if (!ko_addr_family_is_available(family) || !has_relay_of_family(ctx->relays.relays, family)) {
-        PJ_LOG(4, SENDER, "cannot switch to %s: not available", ko_addr_family_name(family));
-        return PJ_ENOTFOUND;
-    }
-    PJ_LOG(4, SENDER, "Switching to using %s", ko_addr_family_name(family));
-    ctx->media.relay_address_family = family;
-    if (ctx->media.transport) {
-        ko_transport_set_relay_address_family(ctx->media.transport, family);
+    if (const pj_status_t status = use_other_address_family(&ctx->context, ctx->relays.relays))
+        return status;
+    if (ctx->media.transport)
         update_transport_relay_info(ctx);
-    }
     if (restart)
         ko_call_restart_network(ctx);
     return PJ_SUCCESS;
@@ -172,8 +116,7 @@ pj_status_t switch_call_ip_version(ko_call_ctx* ctx, bool restart)
 
 pj_status_t set_peer_relay_latencies(ko_call_ctx* ctx, const char* sender_jid_text, const relay_latency_report& report)
 {
-    transport_p2p* transport = ctx->media.transport;
-    if (!transport || report.count > KO_MAX_RELAYS)
+    if (!ctx->media.transport || report.count > KO_MAX_RELAYS)
         return pj_invalid_arg(PJ_EBUG);
 
     const std::span entries(report.entries, report.count);
@@ -183,10 +126,8 @@ pj_status_t set_peer_relay_latencies(ko_call_ctx* ctx, const char* sender_jid_te
     if (measured != entries.end() && ctx->voip_params.media.init_bwe.enable_one_side_mode && !call_is_group(ctx)) {
         const bool is_active_device =
             !ctx->is_caller || std::string_view(sender_jid_text) == ctx->identities.peer_device_jid_text;
-        return ko_one_side_bwe_set_peer_initial_bandwidth(
-            ko_transport_get_one_side_bwe(transport), ctx->media.sender_bwe[0], sender_jid_text,
-            measured->uplink_bandwidth / BANDWIDTH_STEP, measured->downlink_bandwidth / BANDWIDTH_STEP,
-            is_active_device);
+        return take_peer_bandwidth(&ctx->context, sender_jid_text, measured->uplink_bandwidth / BANDWIDTH_STEP,
+                                   measured->downlink_bandwidth / BANDWIDTH_STEP, is_active_device);
     }
 
     transport_relay_latency relays[KO_MAX_RELAYS];
@@ -194,7 +135,7 @@ pj_status_t set_peer_relay_latencies(ko_call_ctx* ctx, const char* sender_jid_te
         return transport_relay_latency{sockaddr_of(entry.address), entry.latency, entry.uplink_bandwidth,
                                        entry.downlink_bandwidth};
     });
-    return set_remote_relay_latencies(transport, sender_jid_text, report.transaction_id, relays, report.count);
+    return take_peer_latencies(&ctx->context, sender_jid_text, report.transaction_id, std::span(relays, report.count));
 }
 
 pj_status_t set_remote_candidates(ko_call_ctx* ctx, const signaling_candidate_list& list)
@@ -202,45 +143,25 @@ pj_status_t set_remote_candidates(ko_call_ctx* ctx, const signaling_candidate_li
     PJ_LOG(3, SENDER, "set_remote_candidates count: %d", list.count);
     if (list.count == 0)
         return PJ_SUCCESS;
-    if (!ctx->media.transport)
-        return pj_invalid_arg(PJ_EBUG);
-
     ko_candidate candidates[KO_MAX_CANDIDATES];
-    size_t count = 0;
-    for (const signaling_candidate& candidate :
-         std::span(list.entries).first(std::min<size_t>(list.count, KO_MAX_CANDIDATES))) {
-        const pj_sockaddr address = sockaddr_of(candidate.address);
-        // One that could not be read, or by which the peer would have this machine's own programs asked
-        if (!pj_sockaddr_has_addr(&address) || ko_sockaddr_is_loopback(&address))
-            continue;
-        if (candidate.is_port_predicting) {
-            char text[PJ_SOCKADDR_STRLEN];
-            PJ_LOG(3, SENDER, "PORT PREDICTING: port predicting enabled for cand %s",
-                   pj_sockaddr_print(&address, text, sizeof text, PJ_SOCKADDR_PRINT_PORT));
-        }
-        candidates[count++] = {address, candidate.priority, candidate.is_port_predicting};
-    }
-    return ko_transport_p2p_add_remote_candidates(ctx->media.transport, candidates, count);
-}
-
-void take_peer_network_medium(ko_call_ctx* ctx, const char* jid_text, ko_network_medium medium)
-{
-    if (!ctx->media.transport || !ko_transport_handle_peer_network_medium_event(ctx->media.transport, jid_text, medium))
-        return;
-    ko_global_media_context_set_peer_network_medium(medium);
-    ko_global_media_context_inc_peer_network_changes();
+    const std::span entries = std::span(list.entries).first(std::min<size_t>(list.count, KO_MAX_CANDIDATES));
+    std::ranges::transform(entries, candidates, [](const signaling_candidate& candidate) {
+        return ko_candidate{sockaddr_of(candidate.address), candidate.priority, candidate.is_port_predicting};
+    });
+    return add_peer_candidates(&ctx->context, std::span(candidates, entries.size()));
 }
 
 pj_status_t set_transport_p2p_keys(ko_call_ctx* ctx)
 {
-    transport_p2p* transport = ctx->media.transport;
-    if (call_is_group(ctx) || !transport)
+    if (call_is_group(ctx) || !ctx->media.transport)
         return PJ_SUCCESS;
     const ko_call_participant* self = call_get_self(ctx);
     const ko_call_participant* peer = call_get_peer_participant(ctx);
     if (!self || !peer)
         return pj_invalid_arg(PJ_EBUG);
-    ko_transport_set_p2p_peer_key(transport, self->keys.p2p_key, static_cast<size_t>(self->keys.p2p_key_length));
-    ko_transport_set_p2p_key(transport, peer->keys.p2p_key, static_cast<size_t>(peer->keys.p2p_key_length));
+    const auto key_of = [](const ko_call_participant* participant) {
+        return std::span(participant->keys.p2p_key, static_cast<size_t>(participant->keys.p2p_key_length));
+    };
+    use_direct_path_keys(&ctx->context, key_of(self), key_of(peer));
     return PJ_SUCCESS;
 }

@@ -6,7 +6,9 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/conference.h>
+#include <pjmedia/early_bandwidth.h>
 #include <pjmedia/event.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/rtcp.h>
@@ -98,23 +100,16 @@ void handle_direct_path(ko_call_ctx* ctx)
         maybe_process_history_based_min_rtt(ctx);
 }
 
-void log_relay_time(const ko_call_ctx* ctx)
-{
-    const ko_call_times& times = ctx->times;
-    const uint32_t elapsed_ms = pj_elapsed_msec(&times.relay_binds_started, &times.relay_connected);
-    ko_transport_log_ts_event(ctx->media.transport, KO_TS_RELAY_ELECTION, times.relay_connected,
-                              static_cast<int32_t>(elapsed_ms));
-}
-
 void handle_relay_connection(ko_call_ctx* ctx)
 {
     PJ_LOG(3, SENDER, "transport_p2p_cb: relay connection created");
+    const ko_call_times& times = ctx->times;
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         ko_stopwatch_start(&ctx->times.relay_connected);
     }
-    ctx->media.is_relay_connected = true;
-    log_relay_time(ctx);
+    note_relay_connection(&ctx->context, times.relay_connected,
+                          pj_elapsed_msec(&times.relay_binds_started, &times.relay_connected));
     const ko_call_watch call(ctx);
     ko_call_send_event(ctx, KO_EVENT_RELAY_CREATE_SUCCESS, nullptr);
     if (call.is_over())
@@ -124,7 +119,7 @@ void handle_relay_connection(ko_call_ctx* ctx)
     if (call.is_over())
         return;
     if (!has_media)
-        ko_transport_restart_initial_bwe(ctx->media.transport);
+        measure_until_media_flow(&ctx->context);
     else if (const pj_status_t status = maybe_process_history_based_bwe(ctx))
         PJ_LOG(3, SENDER, "maybe_process_history_based_bwe failed, status: %d", status);
 }
@@ -181,7 +176,7 @@ void begin_media_before_accept(ko_call_ctx* ctx)
     PJ_LOG(4, SENDER, "Incoming traffic before accept (preaccept received)");
     if (!call_is_group(ctx)) {
         PJ_LOG(4, SENDER, "Determine callee device from first RTP");
-        caller_determine_accepted_callee_id_by_ssrc(ctx, ko_transport_get_first_rx_ssrc(ctx->media.transport));
+        caller_determine_accepted_callee_id_by_ssrc(ctx, get_call_network(ctx->media).first_rx_ssrc);
         if (!ctx->signaling.is_callee_device_determined)
             return;  // they are nobody's who was called: the accept will come
     }
@@ -272,20 +267,19 @@ void handle_network_test(ko_call_ctx* ctx, alt_network_result result)
     else if (result != kDefaultNetworkIsGood)
         return;
     if (!call.is_over())
-        ko_transport_alt_network_set_state(ctx->media.transport, kAltNetworkHeldBack);
+        stay_in_network(&ctx->context);
 }
 
 // ---- bandwidth ----
 
-pj_status_t take_peer_bandwidth(ko_call_ctx* ctx, const pjmedia_event_initial_bandwidth& bandwidth)
+pj_status_t handle_peer_bandwidth(ko_call_ctx* ctx, const pjmedia_event_initial_bandwidth& bandwidth)
 {
     if (call_is_group(ctx) || !ctx->voip_params.media.init_bwe.enable_one_side_mode)
         return PJ_SUCCESS;
     for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {
         if (device_owns_ssrc(participant->device, bandwidth.peer_ssrc))
-            return ko_one_side_bwe_set_peer_initial_bandwidth(
-                ko_transport_get_one_side_bwe(ctx->media.transport), ctx->media.sender_bwe[0],
-                ko_jid_get_user_jid_text(participant->device.jid)->ptr, bandwidth.uplink, bandwidth.downlink, true);
+            return take_peer_bandwidth(&ctx->context, ko_jid_get_user_jid_text(participant->device.jid)->ptr,
+                                       bandwidth.uplink, bandwidth.downlink, true);
     }
     return PJ_ENOTFOUND;
 }
@@ -347,7 +341,7 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             sender_bwe_clamp_bitrate(ctx->media.sender_bwe[0], 0, transport_event_data<kFastRampStopEvent>(data));
             break;
         case kPeerInitialBandwidth:
-            return take_peer_bandwidth(ctx, transport_event_data<kPeerInitialBandwidth>(data));
+            return handle_peer_bandwidth(ctx, transport_event_data<kPeerInitialBandwidth>(data));
         case kFdLeakDetected:
             PJ_LOG(4, SENDER, "transport_p2p_cb: File descriptor leak detected");
             ko_call_send_event(ctx, KO_EVENT_FILE_DESCRIPTOR_LEAK, nullptr);

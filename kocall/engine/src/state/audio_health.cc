@@ -9,10 +9,10 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/snd_port.h>
 #include <pjmedia/stream.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "state/call_times.h"
 #include "state/engine_state.h"
@@ -214,13 +214,6 @@ void account_audio_stream_restart(ko_call_ctx* ctx)
     ctx->audio.sample_count = 0;
 }
 
-/// It looks for no new paths meanwhile, and binds its relays again afterwards.
-void tell_transport_of_pause(ko_call_ctx* ctx, bool is_paused)
-{
-    if (ctx->media.transport)
-        ko_transport_handle_stream_pause_event(ctx->media.transport, nullptr, is_paused);
-}
-
 pj_status_t reopen_device(ko_call_ctx* ctx)
 {
     const ko_mutex_guard lock(ko_call_engine().conf_mutex);
@@ -235,9 +228,9 @@ pj_status_t restart_directions(ko_call_ctx* ctx, pjmedia_dir dir)
         const ko_mutex_guard lock(ko_call_engine().conf_mutex);
         return pjmedia_snd_port_restart_audio_stream(ctx->media.snd_port, dir);
     }
-    tell_transport_of_pause(ctx, true);
+    note_stream_pause(&ctx->context, nullptr, true);
     const pj_status_t status = reopen_device(ctx);
-    tell_transport_of_pause(ctx, false);  // without a microphone, too: the others are heard
+    note_stream_pause(&ctx->context, nullptr, false);  // without a microphone, too: the others are heard
     return status;
 }
 

@@ -8,13 +8,14 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/call_network.h>
+#include <pjmedia/early_bandwidth.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/media_pauses.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/quality_manager.h>
-#include <pjmedia/transport_p2p.h>
 #include <pjmedia/vid_port.h>
 
 #include "records/video_codecs.h"
@@ -59,22 +60,10 @@ switch_parties find_switch_parties(const ko_call_ctx* ctx, const char* operation
     return peer ? switch_parties{PJ_SUCCESS, call_get_self(ctx), peer} : switch_parties{pj_invalid_arg(PJ_EBUG)};
 }
 
-// ---- finding out the bandwidth that video will have ----
-
 void stop_initial_bwe(ko_call_ctx* ctx)
 {
-    transport_p2p* transport = ctx->media.transport;
-    const ko_init_bwe_params& params = ctx->voip_params.media.init_bwe;
-    if (!params.enabled_for_video_upgrade || !transport)
-        return;
-    if (params.enable_one_side_mode) {
-        ko_one_side_bwe* bwe = ko_transport_get_one_side_bwe(transport);
-        ko_one_side_bwe_stop_probing(bwe, transport);
-        ko_one_side_bwe_reset(bwe);
-    } else {
-        pj_initial_bwe_stop(ko_transport_get_initial_bwe(transport));
-        ko_transport_reset_initial_bwe(transport);
-    }
+    if (ctx->voip_params.media.init_bwe.enabled_for_video_upgrade)
+        stop_measuring_bandwidth(&ctx->context, true);
 }
 
 // ---- from audio to video ----
@@ -118,7 +107,7 @@ pj_status_t rebuild_for_video(ko_call_ctx* ctx, ko_call_participant* self, ko_ca
 /// Video goes over the device's first network only.
 pj_status_t leave_alternative_network(ko_call_ctx* ctx)
 {
-    if (!ctx->media.transport || !ko_transport_is_on_alt_network(ctx->media.transport))
+    if (!get_call_network(ctx->media).is_other_network)
         return PJ_SUCCESS;
     const pj_status_t status = restart_network_internal(ctx);
     return status == PJ_SUCCESS
@@ -128,8 +117,7 @@ pj_status_t leave_alternative_network(ko_call_ctx* ctx)
 
 void begin_new_segment(ko_call_ctx* ctx)
 {
-    if (ctx->media.transport)
-        ko_transport_reset_rx_traffic_state(ctx->media.transport);
+    forget_received_traffic(&ctx->context);
     reset_call_timestamps(ctx);
 }
 
@@ -206,14 +194,8 @@ void tell_quality_manager(ko_call_ctx* ctx, bool camera_on)
 
 void restart_initial_bwe(ko_call_ctx* ctx)
 {
-    transport_p2p* transport = ctx->media.transport;
-    const ko_init_bwe_params& params = ctx->voip_params.media.init_bwe;
-    if (!params.enabled_for_video_upgrade || !transport)
-        return;
-    if (params.enable_one_side_mode)
-        ko_one_side_bwe_start_probing(ko_transport_get_one_side_bwe(transport), transport);
-    else
-        pj_initial_bwe_restart(ko_transport_get_initial_bwe(transport), transport);
+    if (ctx->voip_params.media.init_bwe.enabled_for_video_upgrade)
+        start_measuring_bandwidth(&ctx->context);
 }
 
 pj_status_t do_video_upgrade(ko_call_ctx* ctx)

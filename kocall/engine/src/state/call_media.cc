@@ -8,6 +8,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/call_transports.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/media_api.h>
@@ -20,7 +21,6 @@
 #include <pjmedia/stream.h>
 #include <pjmedia/stream_info.h>
 #include <pjmedia/transport.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "reports/call_reports.h"
 #include "signaling/message_makers.h"
@@ -206,8 +206,8 @@ pj_status_t start_stream(ko_call_ctx* ctx)
     else
         status = create_streams(ctx);
     PJ_LOG(3, SENDER, "start_stream elapsed %u ms", ko_stopwatch_elapsed_ms(start));
-    if (!call.is_over() && ctx->media.transport)
-        ko_transport_set_media_pipeline_ready(ctx->media.transport);
+    if (!call.is_over())
+        release_early_pictures(&ctx->context);
     return status;
 }
 
@@ -240,21 +240,6 @@ pj_status_t recreate_and_connect_audio_stream(ko_call_ctx* ctx)
     return PJ_SUCCESS;
 }
 
-void update_stream_info_after_network_change(ko_call_ctx* ctx)
-{
-    if (call_get_self_video_stream(ctx))
-        update_video_stream_mtu(&ctx->context);
-
-    pjmedia_stream* stream = call_get_self_audio_stream(ctx);
-    if (!stream || !ctx->voip_params.media.encode.mtu_aware)
-        return;
-    pjmedia_stream_info info;
-    pjmedia_stream_copy_info(stream, &info);
-    info.mtu = static_cast<uint16_t>(ctx->media.mtu);
-    info.address_family = ctx->media.relay_address_family;
-    pjmedia_stream_update_info(stream, info, PJMEDIA_STREAM_UPDATE_MTU);
-}
-
 pj_status_t call_update_video_rate_control_for_group(ko_call_ctx* ctx)
 {
     if (ctx->voip_params.media.sfu.enable_trov_sfu)
@@ -267,20 +252,16 @@ pj_status_t call_update_video_rate_control_for_group(ko_call_ctx* ctx)
     return PJ_SUCCESS;
 }
 
-void tell_transport_about_call(const ko_call_ctx* ctx)
+void tell_transport_about_call(ko_call_ctx* ctx)
 {
-    if (!ctx->media.transport)
-        return;
     const ko_call_participant* self = call_get_self(ctx);
-    const auto& estimators = ctx->media.sender_bwe;
-    sender_bwe* estimator = ctx->video.is_enabled ? estimators[0] : estimators[KO_SENDER_BWE_AUDIO];
-    const ko_transport_call_state state = {
+    const call_network_state state = {
         .is_video_call = ctx->video.is_enabled,
         .is_sending_video = ctx->video.is_enabled && self && self->info.video_state == kVideoStateEnabled,
         .connected_at = ctx->times.first_connect,
-        .send_estimate = sender_bwe_get_last_target(estimator),
+        .payload_types = ctx->network.webrtc_payload_types,
     };
-    ko_transport_set_call_state(ctx->media.transport, state);
+    tell_network_about_call(&ctx->context, state);
 }
 
 void mark_call_active(ko_call_ctx* ctx)

@@ -19,12 +19,9 @@ void mark_call_active(ko_call_ctx* ctx);
 void destroy_streams(ko_call_ctx* ctx);
 /// Takes the stream mutex.
 pj_status_t recreate_and_connect_audio_stream(ko_call_ctx* ctx);
-/// Running streams learn the new packet size and address family. Under the stream mutex.
-void update_stream_info_after_network_change(ko_call_ctx* ctx);
-
-/// Whoever changes whether this is a video call, whether the own video is sent, or since when the call is connected,
-/// calls this. Under the stream mutex.
-void tell_transport_about_call(const ko_call_ctx* ctx);
+/// Whoever changes whether this is a video call, whether the own video is sent, since when the call is connected, or
+/// how packets are marked, calls this. Under the stream mutex.
+void tell_transport_about_call(ko_call_ctx* ctx);
 
 // ---- sound ----
 

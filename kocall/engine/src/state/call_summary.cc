@@ -8,8 +8,8 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/media_api.h>
-#include <pjmedia/transport_p2p.h>
 #include <pjmedia/ts_logger.h>
 #include <pjmedia/vid_stream.h>
 
@@ -104,10 +104,9 @@ uint32_t aec_mode_of(int32_t enable)
 
 void fill_media(const ko_call_ctx* ctx, ko_call_info* info)
 {
-    if (transport_p2p* const transport = ctx->media.transport) {
-        info->bytes_sent = ko_transport_get_tx_total_bytes(transport);
-        info->bytes_received = ko_transport_get_rx_total_bytes(transport);
-    }
+    const call_network_view network = get_call_network(ctx->media);
+    info->bytes_sent = network.sent_bytes;
+    info->bytes_received = network.received_bytes;
 
     info->video_enabled_at_call_start = ctx->video.was_enabled_at_start;
     info->video_enabled = ctx->video.is_enabled;

@@ -8,7 +8,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
-#include <pjmedia/transport_p2p.h>
+#include <pjmedia/call_network.h>
 
 #include "state/engine_state.h"
 
@@ -42,8 +42,7 @@ bool is_low_battery(const ko_call_ctx* ctx)
 
 ko_network_medium get_network_medium_of_interface(const ko_call_ctx* ctx)
 {
-    // Asked first: the transport's mutexes come before the one below.
-    const bool is_on_alt_network = ctx->media.transport && ko_transport_is_on_alt_network(ctx->media.transport);
+    const bool is_on_alt_network = get_call_network(ctx->media).is_other_network;
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
     if (!is_on_alt_network)
         return ctx->network.medium;

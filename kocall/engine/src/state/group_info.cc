@@ -12,8 +12,8 @@
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/early_bandwidth.h>
 #include <pjmedia/media_api.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "records/participant_devices.h"
 #include "records/video_codecs.h"
@@ -535,8 +535,8 @@ pj_status_t apply_critical_part(participants_update& update, call_message_type s
 {
     ko_call_ctx* ctx = update.ctx;
     // The bandwidth is measured first, with the relays only.
-    const bool is_measured_first = (source == kCallMessageOffer || source == kCallMessageOfferAck) &&
-                                   ctx->media.transport && ko_transport_is_one_side_bwe_enabled(ctx->media.transport);
+    const bool is_measured_first =
+        (source == kCallMessageOffer || source == kCallMessageOfferAck) && measures_relay_first(ctx->media);
     const pj_status_t status = is_measured_first ? apply_group_relay_info(ctx, relay_info)
                                                  : call_update_critical_group_info(ctx, update.group, voip_params,
                                                                                    relay_info, source, update.changes);

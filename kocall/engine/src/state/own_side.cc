@@ -6,8 +6,8 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/stream.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "signaling/message_makers.h"
 #include "state/call_media.h"
@@ -87,9 +87,7 @@ pj_status_t set_network_medium(ko_call_ctx* ctx, ko_network_medium medium, int32
     const ko_stream_mutex_guard stream_lock;
     if (!is_call_ongoing(ctx))
         return PJ_SUCCESS;
-    if (ctx->media.transport)
-        ko_transport_set_network_medium(ctx->media.transport, medium, mtu);
-    update_stream_info_after_network_change(ctx);
+    note_own_network(&ctx->context, medium);
     return PJ_SUCCESS;
 }
 

@@ -7,10 +7,10 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/stream.h>
-#include <pjmedia/transport_p2p.h>
 #include <pjmedia/transport_srtp.h>
 
 #include "signaling/message_makers.h"
@@ -83,8 +83,7 @@ void allow_for_capping(const ko_call_ctx* ctx, ko_call_participant* peer)
     pj_timestamp since;
     if (pjmedia_stream_get_capping_state(peer->media->audio_stream, &since))
         peer->last_rtp_time.u64 = std::max(peer->last_rtp_time.u64, since.u64);
-    ko_trov_mcs* session = ctx->media.transport ? ko_transport_get_trov_mcs(ctx->media.transport) : nullptr;
-    if (session)
+    if (ko_trov_mcs* session = get_control_session(ctx->media))
         peer->last_rtp_time.u64 =
             std::max(peer->last_rtp_time.u64, ko_trov_mcs_get_peer_rx_time(session, peer->device.pid).u64);
 }

@@ -6,9 +6,9 @@
 #include <ko/call_events.h>
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/media_pauses.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "records/shown_jid.h"
 #include "reports/call_reports.h"
@@ -68,8 +68,7 @@ pj_status_t set_peer_interrupted(ko_call_ctx* ctx, const ko_jid* user, bool inte
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         peer->info.is_interrupted = interrupted;
     }
-    if (ctx->media.transport)
-        ko_transport_handle_stream_pause_event(ctx->media.transport, peer->info.device_raw_jid, interrupted);
+    note_stream_pause(&ctx->context, peer->info.device_raw_jid, interrupted);
     if (!ctx->media.conf_bridge)
         return PJ_ENOTFOUND;
 

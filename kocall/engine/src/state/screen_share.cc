@@ -4,11 +4,11 @@
 
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pauses.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/transport_p2p.h>
 #include <pjmedia/vid_port.h>
 #include <pjmedia/vid_stream.h>
 
@@ -96,7 +96,7 @@ pj_status_t stop_self_screen_share_in_video_ports(ko_call_ctx* ctx, ko_call_part
     for (participant_vid_stream_slot& slot : self->media->vid_stream_slot)
         slot.is_screen_content = false;
     update_rates(ctx, "set_screen_share_start_stop_in_vid_stream");
-    ko_trov_mcs* session = ctx->media.transport ? ko_transport_get_trov_mcs(ctx->media.transport) : nullptr;
+    ko_trov_mcs* session = get_control_session(ctx->media);
     if (ctx->voip_params.media.sfu.enable_trov_sfu && session)
         ko_trov_mcs_update_self_network_info(session, participant_snapshot_of(self));
     return PJ_SUCCESS;

@@ -9,8 +9,8 @@
 #include <ko/mutex.h>
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/transport_p2p.h>
 #include <pjmedia/vid_port.h>
 #include <pjmedia/vid_stream.h>
 
@@ -299,44 +299,22 @@ pj_status_t ko_system_context_send_video_state(ko_system_context* context, ko_vi
 
 namespace {
 
-/// The transport of the call, under the API and the stream mutex. None, and the reason, when there is none.
-transport_p2p* find_transport(pj_status_t* status)
-{
-    *status = ko_call_enter_api();
-    if (*status != PJ_SUCCESS)
-        return nullptr;
-    ko_mutex_assert_locked({ko_call_engine().api_mutex});
-    const ko_call_ctx* ctx = ko_call_engine().ctx;
-    if (ctx->state == kCallStateNone || !ctx->media.transport)
-        *status = KO_ECALL_NOT_ACTIVE;
-    return *status == PJ_SUCCESS ? ctx->media.transport : nullptr;
-}
-
-/// One of the two ways that packets go.
-struct packet_direction {
-    int32_t (*get_transport_type)(transport_p2p*, bool);
-    decltype(ko_transport_get_last_tx_addr)* get_address;
-    pj_status_t no_address;
-};
-constexpr packet_direction SENDING = {ko_transport_get_tx_transport_type, ko_transport_get_last_tx_addr,
-                                      KO_ECALL_NO_MEDIA_SENT};
-constexpr packet_direction RECEIVING = {ko_transport_get_rx_transport_type, ko_transport_get_last_rx_addr,
-                                        KO_ECALL_NO_MEDIA_RECEIVED};
-
-pj_status_t print_address(const packet_direction& direction, char* text, size_t size, int32_t media_kind, int32_t* type)
+pj_status_t print_address(packet_way way, char* text, size_t size, int32_t media_kind, int32_t* type)
 {
     if (!text || size < SHORTEST_ADDRESS_BUFFER || !type)
         return pj_invalid_arg();
     const ko_stream_mutex_guard lock;  // the call may end without the API mutex
-    pj_status_t status;
-    transport_p2p* transport = find_transport(&status);
-    if (!transport)
+    if (const pj_status_t status = ko_call_enter_api())
         return status;
-    *type = direction.get_transport_type(transport, media_kind != 0);
-    const pj_sockaddr address = direction.get_address(transport);
-    if (address.family == 0)
-        return direction.no_address;
-    pj_sockaddr_print(&address, text, size, 0);
+    ko_mutex_assert_locked({ko_call_engine().api_mutex});
+    const ko_call_ctx* ctx = ko_call_engine().ctx;
+    if (ctx->state == kCallStateNone || !ctx->media.transport)
+        return KO_ECALL_NOT_ACTIVE;
+    const packet_route route = get_packet_route(ctx->media, way, media_kind != 0);
+    *type = route.type;
+    if (route.address.family == 0)
+        return way == packet_way::SENT ? KO_ECALL_NO_MEDIA_SENT : KO_ECALL_NO_MEDIA_RECEIVED;
+    pj_sockaddr_print(&route.address, text, size, 0);
     return PJ_SUCCESS;
 }
 
@@ -355,12 +333,12 @@ pj_status_t ko_system_context_get_connected_elapsed_ms(uint32_t* msec)
 
 pj_status_t ko_system_context_get_self_public_addr_str(char* text, size_t size, int32_t media_kind, int32_t* type)
 {
-    return print_address(SENDING, text, size, media_kind, type);
+    return print_address(packet_way::SENT, text, size, media_kind, type);
 }
 
 pj_status_t ko_system_context_get_peer_public_addr_str(char* text, size_t size, int32_t media_kind, int32_t* type)
 {
-    return print_address(RECEIVING, text, size, media_kind, type);
+    return print_address(packet_way::RECEIVED, text, size, media_kind, type);
 }
 
 ko_screen_size ko_system_context_get_screen_size()

@@ -109,5 +109,3 @@ void send_stream_subscription_request(ko_system_context* context);
 pj_status_t set_render_scale_type_for_participant(ko_system_context* context,
                                                   const ko_participant_snapshot& participant,
                                                   ko_device_orientation orientation);
-/// The own video stream learns how large packets may be now.
-void update_video_stream_mtu(ko_system_context* context);

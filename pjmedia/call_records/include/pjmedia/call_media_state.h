@@ -88,6 +88,8 @@ struct call_media_state {
     bool is_transport_started = false;
     uint32_t transport_stops = 0;  ///< threads that wait until the transport has stopped: its events are ignored
 
+    pj_timestamp last_network_test;  ///< of the device's other network
+
     // Transport-wide feedback to the peers
 
     pj_timestamp tfb_last_sent;        ///< 0: never

@@ -6,10 +6,9 @@
 #include <optional>
 
 #include <ko/media_terms.h>
-#include <ko/participant_snapshot.h>
 #include <ko/voip_params.h>
 #include <pj/running_stat.h>
-#include <pjmedia/relay_list.h>
+#include <pjmedia/network_records.h>
 #include <pjmedia/transport_events.h>
 #include <pjmedia/ts_logger.h>
 
@@ -86,11 +85,6 @@ void ko_transport_flush_ts_logger(transport_p2p* transport);
 
 // ---- relays and peers ----
 
-struct transport_peer_info {
-    const char* jid_text = "";
-    uint16_t pid = KO_NO_PID;
-    ko_device_ssrcs ssrcs;
-};
 struct transport_relay_info {
     const relay_access* access = nullptr;
     const transport_peer_info* peers = nullptr;
@@ -121,46 +115,14 @@ enum ko_transport_anomaly : uint32_t {
 /// For the statistics.
 void ko_transport_add_anomaly(transport_p2p* transport, ko_transport_anomaly anomaly);
 
-/// A relay with how long packets take to it.
-struct transport_relay_latency {
-    pj_sockaddr address;
-    uint32_t latency = 0;  ///< packed: see ko_relay_latency_decode()
-    uint32_t tx_bitrate = 0;
-    uint32_t rx_bitrate = 0;
-};
-/// Data of kSendRelayLatencyInfo.
-struct transport_relay_latency_info {
-    int32_t transaction_id = -1;
-    transport_relay_latency relay;
-};
-struct ko_relay_latency {
-    int32_t latency_ms = 0;
-    uint8_t round = 0;
-    bool is_reachable = false;
-    bool is_absolute = false;  ///< there and back; else the clocks of both ends were compared
-};
-ko_relay_latency ko_relay_latency_decode(uint32_t packed);
 pj_status_t set_remote_relay_latencies(transport_p2p* transport, const char* peer_jid_text, int32_t transaction_id,
                                        const transport_relay_latency* entries, size_t count);
-struct transport_latency_batch {
-    int32_t transaction_id = -1;
-    transport_relay_latency entries[KO_MAX_RELAYS];
-    size_t count = 0;
-    int32_t report_type = 0;
-};
 /// False when the batch is not due yet.
 bool ko_transport_prepare_batched_relay_latencies(transport_p2p* transport, bool force);
 pj_status_t ko_transport_take_batched_relay_latencies(transport_p2p* transport, transport_latency_batch* out);
 
 // ---- direct paths ----
 
-struct ko_candidate {
-    pj_sockaddr address;
-    uint8_t priority = 0;
-    bool is_port_predicting = false;  ///< the peer should also try the ports behind this one
-    bool is_host = false;             ///< local ones: the address of a socket, not one that a relay told
-};
-constexpr size_t KO_MAX_CANDIDATES = 20;
 /// Returns how many there are, at most `capacity`.
 size_t ko_transport_p2p_get_local_candidates(transport_p2p* transport, ko_candidate* out, size_t capacity);
 pj_status_t ko_transport_p2p_gather_local_candidates(transport_p2p* transport);

@@ -1,12 +1,16 @@
 /// What probing found corrects the estimators of what video may send, when video began before.
 
+#include "measured_bandwidth.h"
+
 #include <span>
 
+#include <ko/system_context.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/call_media_state.h>
 #include <pjmedia/sender_bwe.h>
-
-#include "signaling/transport_events.h"
+#include <pjmedia/transport_p2p.h>
 
 namespace {
 
@@ -31,20 +35,21 @@ bool correct_sender(const ko_init_bwe_params& params, sender_bwe* sender, int32_
 
 }  // namespace
 
-void ko_init_bwe_cb(pj_initial_bwe* bwe, int32_t bitrate, void* user_data)
+void ko_init_bwe_cb(pj_initial_bwe* bwe, int32_t bitrate, void* ctx)
 {
-    const auto* ctx = static_cast<const ko_call_ctx*>(user_data);
     if (!ctx || bitrate < 1) {
         pj_invalid_arg();
         return;
     }
+    ko_system_context context{static_cast<ko_call_ctx*>(ctx)};
     const ko_stream_mutex_guard lock;
-    if (ctx->is_ending)
+    if (ko_system_context_is_call_ending(&context))
         return;
-    const ko_init_bwe_params& params = ctx->voip_params.media.init_bwe;
+    const ko_init_bwe_params& params = ko_system_context_get_voip_params(&context)->media.init_bwe;
+    const call_media_state& media = *ko_system_context_get_call_media(&context);
     bool has_video = false;
     bool is_corrected = false;
-    for (sender_bwe* sender : std::span(ctx->media.sender_bwe, ctx->media.sfu_mode ? KO_VIDEO_STREAMS : 1))
+    for (sender_bwe* sender : std::span(media.sender_bwe, media.sfu_mode ? KO_VIDEO_STREAMS : 1))
         has_video |= correct_sender(params, sender, bitrate, &is_corrected);
     if (is_corrected)
         pj_initial_bwe_set_init_bitrate(bwe, bitrate);
@@ -52,21 +57,23 @@ void ko_init_bwe_cb(pj_initial_bwe* bwe, int32_t bitrate, void* user_data)
         pj_initial_bwe_stop(bwe);
 }
 
-void ko_one_side_init_bwe_cb2(ko_one_side_bwe* bwe, int32_t bitrate, void* user_data)
+void ko_one_side_init_bwe_cb2(ko_one_side_bwe* bwe, int32_t bitrate, void* ctx)
 {
-    const auto* ctx = static_cast<const ko_call_ctx*>(user_data);
     if (!ctx || bitrate < 1) {
         pj_invalid_arg();
         return;
     }
+    ko_system_context context{static_cast<ko_call_ctx*>(ctx)};
     const ko_stream_mutex_guard lock;
-    PJ_LOG(1, SENDER, "ko_one_side_init_bwe_cb2 call_ending:%d", ctx->is_ending);
-    const ko_init_bwe_params& params = ctx->voip_params.media.init_bwe;
+    const bool is_ending = ko_system_context_is_call_ending(&context);
+    PJ_LOG(1, SENDER, "ko_one_side_init_bwe_cb2 call_ending:%d", is_ending);
+    const ko_init_bwe_params& params = ko_system_context_get_voip_params(&context)->media.init_bwe;
+    const call_media_state& media = *ko_system_context_get_call_media(&context);
     bool is_corrected = false;
-    if (ctx->is_ending || !correct_sender(params, ctx->media.sender_bwe[0], bitrate, &is_corrected))
+    if (is_ending || !correct_sender(params, media.sender_bwe[0], bitrate, &is_corrected))
         return;
     if (is_corrected)
         ko_one_side_bwe_set_clamped_bwe_kbps(bwe, bitrate);
     if (!params.enabled_for_video_upgrade)
-        ko_one_side_bwe_stop_probing(bwe, ctx->media.transport);
+        ko_one_side_bwe_stop_probing(bwe, media.transport);
 }

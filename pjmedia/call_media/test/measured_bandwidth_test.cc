@@ -1,11 +1,14 @@
 /// What probing finds after video has begun.
 
-#include <memory>
+#include "measured_bandwidth.h"
 
+#include <gtest/gtest.h>
+
+#include <pj/status.h>
+#include <pjmedia/endpoint.h>
 #include <pjmedia/sender_bwe.h>
-
-#include "engine_fixture.h"
-#include "signaling/transport_events.h"
+#include <pjmedia/transport_p2p.h>
+#include <testing/simulated_call/simulated_call.h>
 
 namespace {
 
@@ -20,12 +23,16 @@ constexpr sender_bwe_op SENDER_OPERATIONS = {
     },
 };
 
-class MeasuredBandwidth : public engine_fixture {};
-
-TEST_F(MeasuredBandwidth, CorrectsWhatVideoSends)
+TEST(MeasuredBandwidth, CorrectsWhatVideoSends)
 {
-    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
-    transport_p2p* transport = ctx()->media.transport;
+    simulated_call call;
+    pjmedia_endpt* endpoint = nullptr;
+    ASSERT_EQ(pjmedia_endpt_create(call.pool.factory(), nullptr, 0, &endpoint), PJ_SUCCESS);
+    transport_p2p*& transport = call.media.transport;
+    ASSERT_EQ(ko_transport_p2p_create({.endpoint = endpoint, .system_context = &call.context}, &transport), PJ_SUCCESS);
+    ko_init_bwe_params& params = call.params->media.init_bwe;
+    params.stop_probing_after_call_start = true;
+    ko_transport_configure_initial_bwe(transport, call.params->media, {.enabled = true, .for_video_call = true});
     pj_initial_bwe* bwe = ko_transport_get_initial_bwe(transport);
     struct {
         int32_t scheme;
@@ -46,21 +53,21 @@ TEST_F(MeasuredBandwidth, CorrectsWhatVideoSends)
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         simulated_sender sender{{&SENDER_OPERATIONS}, c.current};
-        const auto call = std::make_unique<ko_call_ctx>();
-        call->media.sender_bwe[0] = &sender;
-        call->media.transport = transport;
-        call->voip_params.media.init_bwe.bwe_clamp_scheme_after_call_start = c.scheme;
-        call->is_ending = c.is_ending;
+        call.media.sender_bwe[0] = &sender;
+        params.bwe_clamp_scheme_after_call_start = c.scheme;
+        call.is_ending = c.is_ending;
 
         pj_initial_bwe_restart(bwe, transport);
-        ko_init_bwe_cb(bwe, c.measured, call.get());
+        ko_init_bwe_cb(bwe, c.measured, &call);
         EXPECT_EQ(sender.bitrate, c.expected);
         EXPECT_EQ(pj_initial_bwe_stop(bwe) == PJ_SUCCESS, c.goes_on);
 
         sender.bitrate = c.current;
-        ko_one_side_init_bwe_cb2(ko_transport_get_one_side_bwe(transport), c.measured, call.get());
+        ko_one_side_init_bwe_cb2(ko_transport_get_one_side_bwe(transport), c.measured, &call);
         EXPECT_EQ(sender.bitrate, c.expected);
     }
+    ko_transport_p2p_destroy(transport);
+    pjmedia_endpt_destroy(endpoint);
 }
 
 }  // namespace
