@@ -1,4 +1,4 @@
-/// Sums a video call between two up, for the histories.
+/// Sums a video call between two up for the histories, and looks there for earlier ones.
 
 #include <pjmedia/call_record.h>
 
@@ -10,30 +10,36 @@
 #include <pj/sockaddr.h>
 #include <pj/status.h>
 #include <pjmedia/call_media_state.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/sender_bwe.h>
+#include <pjmedia/sender_estimators.h>
 #include <pjmedia/stream.h>
-#include <pjmedia/transport_p2p.h>
 #include <pjmedia/vid_stream.h>
+
+#include "stream_steps.h"
 
 namespace {
 
 constexpr char SENDER[] = "ko_voip_history";
+constexpr char SIGNALING_SENDER[] = "ko_call_signaling";
 
-uint32_t hash_of(const pj_sockaddr& address)
-{
-    char text[PJ_INET6_ADDRSTRLEN];
-    return ko_history_hash(pj_sockaddr_print(&address, text, sizeof text, 0));
-}
+/// By which the internet knows the two sides.
+struct public_addresses {
+    char self[PJ_INET6_ADDRSTRLEN] = {};
+    char peer[PJ_INET6_ADDRSTRLEN] = {};
+};
 
-pj_status_t set_addresses(transport_p2p* transport, ko_detailed_transport_record* out)
+pj_status_t get_addresses(ko_system_context* context, public_addresses* out)
 {
+    const call_media_state& media = media_of(context);
     pj_sockaddr address;
-    if (const pj_status_t status = ko_transport_get_self_public_addr(transport, &address))
+    if (const pj_status_t status = get_public_address(media, call_side::OWN, &address))
         return status;
-    out->self_ip_hash = hash_of(address);
-    if (const pj_status_t status = ko_transport_get_peer_public_addr(transport, &address))
+    pj_sockaddr_print(&address, out->self, sizeof out->self, 0);
+    if (const pj_status_t status = get_public_address(media, call_side::PEER, &address))
         return status;
-    out->peer_ip_hash = hash_of(address);
+    pj_sockaddr_print(&address, out->peer, sizeof out->peer, 0);
     return PJ_SUCCESS;
 }
 
@@ -80,15 +86,17 @@ pj_status_t set_times(const participant_media& peer, ko_detailed_transport_recor
 pj_status_t make_call_transport_record(ko_system_context* context, ko_detailed_transport_record* out)
 {
     *out = {};
-    transport_p2p* const transport = ko_system_context_get_call_media(context)->transport;
     ko_group_call* const group = ko_system_context_get_group_call(context);
     const participant_media* const self = group_call_self_media(group);
     const participant_media* const peer = group_call_first_peer_media(group);
-    if (!transport || !self || !peer)
+    if (!self || !peer)
         return PJ_ENOTFOUND;
-    if (const pj_status_t status = set_addresses(transport, out))
+    public_addresses addresses;
+    if (const pj_status_t status = get_addresses(context, &addresses))
         return status;
-    out->is_p2p = ko_transport_has_selected_pair(transport);
+    out->self_ip_hash = ko_history_hash(addresses.self);
+    out->peer_ip_hash = ko_history_hash(addresses.peer);
+    out->is_p2p = get_call_network(media_of(context)).has_direct_path;
     if (const pj_status_t status = set_video(*self, *peer, out))
         return status;
     if (const pj_status_t status = set_times(*peer, out))
@@ -97,4 +105,53 @@ pj_status_t make_call_transport_record(ko_system_context* context, ko_detailed_t
            "video (tx): %u, video (rx): %u, rtt: min: %u ms, max: %u ms, avg: %u ms, video_tx_pkt_loss_pct: %u",
            out->video_tx_bitrate, out->video_rx_bitrate, out->min_rtt, out->max_rtt, out->avg_rtt, out->video_tx_loss);
     return PJ_SUCCESS;
+}
+
+// ---- what earlier calls tell ----
+
+pj_status_t learn_bitrate(ko_system_context* context, ko_voip_history* history)
+{
+    public_addresses addresses;
+    if (const pj_status_t status = get_addresses(context, &addresses))
+        return status;
+    uint32_t bitrate;
+    if (const pj_status_t status =
+            ko_voip_history_get_last_video_tx_bitrate(history, addresses.self, addresses.peer, &bitrate))
+        return status;
+    PJ_LOG(3, SIGNALING_SENDER,
+           "maybe_process_history_based_bwe: HBWE, history based avg tx bitrate of last matching call (matching both "
+           "self and peer ip address): %u",
+           bitrate);
+    return sender_bwe_set_history_bitrate(media_of(context).sender_bwe[0], bitrate);
+}
+
+pj_status_t learn_min_rtt(ko_system_context* context, ko_calling_history* history)
+{
+    public_addresses addresses;
+    if (const pj_status_t status = get_addresses(context, &addresses))
+        return status;
+    const bool is_p2p = get_call_network(media_of(context)).has_direct_path;
+    uint32_t rtt_ms;
+    if (const pj_status_t status =
+            ko_calling_history_get_last_min_rtt(history, addresses.self, addresses.peer, is_p2p, &rtt_ms))
+        return status;
+    PJ_LOG(3, SIGNALING_SENDER,
+           "maybe_process_history_based_min_rtt: history_based_min_rtt of last matching call (matching both self and "
+           "peer ip address and p2p status): %u",
+           rtt_ms);
+    return tfrc_set_history_based_min_rtt(media_of(context).sender_bwe[0], rtt_ms);
+}
+
+void log_last_bitrates(ko_system_context* context, ko_voip_history* history)
+{
+    public_addresses addresses;
+    if (get_addresses(context, &addresses) != PJ_SUCCESS)
+        return;
+    for (const bool with_peer : {false, true}) {
+        uint32_t bitrate = 0;
+        ko_voip_history_get_last_video_tx_bitrate(history, addresses.self, with_peer ? addresses.peer : nullptr,
+                                                  &bitrate);
+        PJ_LOG(4, SIGNALING_SENDER, "[ko_voip_history] video_tx_bitrate of last matching call (match %s ip str): %u",
+               with_peer ? "both self and peer" : "only self", bitrate);
+    }
 }

@@ -84,9 +84,6 @@ struct ko_call_participant {
     bool has_hung_up = false;  ///< he told this device; the service hasn't yet
     pj_timestamp ring_start;
     pj_timestamp connected_time;
-    pj_timestamp last_rx_time;  ///< self: last packet sent
-    pj_timestamp last_rtp_time;
-    uint32_t packet_count = 0;  ///< received, or sent by self, when that was checked last
 
     participant_field_stats* field_stats = nullptr;  ///< what was gathered for reports
     char test_bucket[KO_TEST_BUCKET_SIZE] = {};      ///< peers only

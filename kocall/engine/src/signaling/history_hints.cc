@@ -3,14 +3,10 @@
 #include "signaling/history_hints.h"
 
 #include <pj/log.h>
-#include <pj/sockaddr.h>
 #include <pj/status.h>
 #include <pjmedia/call_history.h>
-#include <pjmedia/call_network.h>
 #include <pjmedia/call_record.h>
 #include <pjmedia/media_context.h>
-#include <pjmedia/sender_bwe.h>
-#include <pjmedia/sender_estimators.h>
 
 #include "state/call_terms.h"
 #include "state/call_times.h"
@@ -20,24 +16,6 @@
 namespace {
 
 constexpr char SENDER[] = "ko_call_signaling";
-
-/// By which the internet knows the two sides.
-struct public_addresses {
-    char self[PJ_INET6_ADDRSTRLEN] = {};
-    char peer[PJ_INET6_ADDRSTRLEN] = {};
-};
-
-pj_status_t get_addresses(const ko_call_ctx* ctx, public_addresses* out)
-{
-    pj_sockaddr address;
-    if (const pj_status_t status = get_public_address(ctx->media, call_side::OWN, &address))
-        return status;
-    pj_sockaddr_print(&address, out->self, sizeof out->self, 0);
-    if (const pj_status_t status = get_public_address(ctx->media, call_side::PEER, &address))
-        return status;
-    pj_sockaddr_print(&address, out->peer, sizeof out->peer, 0);
-    return PJ_SUCCESS;
-}
 
 /// Nobody needs to know each other: the same people give the same record.
 ko_call_participants_record participants_of(const ko_call_ctx* ctx)
@@ -133,22 +111,6 @@ void read_redial_status(ko_call_ctx* ctx)
     ctx->redial_status = redial;
 }
 
-/// For who looks at a history that others wrote: only logs.
-void test_ko_voip_history_query(ko_call_ctx* ctx)
-{
-    public_addresses addresses;
-    if (!ctx->voip_params.media.history_storage.enable_call_record_query_test ||
-        call_count_connected_participants(ctx) > 2 || get_addresses(ctx, &addresses) != PJ_SUCCESS)
-        return;
-    for (const bool with_peer : {false, true}) {
-        uint32_t bitrate = 0;
-        ko_voip_history_get_last_video_tx_bitrate(ctx->history, addresses.self, with_peer ? addresses.peer : nullptr,
-                                                  &bitrate);
-        PJ_LOG(4, SENDER, "[ko_voip_history] video_tx_bitrate of last matching call (match %s ip str): %u",
-               with_peer ? "both self and peer" : "only self", bitrate);
-    }
-}
-
 }  // namespace
 
 void init_voip_history(ko_call_ctx* ctx)
@@ -177,8 +139,9 @@ void init_voip_history(ko_call_ctx* ctx)
 
 void save_call_history(ko_call_ctx* ctx)
 {
-    if (ctx->history)
-        test_ko_voip_history_query(ctx);
+    if (ctx->history && ctx->voip_params.media.history_storage.enable_call_record_query_test &&
+        call_count_connected_participants(ctx) <= 2)
+        log_last_bitrates(&ctx->context, ctx->history);
     const bool is_history_new = ctx->history && add_to_history(ctx);
     const bool is_detailed_new = ctx->calling_history && add_to_detailed_history(ctx);
     if (!is_history_new && !is_detailed_new)
@@ -196,17 +159,7 @@ pj_status_t maybe_process_history_based_bwe(ko_call_ctx* ctx)
         PJ_LOG(3, SENDER, "%s: ignored (voip setting not enabled or is a group call)", __func__);
         return PJ_EIGNORED;
     }
-    public_addresses addresses;
-    if (const pj_status_t status = get_addresses(ctx, &addresses))
-        return status;
-    uint32_t bitrate;
-    if (const pj_status_t status =
-            ko_voip_history_get_last_video_tx_bitrate(ctx->history, addresses.self, addresses.peer, &bitrate))
-        return status;
-    PJ_LOG(3, SENDER,
-           "%s: HBWE, history based avg tx bitrate of last matching call (matching both self and peer ip address): %u",
-           __func__, bitrate);
-    return sender_bwe_set_history_bitrate(ctx->media.sender_bwe[0], bitrate);
+    return learn_bitrate(&ctx->context, ctx->history);
 }
 
 pj_status_t maybe_process_history_based_min_rtt(ko_call_ctx* ctx)
@@ -216,17 +169,5 @@ pj_status_t maybe_process_history_based_min_rtt(ko_call_ctx* ctx)
         PJ_LOG(3, SENDER, "%s: ignored (voip setting not enabled or is a group call)", __func__);
         return PJ_EIGNORED;
     }
-    public_addresses addresses;
-    if (const pj_status_t status = get_addresses(ctx, &addresses))
-        return status;
-    const bool is_p2p = get_call_network(ctx->media).has_direct_path;
-    uint32_t rtt_ms;
-    if (const pj_status_t status =
-            ko_calling_history_get_last_min_rtt(ctx->calling_history, addresses.self, addresses.peer, is_p2p, &rtt_ms))
-        return status;
-    PJ_LOG(
-        3, SENDER,
-        "%s: history_based_min_rtt of last matching call (matching both self and peer ip address and p2p status): %u",
-        __func__, rtt_ms);
-    return tfrc_set_history_based_min_rtt(ctx->media.sender_bwe[0], rtt_ms);
+    return learn_min_rtt(&ctx->context, ctx->calling_history);
 }

@@ -57,6 +57,9 @@ struct participant_media {
     int32_t conf_slot = -1;                 ///< -1: not on the bridge
     rbwe* receive_bwe = nullptr;            ///< peers only: estimates what comes in
     uint32_t earlier_rx_audio_packets = 0;  ///< of the streams before this one
+    uint32_t watched_packet_count = 0;      ///< received, or sent by self, when that was checked last
+    pj_timestamp last_packet_time;          ///< when that number last grew
+    pj_timestamp last_sign_of_life;         ///< peers only: what the relay told
     uint16_t last_tx_audio_seq[3] = {};     ///< from which the next one goes on; see pjmedia_stream_stat
 
     // Pictures
