@@ -1,10 +1,13 @@
 /// Sets up the channel between a call and its relay.
 
+#include <algorithm>
+
 #include <ko/call_status.h>
 #include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjlib-util/wipe.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/transport_srtp.h>
@@ -12,6 +15,7 @@
 namespace {
 
 constexpr char SENDER[] = "media_api";
+constexpr char SIGNALING_SENDER[] = "ko_call_signaling";
 
 bool has_master_key(const call_media_state& media)
 {
@@ -48,6 +52,30 @@ void log_elapsed(const char* operation, const pj_timestamp& start)
 }
 
 }  // namespace
+
+bool take_relay_key(ko_system_context* context, std::span<const uint8_t> key)
+{
+    ko_hbh_keys& keys = ko_system_context_get_call_media(context)->hbh_keys;
+    constexpr size_t SALT_SIZE = sizeof keys.master_salt;
+    constexpr size_t KEY_SIZE = sizeof keys.master_key;
+    if (key.size() != SALT_SIZE + KEY_SIZE) {
+        pj_wipe(&keys, sizeof keys);
+        return true;
+    }
+    const auto salt = key.first<SALT_SIZE>();
+    const auto master = key.last<KEY_SIZE>();
+    bool is_same = true;
+    if (keys.master_key_len > 0) {
+        PJ_LOG(4, SIGNALING_SENDER, "copy_relay_info: hbh master key has been received before");
+        is_same = std::ranges::equal(salt, keys.master_salt) && std::ranges::equal(master, keys.master_key);
+        PJ_LOG(4, SIGNALING_SENDER, "copy_relay_info: the hbh key is %s", is_same ? "the same" : "inconsistent");
+    }
+    std::ranges::copy(salt, keys.master_salt);
+    std::ranges::copy(master, keys.master_key);
+    keys.master_salt_len = SALT_SIZE;
+    keys.master_key_len = KEY_SIZE;
+    return is_same;
+}
 
 pj_status_t create_and_setup_hbh_srtp(ko_system_context* context)
 {

@@ -3,12 +3,11 @@
 #include "signaling/relays.h"
 
 #include <algorithm>
-#include <cstring>
+#include <span>
 
 #include <ko/call_events.h>
 #include <pj/log.h>
 #include <pj/status.h>
-#include <pjlib-util/wipe.h>
 #include <pjmedia/call_network.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
@@ -20,29 +19,6 @@
 namespace {
 
 constexpr char SENDER[] = "ko_call_signaling";
-
-/// The key between this client and its relay; without one the channel between them carries no tags.
-void take_hbh_key(ko_call_ctx* ctx, const signaling_relay_info& info)
-{
-    ko_hbh_keys& keys = ctx->media.hbh_keys;
-    if (info.hbh_key_length != sizeof info.hbh_key) {
-        pj_wipe(&keys, sizeof keys);
-        return;
-    }
-    const uint8_t* salt = info.hbh_key;
-    const uint8_t* key = info.hbh_key + sizeof keys.master_salt;
-    if (keys.master_key_len > 0) {
-        PJ_LOG(4, SENDER, "%s: hbh master key has been received before", "copy_relay_info");
-        const bool is_same = std::memcmp(keys.master_salt, salt, sizeof keys.master_salt) == 0 &&
-                             std::memcmp(keys.master_key, key, sizeof keys.master_key) == 0;
-        PJ_LOG(4, SENDER, "%s: the hbh key is %s", "copy_relay_info", is_same ? "the same" : "inconsistent");
-        ctx->relays.hbh_key_mismatches += !is_same;
-    }
-    std::copy_n(salt, sizeof keys.master_salt, keys.master_salt);
-    std::copy_n(key, sizeof keys.master_key, keys.master_key);
-    keys.master_salt_len = sizeof keys.master_salt;
-    keys.master_key_len = sizeof keys.master_key;
-}
 
 pj_status_t copy_relay_info(ko_call_ctx* ctx, const signaling_relay_info& info)
 {
@@ -69,9 +45,10 @@ pj_status_t copy_relay_info(ko_call_ctx* ctx, const signaling_relay_info& info)
         std::ranges::copy(info.mi_key, relays.mi_key);
         relays.mi_key_length = info.mi_key_length;
     }
-    take_hbh_key(ctx, info);
+    const std::span key(info.hbh_key, info.hbh_key_length);
+    relays.hbh_key_mismatches += !take_relay_key(&ctx->context, key);
     relays.trov_mi_tag_len = info.trov_mi_tag_len;
-    if (relays.trov_mi_tag_len != 0 && ctx->media.hbh_keys.master_key_len == 0) {
+    if (relays.trov_mi_tag_len != 0 && key.empty()) {
         PJ_LOG(1, SENDER, "Unexpected state, hbh_trov_mi_tag_len = %d hbh_master_key_len = 0 hbh_master_salt_len = 0",
                relays.trov_mi_tag_len);
         return pj_invalid_arg(PJ_EBUG);

@@ -3,6 +3,8 @@
 /// The media of a call: its streams, devices and ports, made from the call's participants. Under the stream mutex,
 /// unless more is told.
 
+#include <span>
+
 #include <ko/system_context.h>
 
 struct ko_participant_snapshot;
@@ -88,6 +90,9 @@ void close_sample_files(ko_system_context* context);
 /// Packets to or from the participant are protected with its keys from now on.
 pj_status_t call_create_or_update_srtp_context_for_participant(ko_system_context* context,
                                                                const ko_participant_snapshot& participant);
+/// The key between this client and its relay, 14 bytes of salt and 16 of key; without one the channel between them
+/// carries no tags. False when another one was in use.
+bool take_relay_key(ko_system_context* context, std::span<const uint8_t> key);
 /// The channel between this client and its relay. A call goes on without it.
 pj_status_t create_and_setup_hbh_srtp(ko_system_context* context);
 /// The relay or the own address changed: `hbh_reset_pending`. Not from a worker of the endpoint.
