@@ -21,6 +21,7 @@
 #include <pjmedia/hbh_srtp_relay.h>
 #include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/media_api.h>
+#include <pjmedia/media_workers.h>
 #include <pjmedia/participant_bwe.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control.h>
@@ -566,7 +567,7 @@ pj_status_t disconnect_and_destroy_audio_stream_for_participant(ko_system_contex
 
 pj_status_t disconnect_and_destroy_audio_stream(ko_system_context* context)
 {
-    const workers_pause pause(context);
+    const media_workers_pause pause(context, KEEPS_API_MUTEX);
     const ko_stream_mutex_guard lock;
     ko_call_info_view call;
     ko_system_context_get_call_info(context, &call);

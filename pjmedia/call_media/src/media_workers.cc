@@ -2,10 +2,12 @@
 
 #include <pjmedia/media_workers.h>
 
+#include <optional>
+
 #include <ko/system_context.h>
 #include <pjmedia/endpoint.h>
 
-media_workers_pause::media_workers_pause(ko_system_context* context)
+media_workers_pause::media_workers_pause(ko_system_context* context, bool keeps_api_mutex)
 {
     ko_call_info_view call;
     ko_system_context_get_call_info(context, &call);
@@ -14,7 +16,9 @@ media_workers_pause::media_workers_pause(ko_system_context* context)
     if (!endpoint_)
         return;
     const ko_stream_mutex_release stream_released;
-    const ko_engine_mutexes_release api_released;
+    std::optional<ko_engine_mutexes_release> api_released;
+    if (!keeps_api_mutex)
+        api_released.emplace();
     pjmedia_endpt_pause_threads(endpoint_);
 }
 

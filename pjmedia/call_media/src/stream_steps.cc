@@ -5,8 +5,6 @@
 #include <algorithm>
 
 #include <pjmedia/call_media_state.h>
-#include <pjmedia/endpoint.h>
-#include <pjmedia/media_context.h>
 #include <pjmedia/transport_p2p.h>
 
 call_media_state& media_of(ko_system_context* context)
@@ -60,21 +58,4 @@ ko_trov_mcs* find_media_control(ko_system_context* context)
 {
     transport_p2p* transport = media_of(context).transport;
     return params_of(context).sfu.enable_trov_sfu && transport ? ko_transport_get_trov_mcs(transport) : nullptr;
-}
-
-workers_pause::workers_pause(ko_system_context* context)
-{
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
-    if (!(call.option_bits & KO_APP_PAUSE_MEDIA_WORKERS))
-        return;
-    endpoint_ = ko_global_media_context_get_endpt();
-    const ko_stream_mutex_release released;
-    pjmedia_endpt_pause_threads(endpoint_);
-}
-
-workers_pause::~workers_pause()
-{
-    if (endpoint_)
-        pjmedia_endpt_resume_threads(endpoint_);
 }

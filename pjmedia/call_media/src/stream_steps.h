@@ -9,7 +9,6 @@
 
 struct call_media_state;
 struct ko_trov_mcs;
-struct pjmedia_endpt;
 
 call_media_state& media_of(ko_system_context* context);
 const ko_media_params& params_of(ko_system_context* context);
@@ -33,16 +32,3 @@ initial_bandwidth find_initial_bandwidth(ko_system_context* context);
 
 /// The session with the server of a group call. None where that takes no part.
 ko_trov_mcs* find_media_control(ko_system_context* context);
-
-/// Holds the workers of the endpoint while media are taken apart, when the application wants that. Gives the stream
-/// mutex up while it waits for them.
-class workers_pause {
-public:
-    explicit workers_pause(ko_system_context* context);
-    ~workers_pause();
-    workers_pause(const workers_pause&) = delete;
-    workers_pause& operator=(const workers_pause&) = delete;
-
-private:
-    pjmedia_endpt* endpoint_ = nullptr;
-};

@@ -16,6 +16,7 @@
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/media_pauses.h>
+#include <pjmedia/media_workers.h>
 #include <pjmedia/participant_bwe.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control.h>
@@ -320,7 +321,7 @@ pj_status_t create_or_update_stream(ko_system_context* context, const ko_partici
         PJ_LOG(4, SENDER, "create_video_stream_for_participant %s, new codec type %s, old codec type %s",
                participant.log_text, ko_video_codec_scheme_name(scheme), ko_video_codec_scheme_name(old.codec_scheme));
         const ko_call_watch watch(context->call_ctx);
-        const workers_pause pause(context);
+        const media_workers_pause pause(context, KEEPS_API_MUTEX);
         if (!watch.is_over())
             remove_video(context, participant, stream_id, false);
         if (watch.is_over())
@@ -437,7 +438,7 @@ pj_status_t disconnect_video_streams_for_participant(ko_system_context* context,
 
 pj_status_t disconnect_and_destroy_video_stream(ko_system_context* context, bool end_of_video)
 {
-    const workers_pause pause(context);
+    const media_workers_pause pause(context, KEEPS_API_MUTEX);
     const ko_stream_mutex_guard lock;
     PJ_LOG(4, SENDER, "disconnect_and_destroy_video_stream ENTER");
     if (!self_of(context).valid)
@@ -466,7 +467,7 @@ void destroy_all_unused_vid_streams(ko_system_context* context)
                 continue;
             PJ_LOG(4, SENDER, "%s: vid_stream_%d is not needed, disconnect and destroy it",
                    "destroy_all_unused_vid_streams", stream_id);
-            const workers_pause pause(context);
+            const media_workers_pause pause(context, KEEPS_API_MUTEX);
             if (!watch.is_over())
                 remove_video(context, participant, stream_id, false);
             if (watch.is_over())
