@@ -10,11 +10,14 @@
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
+#include <pjlib-util/wipe.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/event.h>
 #include <pjmedia/media_workers.h>
+#include <pjmedia/rtcp_registrar.h>
 #include <pjmedia/traffic_shaper.h>
+#include <pjmedia/transport_feedback_util.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/transport_splitter.h>
 #include <pjmedia/transport_srtp.h>
@@ -234,5 +237,8 @@ void destroy_call_transports(ko_system_context* context)
         ko_transport_p2p_destroy(transport);
     }
     destroy_traffic_shaper(&media);
+    tfb_destroy(&media.tfb_received, &media.tfb_sent);
     hbh_srtp_relay_cleanup(&media.hbh_relay);
+    pj_wipe(&media.hbh_keys, sizeof media.hbh_keys);
+    pjmedia_rtcp_registrar_destroy();
 }

@@ -24,11 +24,9 @@
 #include <pjmedia/media_context.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/media_workers.h>
-#include <pjmedia/rtcp_registrar.h>
 #include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/snd_port.h>
 #include <pjmedia/stream.h>
-#include <pjmedia/transport_feedback_util.h>
 #include <pjmedia/transport_srtp.h>
 #include <pjmedia/ts_logger.h>
 
@@ -216,7 +214,6 @@ void destroy_participants(ko_call_ctx* ctx)
 
 void destroy_transport(ko_call_ctx* ctx)
 {
-    tfb_destroy(&ctx->media.tfb_received, &ctx->media.tfb_sent);
     if (ctx->media.transport) {
         const pj_status_t status = stop_transport_media(&ctx->context);
         if (status != PJ_SUCCESS)
@@ -226,7 +223,6 @@ void destroy_transport(ko_call_ctx* ctx)
         ko_media_pipeline_end_sfu(ctx->media.sfu_controller);
     }
     destroy_call_transports(&ctx->context);
-    pjmedia_rtcp_registrar_destroy();
 }
 
 /// The last step, in one go under the mutexes: afterwards a new call may begin.
@@ -241,7 +237,6 @@ void renew_context(ko_call_ctx* ctx)
     pj_pool_t* pool = ctx->pool;
     pj_wipe(&ctx->key, sizeof ctx->key);
     pj_wipe(&ctx->relays, sizeof ctx->relays);
-    pj_wipe(&ctx->media.hbh_keys, sizeof ctx->media.hbh_keys);
     new (ctx) ko_call_ctx{};
     pj_pool_release(pool);
 }

@@ -58,7 +58,7 @@ void note_relay_connection(ko_system_context* context, pj_timestamp time, uint32
 pj_status_t use_elected_relay(ko_system_context* context, const pj_sockaddr& relay, int32_t transaction_id,
                               int32_t expected_transaction_id);
 
-/// Has relays that are reached over the address family in use. Else the other one is worth a try.
+/// The host has an interface of the address family in use. Else the other one is worth a try.
 bool has_address_family(const call_media_state& media);
 /// PJ_ENOTFOUND when the host has no interface of the other family, or no relay an address.
 pj_status_t use_other_address_family(ko_system_context* context, const relay_list& relays);

@@ -19,5 +19,5 @@ pj_status_t prepare_call_transport(ko_system_context* context);
 void reset_call_transport(ko_system_context* context);
 /// Everything above the network transport goes; that one can start again. Streams are gone before.
 pj_status_t stop_transport_media(ko_system_context* context);
-/// What that left goes too: the call is over.
+/// What that left goes too, with the feedback about packets and the key of the relay: the call is over.
 void destroy_call_transports(ko_system_context* context);
