@@ -84,8 +84,8 @@ void subscribe_to_streams(audio_sender* sender, const pjmedia_event_subscription
     const ko_stream_cache_guard lock(sender->cache);
     rtp_stream_subscription request = {.count = event.count, .subscribe = event.subscribed != 0};
     std::ranges::copy(event.ssrc, request.ssrc);
-    if (!sender->rtp.kinds.stream_subscription ||
-        stream_subscription_extender_update(sender->rtp.kinds.stream_subscription, request) != PJ_SUCCESS)
+    if (!sender->rtp.media.kinds.stream_subscription ||
+        stream_subscription_extender_update(sender->rtp.media.kinds.stream_subscription, request) != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "Cannot update stream subscription RTP extender on audio encoding channel");
 }
 
@@ -134,7 +134,7 @@ pj_status_t pjmedia_stream_resume(pjmedia_stream* stream, uint32_t dirs)
     if ((dirs & PJMEDIA_DIR_DECODING) && stream->receiver) {
         const pj_mutex_guard lock(stream->receiver->mutex);
         stream->receiver->is_paused = false;
-        stream->receiver->remainder = {};
+        stream->receiver->playout.remainder = {};
         pjmedia_jbuf_reset_partial(stream->receiver->jbuf);
         PJ_LOG(3, SENDER, "Decoder stream resumed");
     }
@@ -193,7 +193,7 @@ pj_status_t pjmedia_stream_handle_event(pjmedia_stream* stream, const pjmedia_ev
             return PJ_SUCCESS;
         case PJMEDIA_EVENT_PEER_INITIAL_BANDWIDTH: {
             const ko_stream_cache_guard lock(sender->cache);
-            for (const pjmedia_rtp_session* rtp : {&sender->rtp, &sender->fec_rtp, &sender->nack_rtp})
+            for (const pjmedia_rtp_session* rtp : {&sender->rtp.media, &sender->rtp.fec, &sender->rtp.nack})
                 rtp_extender_set_enabled(rtp->kinds.initial_bandwidth, true);
             return PJ_SUCCESS;
         }
@@ -294,7 +294,7 @@ pj_status_t pjmedia_stream_set_rtcp_interval(pjmedia_stream* stream, uint32_t ms
     if (!stream || !stream->sender || msec == 0 || msec > LONGEST_MS)
         return PJ_EINVAL;
     const ko_stream_cache_guard lock(stream->sender->cache);
-    stream->sender->report_interval = msec * stream->info.rtp_clock_khz;
+    stream->sender->reporting.interval = msec * stream->info.rtp_clock_khz;
     return PJ_SUCCESS;
 }
 

@@ -56,10 +56,10 @@ void add_gap(pjmedia_audio_gaps* gaps, uint32_t msec)
     gaps->ms_8x += msec >= 8 * SHORTEST_GAP_MS ? msec : 0;
 }
 
-audio_frame_loss_category category_of(const audio_receiver& receiver)
+audio_frame_loss_category category_of(const audio_playout& playout)
 {
-    const bool came_in_time = receiver.last_type != PJMEDIA_JB_MISSING_FRAME;
-    switch (receiver.last_wait) {
+    const bool came_in_time = playout.last_type != PJMEDIA_JB_MISSING_FRAME;
+    switch (playout.last_wait) {
         case PJMEDIA_JB_NACK_WAIT:
             return came_in_time ? AUDIO_GAP_NACK_SUCCESS : AUDIO_GAP_NACK_FAILURE;
         case PJMEDIA_JB_DISORDER_PREFETCHING:
@@ -74,7 +74,7 @@ audio_frame_loss_category category_of(const audio_receiver& receiver)
 /// Silence of the peer's is no gap.
 bool counts_gaps(const audio_receiver& receiver)
 {
-    return receiver.has_played && !receiver.has_been_silent &&
+    return receiver.playout.has_begun && !receiver.playout.has_been_silent &&
            pjmedia_jbuf_get_dtx_status(receiver.jbuf) == PJMEDIA_JBUF_SOUND;
 }
 
@@ -84,7 +84,7 @@ void count_gap(const pjmedia_stream* stream, uint32_t msec, bool is_within_speec
     if (is_within_speech)
         add_gap(&gaps[AUDIO_GAP_VOICE_TO_VOICE], msec);
     if (is_within_speech || !stream->info.tuning.get_detailed_v2v_afl_stats)
-        add_gap(&gaps[category_of(*stream->receiver)], msec);
+        add_gap(&gaps[category_of(stream->receiver->playout)], msec);
 }
 
 // ---- the quality score, as the peer is told ----
@@ -92,10 +92,10 @@ void count_gap(const pjmedia_stream* stream, uint32_t msec, bool is_within_speec
 void set_own_aqs(pjmedia_stream* stream, int32_t score, const char* rule, playout_news* news)
 {
     audio_receiver* receiver = stream->receiver;
-    receiver->last_aqs_change = pj_now();
-    if (score == receiver->own_aqs)
+    receiver->quality.last_change = pj_now();
+    if (score == receiver->quality.told)
         return;
-    receiver->own_aqs = news->aqs = score;
+    receiver->quality.told = news->aqs = score;
     news->has_new_aqs = true;
     receiver->counters.aqs_sent++;
     PJ_LOG(4, SENDER, "Updated Self AQS %s = %d", rule, score);
@@ -104,32 +104,32 @@ void set_own_aqs(pjmedia_stream* stream, int32_t score, const char* rule, playou
 void judge_present_gap(pjmedia_stream* stream, pj_timestamp now, playout_news* news)
 {
     audio_receiver* receiver = stream->receiver;
-    if (!(receiver->aqs.params.aqs_bitmap & AQS_BY_PRESENT_GAPS) || !counts_gaps(*receiver))
+    if (!(receiver->quality.calc.params.aqs_bitmap & AQS_BY_PRESENT_GAPS) || !counts_gaps(*receiver))
         return;
-    const int32_t level = gap_level(pj_elapsed_msec(&receiver->playout_end, &now));
-    if (level > receiver->own_aqs)
+    const int32_t level = gap_level(pj_elapsed_msec(&receiver->playout.end, &now));
+    if (level > receiver->quality.told)
         set_own_aqs(stream, level, "using realtime afl", news);
 }
 
 /// The score falls again while nothing is missing.
 void decay_aqs(pjmedia_stream* stream, pj_timestamp now, playout_news* news)
 {
-    audio_receiver* receiver = stream->receiver;
-    if ((receiver->aqs.params.aqs_bitmap & (AQS_BY_GAPS | AQS_BY_PRESENT_GAPS)) && receiver->own_aqs > 0 &&
-        pj_elapsed_msec(&receiver->last_aqs_change, &now) >= receiver->aqs.params.aqs_trigger_gap_in_ms)
-        set_own_aqs(stream, receiver->own_aqs - 1, "V2", news);
+    audio_quality& quality = stream->receiver->quality;
+    if ((quality.calc.params.aqs_bitmap & (AQS_BY_GAPS | AQS_BY_PRESENT_GAPS)) && quality.told > 0 &&
+        pj_elapsed_msec(&quality.last_change, &now) >= quality.calc.params.aqs_trigger_gap_in_ms)
+        set_own_aqs(stream, quality.told - 1, "V2", news);
 }
 
 void judge_losses(pjmedia_stream* stream, playout_news* news)
 {
     audio_receiver* receiver = stream->receiver;
-    if (!(receiver->aqs.params.aqs_bitmap & AQS_BY_LOSS))
+    if (!(receiver->quality.calc.params.aqs_bitmap & AQS_BY_LOSS))
         return;
     pjmedia_jbuf_state state;
     pjmedia_jbuf_query_state(receiver->jbuf, &state);
-    const int32_t before = receiver->aqs.score;
-    const int32_t score =
-        aqs_calc_compute(&receiver->aqs, state, pjmedia_jbuf_get_dtx_status(receiver->jbuf) != PJMEDIA_JBUF_SOUND);
+    const int32_t before = receiver->quality.calc.score;
+    const int32_t score = aqs_calc_compute(&receiver->quality.calc, state,
+                                           pjmedia_jbuf_get_dtx_status(receiver->jbuf) != PJMEDIA_JBUF_SOUND);
     if (score != before)  // else it would undo what the other rules found
         set_own_aqs(stream, score, "V1", news);
 }
@@ -139,25 +139,27 @@ void judge_losses(pjmedia_stream* stream, playout_news* news)
 void stream_playout_gap_end(pjmedia_stream* stream, bool has_voice, pj_timestamp now, playout_news* news)
 {
     audio_receiver* receiver = stream->receiver;
-    if (!receiver->has_played)
+    audio_playout& playout = receiver->playout;
+    if (!playout.has_begun)
         return;
-    if (receiver->last_type == PJMEDIA_JB_NORMAL_FRAME) {
+    if (playout.last_type == PJMEDIA_JB_NORMAL_FRAME) {
         decay_aqs(stream, now, news);
         return;
     }
     if (!counts_gaps(*receiver))
         return;
-    const uint32_t gap_ms = pj_elapsed_msec(&receiver->playout_end, &now);
-    count_gap(stream, gap_ms, has_voice && receiver->last_had_voice, receiver->counters.gaps);
-    if (receiver->aqs.params.aqs_bitmap & AQS_BY_GAPS)
+    const uint32_t gap_ms = pj_elapsed_msec(&playout.end, &now);
+    count_gap(stream, gap_ms, has_voice && playout.last_had_voice, receiver->counters.gaps);
+    if (receiver->quality.calc.params.aqs_bitmap & AQS_BY_GAPS)
         set_own_aqs(stream, gap_level(gap_ms), "V2", news);
-    audio_stream_log_dec_event(stream, AUDIO_DEC_GAP, 0, receiver->last_played, false);
+    audio_stream_log_dec_event(stream, AUDIO_DEC_GAP, 0, playout.last_frame, false);
     audio_stream_log_dec_event(stream, AUDIO_DEC_GAP, 1, now, false);
 }
 
 void play_frame(pjmedia_stream* stream, const pjmedia_frame& coded, pjmedia_frame* out, playout_news* news)
 {
     audio_receiver* receiver = stream->receiver;
+    audio_playout& playout = receiver->playout;
     pjmedia_frame input = coded;
     input.inband_fec = coded.fec_fill;
     bool has_voice = false;
@@ -174,22 +176,22 @@ void play_frame(pjmedia_stream* stream, const pjmedia_frame& coded, pjmedia_fram
     const pj_timestamp now = pj_now();
     if (!coded.after_dtx)
         stream_playout_gap_end(stream, has_voice, now, news);
-    receiver->last_type = receiver->last_wait = PJMEDIA_JB_NORMAL_FRAME;
-    receiver->has_played = true;
-    receiver->has_been_silent = coded.dtx_marked;
-    receiver->last_had_voice = has_voice;
-    receiver->last_played = receiver->playout_end = now;
-    pj_timestamp_add_msec(&receiver->playout_end, receiver->frame_ms);
-    receiver->last_played_ts = coded.frame_seq * stream->rtp_per_received_frame();
+    playout.last_type = playout.last_wait = PJMEDIA_JB_NORMAL_FRAME;
+    playout.has_begun = true;
+    playout.has_been_silent = coded.dtx_marked;
+    playout.last_had_voice = has_voice;
+    playout.last_frame = playout.end = now;
+    pj_timestamp_add_msec(&playout.end, receiver->frame_ms);
+    playout.last_ts = coded.frame_seq * stream->rtp_per_received_frame();
 }
 
 void play_gap(pjmedia_stream* stream, pjmedia_jb_frame_type type, pjmedia_frame* out, playout_news* news)
 {
     audio_receiver* receiver = stream->receiver;
-    receiver->last_type = type;
+    receiver->playout.last_type = type;
     if (type != PJMEDIA_JB_MISSING_FRAME)
-        receiver->last_wait = type;
-    receiver->has_been_silent |= pjmedia_jbuf_get_dtx_status(receiver->jbuf) != PJMEDIA_JBUF_SOUND;
+        receiver->playout.last_wait = type;
+    receiver->playout.has_been_silent |= pjmedia_jbuf_get_dtx_status(receiver->jbuf) != PJMEDIA_JBUF_SOUND;
     judge_present_gap(stream, pj_now(), news);
     const bool is_held_back =
         type == PJMEDIA_JB_EMPTY && pjmedia_jbuf_get_dtx_status(receiver->jbuf) == PJMEDIA_JBUF_DTX_FORCED;
@@ -220,8 +222,8 @@ void stream_decode_frame(pjmedia_stream* stream, int16_t* out, playout_news* new
     audio_receiver* receiver = stream->receiver;
     pjmedia_jbuf_sample_delay(receiver->jbuf);
     pjmedia_frame coded;
-    coded.buf = receiver->packet;
-    coded.capacity = sizeof receiver->packet;
+    coded.buf = receiver->playout.packet;
+    coded.capacity = sizeof receiver->playout.packet;
     const pjmedia_jb_frame_type type = pjmedia_jbuf_get(receiver->jbuf, &coded);
     pjmedia_frame sound;
     sound.buf = out;
@@ -242,27 +244,28 @@ void stream_decode_sound(pjmedia_stream* stream, playout_news* news)
     constexpr uint32_t INTERVAL_MS = 60, LEAST_MS = 5;
     constexpr uint32_t SHORTEST_MS = 20;  // in which a voice repeats itself
     audio_receiver* receiver = stream->receiver;
+    audio_playout& playout = receiver->playout;
     uint32_t msec = 0, size = 0;
     bool is_late = false;
     do {
-        stream_decode_frame(stream, receiver->sound + size, news);
+        stream_decode_frame(stream, playout.sound + size, news);
         msec += receiver->frame_ms;
         size += stream->received_samples();
         is_late = pjmedia_jbuf_is_late(receiver->jbuf);
     } while (is_late && msec < SHORTEST_MS);
 
-    receiver->since_shortened_ms += msec;
-    if (is_late && receiver->since_shortened_ms >= INTERVAL_MS) {
-        receiver->since_shortened_ms = 0;
-        size -= pjmedia_wsola_shorten(receiver->shortener, receiver->sound, size, stream->clock_khz * LEAST_MS);
+    playout.since_shortened_ms += msec;
+    if (is_late && playout.since_shortened_ms >= INTERVAL_MS) {
+        playout.since_shortened_ms = 0;
+        size -= pjmedia_wsola_shorten(playout.shortener, playout.sound, size, stream->clock_khz * LEAST_MS);
     }
-    receiver->remainder = {receiver->sound, size};
+    playout.remainder = {playout.sound, size};
 }
 
 /// The device's frames are as long as it likes, and the peer's as he likes.
 void fill(pjmedia_stream* stream, std::span<int16_t> out, playout_news* news)
 {
-    std::span<const int16_t>& remainder = stream->receiver->remainder;
+    std::span<const int16_t>& remainder = stream->receiver->playout.remainder;
     while (!out.empty()) {
         if (remainder.empty())
             stream_decode_sound(stream, news);
@@ -304,12 +307,12 @@ void audio_stream_count_present_gap(const pjmedia_stream* stream, pjmedia_audio_
     // A shorter one may only mean that the peer hangs up.
     constexpr uint32_t OUTAGE_MS = 1000;
     const audio_receiver& receiver = *stream->receiver;
-    if (receiver.is_paused || receiver.last_type == PJMEDIA_JB_NORMAL_FRAME || !counts_gaps(receiver))
+    if (receiver.is_paused || receiver.playout.last_type == PJMEDIA_JB_NORMAL_FRAME || !counts_gaps(receiver))
         return;
     const pj_timestamp now = pj_now();
-    const uint32_t gap_ms = pj_elapsed_msec(&receiver.playout_end, &now);
+    const uint32_t gap_ms = pj_elapsed_msec(&receiver.playout.end, &now);
     if (gap_ms >= OUTAGE_MS)
-        count_gap(stream, gap_ms, receiver.last_had_voice, gaps);
+        count_gap(stream, gap_ms, receiver.playout.last_had_voice, gaps);
 }
 
 uint32_t pjmedia_stream_get_playout_position_ms(const pjmedia_stream* stream)
@@ -318,9 +321,9 @@ uint32_t pjmedia_stream_get_playout_position_ms(const pjmedia_stream* stream)
     if (!receiver)
         return 0;
     const pj_mutex_guard lock(receiver->mutex);
-    if (!receiver->has_played)
+    if (!receiver->playout.has_begun)
         return 0;
-    return receiver->last_played_ts / stream->info.rtp_clock_khz + pj_msec_since(receiver->last_played);
+    return receiver->playout.last_ts / stream->info.rtp_clock_khz + pj_msec_since(receiver->playout.last_frame);
 }
 
 bool pjmedia_stream_is_jbuf_in_dtx(const pjmedia_stream* stream)

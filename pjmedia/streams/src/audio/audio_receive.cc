@@ -82,7 +82,7 @@ void check_order(pjmedia_stream* stream, pjmedia_rtp_session* rtp, received_pack
 void publish_signature(pjmedia_stream* stream, const pjmedia_rtp_ext_info& ext)
 {
     if (ext.flags & PJMEDIA_RTP_HAS_SIGNATURE && stream->info.tuning.zero_rate_sig == 0 &&
-        !std::exchange(stream->receiver->has_told_signature, true))
+        !std::exchange(stream->receiver->told.signature, true))
         audio_stream_publish(stream, PJMEDIA_EVENT_KO_SIG_EXT_UPDATED, uint32_t{1});
 }
 
@@ -103,8 +103,8 @@ void take_extensions(pjmedia_stream* stream, pjmedia_rtcp_session* session, cons
 {
     audio_receiver* receiver = stream->receiver;
     const pjmedia_stream_tuning& tuning = stream->info.tuning;
-    const uint32_t peer_ssrc = receiver->rtp.peer_ssrc;
-    if (ext.flags & PJMEDIA_RTP_HAS_INITIAL_BANDWIDTH && !std::exchange(receiver->has_told_initial_bandwidth, true))
+    const uint32_t peer_ssrc = receiver->rtp.media.peer_ssrc;
+    if (ext.flags & PJMEDIA_RTP_HAS_INITIAL_BANDWIDTH && !std::exchange(receiver->told.initial_bandwidth, true))
         audio_stream_publish(
             stream, PJMEDIA_EVENT_PEER_INITIAL_BANDWIDTH,
             pjmedia_event_initial_bandwidth{
@@ -368,8 +368,8 @@ void stream_end_pause(pjmedia_stream* stream, pjmedia_rtcp_session* session, uin
         receiver->counters.packets_in_pause++;
         return;
     }
-    const auto last_seq = static_cast<uint16_t>(receiver->rtp.seq.max_seq);
-    rtp_seq_session_resync(&receiver->rtp.seq, seq);
+    const auto last_seq = static_cast<uint16_t>(receiver->rtp.media.seq.max_seq);
+    rtp_seq_session_resync(&receiver->rtp.media.seq, seq);
     rtp_seq_session_resync(&session->seq, seq);
     pause.is_on = false;
     receiver->counters.paused_ms += elapsed;
@@ -416,7 +416,7 @@ void ask_for_first_report(pjmedia_stream* stream, const pjmedia_rtcp_session& se
     constexpr uint32_t ENOUGH_PACKETS = 10;
     constexpr uint8_t FIRST_REPORT = 5;
     if (session.stat.rx.packets < ENOUGH_PACKETS || stream->info.is_sfu ||
-        std::exchange(stream->receiver->has_asked_for_report, true))
+        std::exchange(stream->receiver->told.report_request, true))
         return;
     PJ_LOG(4, SENDER, "Sending initial RTCP SR");
     audio_stream_publish(stream, PJMEDIA_EVENT_SEND_RTCP, FIRST_REPORT);
@@ -430,15 +430,15 @@ bool take_packet(pjmedia_stream* stream, uint8_t* data, size_t size, received_pa
     if (!session || size < PJMEDIA_RTP_HEADER_SIZE)
         return false;
     session->stat.rx.last_packet = pj_now();
-    if (const pj_status_t status = decode(stream, &receiver->rtp, data, size, packet)) {
+    if (const pj_status_t status = decode(stream, &receiver->rtp.media, data, size, packet)) {
         PJ_PERROR(3, SENDER, status, "RTP decode error");
         session->stat.rx.bad_packets++;
         return false;
     }
     stream_end_pause(stream, session, packet->seq());
     publish_signature(stream, packet->ext);
-    check_order(stream, &receiver->rtp, packet);
-    session->peer_ssrc = receiver->rtp.peer_ssrc;
+    check_order(stream, &receiver->rtp.media, packet);
+    session->peer_ssrc = receiver->rtp.media.peer_ssrc;
     take_extensions(stream, session, packet->ext);
     packet->is_answer =
         !(stream->info.tuning.oob_nack & 1) && nack_req_history_find(receiver->nacks, packet->seq(), nullptr);
@@ -497,12 +497,12 @@ bool take_fec_packet(pjmedia_stream* stream, uint8_t* data, size_t size, receive
     pjmedia_rtcp_session* session = session_of(stream);
     if (!session || !receiver->fec || size < PJMEDIA_RTP_HEADER_SIZE)
         return false;
-    if (const pj_status_t status = decode(stream, &receiver->fec_rtp, data, size, packet)) {
+    if (const pj_status_t status = decode(stream, &receiver->rtp.fec, data, size, packet)) {
         PJ_LOG(1, SENDER, "on_rx_fec pjmedia_rtp_decode_rtp error %d", status);
         return false;
     }
     pjmedia_rtcp_update_rx_bytes(session, static_cast<uint32_t>(packet->payload_size()), nullptr);
-    pjmedia_rtp_session_update2(&receiver->fec_rtp, packet->rtp.header, &packet->order, true);
+    pjmedia_rtp_session_update2(&receiver->rtp.fec, packet->rtp.header, &packet->order, true);
     if (packet->order.flags & PJMEDIA_RTP_SEQ_BAD) {
         PJ_LOG(1, SENDER, "on_rx_fec pjmedia_rtp_session_update2 error %d", packet->order.flags);
         return false;
@@ -567,9 +567,9 @@ void audio_stream_on_rx_oob_nack(void* user_data, uint8_t* data, size_t size, ui
     received_packet packet;
     packet.is_answer = true;
     if (!session_of(stream) || size < PJMEDIA_RTP_HEADER_SIZE ||
-        decode(stream, &receiver->nack_rtp, data, size, &packet) != PJ_SUCCESS)
+        decode(stream, &receiver->rtp.nack, data, size, &packet) != PJ_SUCCESS)
         return;
-    check_order(stream, &receiver->nack_rtp, &packet);
+    check_order(stream, &receiver->rtp.nack, &packet);
     if (!receiver->is_paused && !(packet.order.flags & PJMEDIA_RTP_SEQ_BAD) && packet.payload_size() > 0)
         stream_codec_parse_and_put(stream, packet, false, nullptr);
 }
@@ -585,7 +585,7 @@ pj_status_t audio_piggyback(pjmedia_stream* stream, uint8_t* packet, size_t size
         stream->receiver->counters.piggybacked_packets++;
     }
     const uint8_t pt = pjmedia_rtp_payload_type(reinterpret_cast<const pjmedia_rtp_header*>(packet));
-    if (pt == stream->receiver->attached.pt)
+    if (pt == stream->receiver->attached.media.pt)
         on_rx_packet(stream, packet, size, packet_origin::PIGGYBACK);
     else if (pt == stream->info.rx_pt.fec)
         on_rx_fec(stream, packet, size, packet_origin::PIGGYBACK);
@@ -604,7 +604,7 @@ void pjmedia_stream_capping_pause(pjmedia_stream* stream, uint16_t last_seq)
     if (!tuning.enable_audio_capping_on_duvezar)
         return;
     audio_capping_pause& pause = receiver->capping;
-    const auto max_seq = static_cast<uint16_t>(receiver->rtp.seq.max_seq);
+    const auto max_seq = static_cast<uint16_t>(receiver->rtp.media.seq.max_seq);
     pause.last_notification = pj_now();
     receiver->counters.pause_notifications++;
     if (tuning.enable_valid_pause_check && last_seq != max_seq && !is_newer(last_seq, max_seq)) {

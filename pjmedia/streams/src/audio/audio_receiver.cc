@@ -88,18 +88,19 @@ pj_status_t audio_receiver_create(pjmedia_stream* stream)
         return status;
     stream->receiver = receiver;
     receiver->frame_ms = std::clamp(stream->frame_ms, AUDIO_SHORTEST_FRAME, AUDIO_LONGEST_FRAME);
-    receiver->sound = static_cast<int16_t*>(pj_pool_calloc(
+    receiver->playout.sound = static_cast<int16_t*>(pj_pool_calloc(
         stream->pool, size_t{stream->clock_khz} * AUDIO_LONGEST_FRAME * info.fmt.channel_cnt, sizeof(int16_t)));
-    if (!receiver->sound)
+    if (!receiver->playout.sound)
         return PJ_ENOMEM;
     constexpr uint32_t LONGEST_PERIOD_MS = 15;
-    if (const pj_status_t status = pjmedia_wsola_create(stream->pool, stream->clock_khz * 1000,
-                                                        stream->clock_khz * LONGEST_PERIOD_MS, &receiver->shortener))
+    if (const pj_status_t status =
+            pjmedia_wsola_create(stream->pool, stream->clock_khz * 1000, stream->clock_khz * LONGEST_PERIOD_MS,
+                                 &receiver->playout.shortener))
         return status;
-    pjmedia_rtp_session_setup(&receiver->rtp, info.rx_pt.media, info.rx_ssrc.media, 0, &info.pt_remap);
-    receiver->rtp.default_pt = pjmedia_rtp_map_pt(&receiver->rtp, info.rx_pt.media);
-    pjmedia_rtp_session_setup(&receiver->fec_rtp, info.rx_pt.fec, info.rx_ssrc.fec, 0, &info.pt_remap);
-    pjmedia_rtp_session_setup(&receiver->nack_rtp, info.rx_pt.nack, info.rx_ssrc.nack, 0, &info.pt_remap);
+    pjmedia_rtp_session_setup(&receiver->rtp.media, info.rx_pt.media, info.rx_ssrc.media, 0, &info.pt_remap);
+    receiver->rtp.media.default_pt = pjmedia_rtp_map_pt(&receiver->rtp.media, info.rx_pt.media);
+    pjmedia_rtp_session_setup(&receiver->rtp.fec, info.rx_pt.fec, info.rx_ssrc.fec, 0, &info.pt_remap);
+    pjmedia_rtp_session_setup(&receiver->rtp.nack, info.rx_pt.nack, info.rx_ssrc.nack, 0, &info.pt_remap);
 
     if (const pj_status_t status = create_jitter_buffer(stream))
         return status;
@@ -109,8 +110,8 @@ pj_status_t audio_receiver_create(pjmedia_stream* stream)
         if (status != PJ_SUCCESS)
             PJ_LOG(1, AUDIO_STREAM_SENDER, "Failed to create seq stat %d", status);
     }
-    receiver->aqs.params = info.tuning.aqs_config;
-    aqs_calc_reset(&receiver->aqs);
+    receiver->quality.calc.params = info.tuning.aqs_config;
+    aqs_calc_reset(&receiver->quality.calc);
     if (const pj_status_t status = nack_req_history_create(stream->pool, AWAITED_ANSWERS, &receiver->nacks))
         return status;
     if (const pj_status_t status = create_error_correction(stream))

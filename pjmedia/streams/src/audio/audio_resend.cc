@@ -17,24 +17,24 @@ constexpr char const* SENDER = AUDIO_STREAM_SENDER;
 pj_status_t send_fec_packet(pjmedia_stream* stream, std::span<const uint8_t> parity)
 {
     audio_sender* sender = stream->sender;
-    const size_t room = pjmedia_rtp_get_header_size(&sender->fec_rtp);
+    const size_t room = pjmedia_rtp_get_header_size(&sender->rtp.fec);
     const void* header = nullptr;
     size_t length = 0;
     if (room + parity.size() > sizeof sender->fec_packet)
         return PJ_ETOOBIG;
     if (const pj_status_t status =
-            pjmedia_rtp_encode_rtp(&sender->fec_rtp, -1, true, parity.size(), 0, &header, &length)) {
+            pjmedia_rtp_encode_rtp(&sender->rtp.fec, -1, true, parity.size(), 0, &header, &length)) {
         PJ_LOG(3, SENDER, "send_fec_packets encode_rtp() error %d for fec packets", status);
         return status;
     }
     uint8_t* packet = sender->fec_packet;
     std::memcpy(packet, header, length);
-    std::memcpy(reinterpret_cast<pjmedia_rtp_header*>(packet)->timestamp, sender->rtp.next.header.timestamp,
+    std::memcpy(reinterpret_cast<pjmedia_rtp_header*>(packet)->timestamp, sender->rtp.media.next.header.timestamp,
                 sizeof(pjmedia_rtp_header::timestamp));
     std::memcpy(packet + length, parity.data(), parity.size());
     const size_t size = length + parity.size();
     const pj_status_t status = pjmedia_transport_call(stream->transport, &pjmedia_transport_op::send_rtp, packet, size,
-                                                      sender->fec_attached.token);
+                                                      sender->attached.fec.token);
     if (status != PJ_SUCCESS) {
         PJ_LOG(3, SENDER, "send_fec_packets pjmedia_transport_send_rtp() error with status %d", status);
         return status;
@@ -86,7 +86,7 @@ pj_status_t take_packet(pjmedia_stream* stream, std::span<stream_cache_entry* co
 {
     audio_sender* sender = stream->sender;
     audio_stream_set_extensions(stream, *entries[0]);
-    const size_t header_size = pjmedia_rtp_get_header_size(&sender->rtp);
+    const size_t header_size = pjmedia_rtp_get_header_size(&sender->rtp.media);
     if (header_size >= *size)
         return PJ_ETOOSMALL;
     const size_t most = std::max<size_t>(stream->info.param.info.max_frames_per_packet, 1);
@@ -97,7 +97,7 @@ pj_status_t take_packet(pjmedia_stream* stream, std::span<stream_cache_entry* co
     if (const pj_status_t status = stream_build_rtp_packet(stream, packet, buffer, header_size))
         return status;
     *size = header_size + packet.size;
-    pjmedia_rtp_update_header_ext(&sender->rtp, buffer, *size);  // no transport does it
+    pjmedia_rtp_update_header_ext(&sender->rtp.media, buffer, *size);  // no transport does it
     audio_stream_on_sent(stream, buffer, *size, header_size);
     for (stream_cache_entry* entry : entries.first(packet.frames))
         ko_stream_cache_mark_sent(entry, STREAM_CACHE_PIGGYBACKED);
@@ -112,14 +112,14 @@ pj_status_t pjmedia_stream_get_unsent_packet(pjmedia_stream* stream, uint8_t* bu
 {
     audio_sender* sender = stream->sender;
     const ko_stream_cache_guard lock(sender->cache);
-    if (!sender->can_piggyback)
+    if (!sender->piggyback.is_possible)
         return PJ_EIGNORED;
     stream_cache_entry* found[AUDIO_MAX_FRAMES];
     size_t count = 0;
     ko_stream_cache_get_unsent(sender->cache, 0, found, &count);
 
     // A packet that travels inside another one has no empty extension.
-    pjmedia_rtp_extender* extender = sender->rtp.extender;
+    pjmedia_rtp_extender* extender = sender->rtp.media.extender;
     const bool has_container = extender && rtp_ext_is_multi(extender);
     if (has_container)
         multi_ext_zero_rate_set_send_empty(extender, false);
@@ -169,19 +169,20 @@ void stream_resend_nacked(pjmedia_stream* stream, std::span<const uint16_t> seqs
 void pjmedia_stream_piggyback_set_params(pjmedia_stream* stream, bool enabled, uint32_t timeout_ms)
 {
     audio_sender* sender = stream->sender;
+    audio_beside_video& piggyback = sender->piggyback;
     const ko_stream_cache_guard lock(sender->cache);
     const uint32_t timeout = enabled ? timeout_ms : 0;
-    if (sender->can_piggyback == enabled && sender->piggyback_timeout_ms == timeout)
+    if (piggyback.is_possible == enabled && piggyback.timeout_ms == timeout)
         return;
-    sender->can_piggyback = enabled;
-    sender->piggyback_timeout_ms = timeout;
+    piggyback.is_possible = enabled;
+    piggyback.timeout_ms = timeout;
     PJ_LOG(3, SENDER, "pjmedia_stream_piggyback_set_params: enable_piggyback %d, audio_piggyback_timeout_msec %u",
            enabled, timeout);
 }
 
 void pjmedia_stream_piggyback_set_video_enabled(pjmedia_stream* stream, bool enabled)
 {
-    if (stream->sender && stream->sender->video_takes_packets.exchange(enabled) != enabled)
+    if (stream->sender && stream->sender->piggyback.is_on.exchange(enabled) != enabled)
         PJ_LOG(3, SENDER, "pjmedia_stream_piggyback_set_video_enabled: video_enabled %d", enabled);
 }
 

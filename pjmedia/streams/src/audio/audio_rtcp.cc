@@ -149,16 +149,16 @@ bool take_estimates(pjmedia_stream* stream, bool* has_estimate)
 bool is_remb_due(pjmedia_stream* stream, bool has_fallen, bool has_estimate)
 {
     constexpr uint32_t INTERVAL_MS = 999, SINCE_REPORT_MS = 499;
-    audio_sender* sender = stream->sender;
+    audio_reporting& reporting = stream->sender->reporting;
     const pj_timestamp now = pj_now();
     if (has_fallen)
         return true;
-    if (pj_elapsed_msec(&sender->last_remb, &now) <= INTERVAL_MS || !has_estimate)
+    if (pj_elapsed_msec(&reporting.last_remb, &now) <= INTERVAL_MS || !has_estimate)
         return false;
     const pj_timestamp& last_report = stream->peers[0].session->stat.rtcp.reports.last_sent;
     if (pj_elapsed_msec(&last_report, &now) > SINCE_REPORT_MS)
         return true;
-    sender->last_remb = last_report;
+    reporting.last_remb = last_report;
     return false;
 }
 
@@ -168,7 +168,7 @@ void ask_to_answer_report(pjmedia_stream* stream, pjmedia_rtcp_session* session)
 {
     constexpr uint8_t REPORT_ONLY = 1;
     if (!std::exchange(session->feedback.report, false) || !stream->info.tuning.early_rtt_computation ||
-        std::exchange(stream->receiver->has_answered_report, true))
+        std::exchange(stream->receiver->told.report, true))
         return;
     PJ_LOG(4, SENDER, "Sending RTCP in response to first incoming RTCP SR/RR");
     audio_stream_publish(stream, PJMEDIA_EVENT_SEND_RTCP, REPORT_ONLY);
@@ -237,23 +237,23 @@ void stream_send_nack(pjmedia_stream* stream, const audio_nack_list& list)
 
 void stream_rtcp_periodic(pjmedia_stream* stream, uint32_t rtp_ts)
 {
-    audio_sender* sender = stream->sender;
+    audio_reporting& reporting = stream->sender->reporting;
     if (stream->info.is_sfu)
         return;
     const pj_timestamp now = pj_now();
     const int32_t stat_interval = stream->info.tuning.afb_interval;
-    if (stat_interval > 0 && sender->last_video_stat.u64 == 0)
-        sender->last_video_stat = now;
-    if (stat_interval > 0 && std::cmp_greater_equal(pj_elapsed_msec(&sender->last_video_stat, &now), stat_interval)) {
-        sender->last_video_stat = now;
+    if (stat_interval > 0 && reporting.last_video_stat.u64 == 0)
+        reporting.last_video_stat = now;
+    if (stat_interval > 0 && std::cmp_greater_equal(pj_elapsed_msec(&reporting.last_video_stat, &now), stat_interval)) {
+        reporting.last_video_stat = now;
         audio_stream_send_rtcp(stream, {.flags = PJMEDIA_RTCP_PEER_FEEDBACK});
     }
 
-    if (!std::exchange(sender->has_report_time, true))
-        sender->last_report_ts = rtp_ts;
-    if (rtp_ts - sender->last_report_ts < sender->report_interval)
+    if (!std::exchange(reporting.has_begun, true))
+        reporting.last_ts = rtp_ts;
+    if (rtp_ts - reporting.last_ts < reporting.interval)
         return;
-    sender->last_report_ts = rtp_ts;
+    reporting.last_ts = rtp_ts;
     if (const pj_status_t status = audio_stream_send_rtcp(stream, {.flags = PJMEDIA_RTCP_SR | PJMEDIA_RTCP_SDES}))
         PJ_PERROR(3, SENDER, status, "Error sending periodic RTCP");
 }
@@ -278,10 +278,10 @@ void stream_update_bwe_feedback(pjmedia_stream* stream, bool send_now)
     }
     if (send_now) {
         if (audio_stream_send_rtcp(stream, {.flags = PJMEDIA_RTCP_REMB}) == PJ_SUCCESS)
-            sender->last_remb = pj_now();
+            sender->reporting.last_remb = pj_now();
         return;
     }
-    pjmedia_rtp_extender* extender = sender->rtp.kinds.fast_remb;
+    pjmedia_rtp_extender* extender = sender->rtp.media.kinds.fast_remb;
     if (!extender || !tuning.enable_fast_remb)
         return;
     fast_remb_extender_set_bitrate(extender, estimate, has_fallen);

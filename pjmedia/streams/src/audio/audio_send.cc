@@ -36,11 +36,11 @@ void stream_update_zero_rate_tx(pjmedia_stream* stream)
     audio_sender* sender = stream->sender;
     if (sender->zero_rate != kZeroRateStateShouldAdd)
         return;
-    bool is_done = use_zero_rate(&sender->rtp, "rtp", stream->pool);
+    bool is_done = use_zero_rate(&sender->rtp.media, "rtp", stream->pool);
     if (sender->fec)
-        is_done &= use_zero_rate(&sender->fec_rtp, "fec_rtp", stream->pool);
+        is_done &= use_zero_rate(&sender->rtp.fec, "fec_rtp", stream->pool);
     if (stream->info.tuning.oob_nack & 1)
-        is_done &= use_zero_rate(&sender->nack_rtp, "oob_nack_rtp", stream->pool);
+        is_done &= use_zero_rate(&sender->rtp.nack, "oob_nack_rtp", stream->pool);
     sender->zero_rate = is_done ? kZeroRateStateAdded : kZeroRateStateWaiting;
 }
 
@@ -227,9 +227,9 @@ pj_status_t stream_transmit_packet(pjmedia_stream* stream, const audio_packet& p
     if (const pj_status_t status = stream_build_rtp_packet(stream, packet, sender->packet, header_size))
         return status;
     const bool has_earlier = packet.bit_info & (PJMEDIA_AUDIO_FRAME_JOINED | PJMEDIA_AUDIO_FRAME_FEC_COPY);
-    const int token = (has_earlier ? sender->fec_ext_attached : sender->attached).token;
+    const int token = (has_earlier ? sender->attached.fec_ext : sender->attached.media).token;
     const size_t size = header_size + packet.size;
-    const auto seq = static_cast<uint16_t>(sender->rtp.out_extended_seq);
+    const auto seq = static_cast<uint16_t>(sender->rtp.media.out_extended_seq);
     if (const pj_status_t status =
             pjmedia_transport_call(stream->transport, &pjmedia_transport_op::send_rtp, sender->packet, size, token)) {
         const std::lock_guard lock(audio_rtcp_mutex());
@@ -249,7 +249,7 @@ pj_status_t send_packet(pjmedia_stream* stream, std::span<stream_cache_entry* co
 {
     audio_sender* sender = stream->sender;
     audio_stream_set_extensions(stream, *entries[0]);
-    const size_t header_size = pjmedia_rtp_get_header_size(&sender->rtp);
+    const size_t header_size = pjmedia_rtp_get_header_size(&sender->rtp.media);
     if (header_size >= sender->encode_mtu)
         return PJ_ETOOSMALL;  // a small MTU, and many header extensions
     const size_t room = std::min<size_t>(sender->encode_mtu, AUDIO_MAX_PACKET) - header_size;
@@ -291,11 +291,12 @@ std::span<stream_cache_entry*> drop_stale(std::span<stream_cache_entry*> entries
 pj_status_t stream_cache_flush(pjmedia_stream* stream, bool force)
 {
     audio_sender* sender = stream->sender;
-    const bool waits_for_video = sender->can_piggyback && sender->video_takes_packets && !force;
+    audio_beside_video& piggyback = sender->piggyback;
+    const bool waits_for_video = piggyback.is_possible && piggyback.is_on && !force;
     stream_cache_entry* found[AUDIO_MAX_FRAMES];
     size_t count = 0;
-    ko_stream_cache_get_unsent(sender->cache, waits_for_video ? sender->piggyback_timeout_ms : 0, found, &count);
-    std::span<stream_cache_entry*> entries = drop_stale(std::span(found).first(count), sender->piggyback_timeout_ms);
+    ko_stream_cache_get_unsent(sender->cache, waits_for_video ? piggyback.timeout_ms : 0, found, &count);
+    std::span<stream_cache_entry*> entries = drop_stale(std::span(found).first(count), piggyback.timeout_ms);
     while (!entries.empty() && (force || entries.size() >= sender->frames_per_packet)) {
         size_t used = 0;
         const pj_status_t status = send_packet(stream, entries, &used);
@@ -315,7 +316,7 @@ bool sends_remb(const pjmedia_stream* stream)
     if (tuning.enable_fast_remb && stream->peer_count > 1)
         return true;
     return !tuning.disable_rtcp_remb &&
-           (!tuning.enable_fast_remb || tuning.video_has_remb || !stream->sender->rtp.kinds.fast_remb);
+           (!tuning.enable_fast_remb || tuning.video_has_remb || !stream->sender->rtp.media.kinds.fast_remb);
 }
 
 pj_status_t put_frame_imp(pjmedia_stream* stream, const pjmedia_frame& frame)
@@ -330,7 +331,7 @@ pj_status_t put_frame_imp(pjmedia_stream* stream, const pjmedia_frame& frame)
         return PJ_SUCCESS;
     }
     const ko_stream_cache_guard lock(sender->cache);
-    end_initial_bandwidth(sender->start, {&sender->rtp, &sender->fec_rtp, &sender->nack_rtp},
+    end_initial_bandwidth(sender->start, {&sender->rtp.media, &sender->rtp.fec, &sender->rtp.nack},
                           &sender->initial_bandwidth_is_over);
     stream_update_zero_rate_tx(stream);
 
@@ -340,10 +341,10 @@ pj_status_t put_frame_imp(pjmedia_stream* stream, const pjmedia_frame& frame)
         return status;
     note_speaker(stream, coded);
 
-    pjmedia_rtp_session_add_ts(&sender->rtp, stream->rtp_per_frame());
+    pjmedia_rtp_session_add_ts(&sender->rtp.media, stream->rtp_per_frame());
     if (stream->info.tuning.max_audio_ts_jitter_ms > 0)
         update_rtp_session_ts(stream, frame.timestamp, false);
-    const uint32_t rtp_ts = pjmedia_rtp_timestamp(&sender->rtp.next.header);
+    const uint32_t rtp_ts = pjmedia_rtp_timestamp(&sender->rtp.media.next.header);
     stream_rtcp_periodic(stream, rtp_ts);
 
     stream_cache_packet packet = {.length = static_cast<uint16_t>(coded.size),
@@ -380,10 +381,10 @@ void audio_stream_on_tx(void* user_data, uint8_t* packet, size_t size, uint8_t p
     auto* stream = static_cast<pjmedia_stream*>(user_data);
     audio_sender* sender = stream->sender;
     const ko_stream_cache_guard lock(sender->cache);
-    const bool is_fec = payload_type == sender->fec_attached.pt;
-    pjmedia_rtp_update_header_ext(is_fec ? &sender->fec_rtp : &sender->rtp, packet, size);
+    const bool is_fec = payload_type == sender->attached.fec.pt;
+    pjmedia_rtp_update_header_ext(is_fec ? &sender->rtp.fec : &sender->rtp.media, packet, size);
     tfb_send_buffer* sent = stream->tfb_sent;
-    if (!sent || sender->rtp.remap.enabled || size < PJMEDIA_RTP_HEADER_SIZE)
+    if (!sent || sender->rtp.media.remap.enabled || size < PJMEDIA_RTP_HEADER_SIZE)
         return;
     const auto* header = reinterpret_cast<const pjmedia_rtp_header*>(packet);
     tfb_send_buffer_add(sent, pjmedia_rtp_ssrc(header), pjmedia_rtp_seq(header), static_cast<uint32_t>(size), pj_now(),
@@ -438,7 +439,7 @@ void audio_stream_set_extensions(pjmedia_stream* stream, const stream_cache_entr
 {
     constexpr uint8_t SKIP_WHEN_EMPTY = 0x80;
     audio_sender* sender = stream->sender;
-    const pjmedia_rtp_extenders& kinds = sender->rtp.kinds;
+    const pjmedia_rtp_extenders& kinds = sender->rtp.media.kinds;
     if (stream->info.fast_ramp && kinds.fast_ramp)
         fast_ramp_controller_build_ext(stream->info.fast_ramp, kinds.fast_ramp);
     if (kinds.frame_info)
@@ -466,7 +467,7 @@ void audio_stream_set_extensions(pjmedia_stream* stream, const stream_cache_entr
 pj_status_t stream_build_rtp_packet(pjmedia_stream* stream, const audio_packet& packet, uint8_t* buffer,
                                     size_t header_size)
 {
-    pjmedia_rtp_session& rtp = stream->sender->rtp;
+    pjmedia_rtp_session& rtp = stream->sender->rtp.media;
     if (stream->info.fast_ramp && rtp.kinds.fast_ramp)
         fast_ramp_controller_fill_ext(stream->info.fast_ramp, rtp.kinds.fast_ramp);
     const bool has_earlier = packet.bit_info & (PJMEDIA_AUDIO_FRAME_JOINED | PJMEDIA_AUDIO_FRAME_FEC_COPY);

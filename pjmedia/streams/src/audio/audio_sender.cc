@@ -18,9 +18,10 @@ constexpr uint32_t DEFAULT_CACHE_ENTRIES = 63;
 
 pj_status_t setup_sessions(audio_sender* sender, const pjmedia_stream_info& info)
 {
-    pjmedia_rtp_session_setup(&sender->rtp, info.tx_pt.media, info.tx_ssrc.media, info.last_tx_seq[0], &info.pt_remap);
-    pjmedia_rtp_session_setup(&sender->fec_rtp, info.tx_pt.fec, info.tx_ssrc.fec, info.last_tx_seq[1], &info.pt_remap);
-    return pjmedia_rtp_session_setup(&sender->nack_rtp, info.tx_pt.nack, info.tx_ssrc.nack, info.last_tx_seq[2],
+    pjmedia_rtp_session_setup(&sender->rtp.media, info.tx_pt.media, info.tx_ssrc.media, info.last_tx_seq[0],
+                              &info.pt_remap);
+    pjmedia_rtp_session_setup(&sender->rtp.fec, info.tx_pt.fec, info.tx_ssrc.fec, info.last_tx_seq[1], &info.pt_remap);
+    return pjmedia_rtp_session_setup(&sender->rtp.nack, info.tx_pt.nack, info.tx_ssrc.nack, info.last_tx_seq[2],
                                      &info.pt_remap);
 }
 
@@ -127,7 +128,7 @@ pj_status_t audio_sender_create(pjmedia_stream* stream)
     setup_sessions(sender, info);
     sender->zero_rate = first_zero_rate_state(info.tuning.zero_rate_sig);
     constexpr uint32_t LEAST_REPORT_MS = 4500, SPREAD_MS = 1000;
-    sender->report_interval = info.rtp_clock_khz * (LEAST_REPORT_MS + pj_rand() % SPREAD_MS);
+    sender->reporting.interval = info.rtp_clock_khz * (LEAST_REPORT_MS + pj_rand() % SPREAD_MS);
     sender->start = pj_now();
     audio_stream_change_encode_mtu(stream);
     update_rtp_session_ts(stream, {}, true);
@@ -150,11 +151,11 @@ void create_rtp_extenders(pjmedia_stream* stream)
     if (sender->has_extenders)
         return;
     sender->has_extenders = true;
-    create_rtp_extenders_of_types(stream, &sender->rtp, stream->info.rtp_ext_mask);
+    create_rtp_extenders_of_types(stream, &sender->rtp.media, stream->info.rtp_ext_mask);
     if (sender->fec)
-        create_rtp_extenders_of_types(stream, &sender->fec_rtp, stream->info.rtp_ext_mask);
+        create_rtp_extenders_of_types(stream, &sender->rtp.fec, stream->info.rtp_ext_mask);
     if (stream->info.tuning.oob_nack & 1)
-        create_rtp_extenders_of_types(stream, &sender->nack_rtp, 0);
+        create_rtp_extenders_of_types(stream, &sender->rtp.nack, 0);
     audio_stream_update_fast_remb(stream);
 }
 
@@ -166,8 +167,8 @@ void audio_stream_update_extenders(pjmedia_stream* stream, uint32_t wanted_mask)
     if (!sender->has_extenders)
         return;  // they come with the first peer
     const pjmedia_stream_tuning& tuning = stream->info.tuning;
-    for (pjmedia_rtp_session* rtp : {&sender->rtp, &sender->fec_rtp}) {
-        if (rtp == &sender->fec_rtp && !sender->fec)
+    for (pjmedia_rtp_session* rtp : {&sender->rtp.media, &sender->rtp.fec}) {
+        if (rtp == &sender->rtp.fec && !sender->fec)
             continue;
         create_rtp_extenders_of_types(stream, rtp, wanted_mask & MASK & ~rtp->ext_flags);
         const pjmedia_rtp_extenders& kinds = rtp->kinds;
@@ -185,7 +186,7 @@ void audio_stream_update_extenders(pjmedia_stream* stream, uint32_t wanted_mask)
 void audio_stream_update_fast_remb(pjmedia_stream* stream)
 {
     const pjmedia_stream_info& info = stream->info;
-    pjmedia_rtp_extender* extender = stream->sender->rtp.kinds.fast_remb;
+    pjmedia_rtp_extender* extender = stream->sender->rtp.media.kinds.fast_remb;
     if (!extender)
         return;
     // All peers get the header, and it tells what one of them may send.
@@ -222,7 +223,7 @@ void update_rtp_session_ts(pjmedia_stream* stream, pj_timestamp recorded, bool f
     const uint64_t elapsed_ms = pj_elapsed_msec64(&stream->info.call_ref, &recorded);
     const auto expected = static_cast<uint32_t>(elapsed_ms * clock_khz / packet * packet);
 
-    pjmedia_rtp_session& rtp = stream->sender->rtp;
+    pjmedia_rtp_session& rtp = stream->sender->rtp.media;
     const uint32_t current = pjmedia_rtp_timestamp(&rtp.next.header);
     const auto distance = static_cast<int32_t>(current / packet * packet - expected);
     const int64_t tolerance = int64_t{clock_khz} * stream->info.tuning.max_audio_ts_jitter_ms;

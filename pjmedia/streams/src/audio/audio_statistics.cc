@@ -148,7 +148,8 @@ pj_status_t pjmedia_stream_get_stat(const pjmedia_stream* stream, pjmedia_stream
         return status;
     const ko_stream_cache_guard lock(stream->sender->cache);
     size_t i = 0;
-    for (const pjmedia_rtp_session* rtp : {&stream->sender->rtp, &stream->sender->fec_rtp, &stream->sender->nack_rtp})
+    for (const pjmedia_rtp_session* rtp :
+         {&stream->sender->rtp.media, &stream->sender->rtp.fec, &stream->sender->rtp.nack})
         out->last_tx_seq[i++] = static_cast<uint16_t>(rtp->out_extended_seq);
     return status;
 }
@@ -180,8 +181,8 @@ uint32_t pjmedia_stream_get_min_send_bitrate(pjmedia_stream* stream)
     const audio_settings_guard lock(stream);
     const pj_timestamp now = pj_now();
     const uint32_t bytes = sender->counters.rtp_bytes + stream->rtcp_bytes;
-    const uint32_t new_bytes = bytes - std::exchange(sender->bytes_at_last_query, bytes);
-    const pj_timestamp last = std::exchange(sender->last_rate_query, now);
+    const uint32_t new_bytes = bytes - std::exchange(sender->bitrate.bytes_at_last_query, bytes);
+    const pj_timestamp last = std::exchange(sender->bitrate.last_query, now);
     if (last.u64 == 0)
         return TALKING;
     const uint32_t msec = pj_elapsed_msec(&last, &now);
@@ -195,15 +196,15 @@ void audio_stream_note_bitrate(audio_sender* sender, uint32_t bitrate)
         return;
     const pj_timestamp now = pj_now();
     pjmedia_bitrate_durations& durations = sender->counters.bitrates;
-    if (sender->bitrate) {
-        const auto* bound = std::ranges::lower_bound(pjmedia_bitrate_durations::BOUNDS, sender->bitrate);
+    if (sender->bitrate.present) {
+        const auto* bound = std::ranges::lower_bound(pjmedia_bitrate_durations::BOUNDS, sender->bitrate.present);
         durations.ms[bound - std::begin(pjmedia_bitrate_durations::BOUNDS)] +=
-            pj_elapsed_msec(&sender->bitrate_since, &now);
+            pj_elapsed_msec(&sender->bitrate.since, &now);
     }
-    peak_counter_update(&sender->bitrate_peaks, bitrate);
-    durations.drops = sender->bitrate_peaks.count;
-    sender->bitrate = bitrate;
-    sender->bitrate_since = now;
+    peak_counter_update(&sender->bitrate.peaks, bitrate);
+    durations.drops = sender->bitrate.peaks.count;
+    sender->bitrate.present = bitrate;
+    sender->bitrate.since = now;
 }
 
 // ---- the rest ----
@@ -266,18 +267,18 @@ pj_status_t stream_reset_stat(pjmedia_stream* stream)
     pjmedia_stream_log_stats(stream);
     if (audio_receiver* receiver = stream->receiver) {
         pjmedia_rtcp_reset_interval_stats(stream->peers[0].session);
-        aqs_calc_reset(&receiver->aqs);
+        aqs_calc_reset(&receiver->quality.calc);
         pjmedia_jbuf_reset_stat(receiver->jbuf);
         if (receiver->capping.is_on)
             receiver->capping.start = pj_now();
         receiver->counters = {};
         const pj_timestamp now = pj_now();
-        receiver->playout_end.u64 = std::max(receiver->playout_end.u64, now.u64);  // what was missing so far is told
+        receiver->playout.end.u64 = std::max(receiver->playout.end.u64, now.u64);  // what was missing so far is told
     }
     if (audio_sender* sender = stream->sender) {
         sender->counters = {};
-        sender->bytes_at_last_query = 0;
-        peak_counter_init(&sender->bitrate_peaks);
+        sender->bitrate.bytes_at_last_query = 0;
+        peak_counter_init(&sender->bitrate.peaks);
     }
     stream->rtcp_bytes = 0;
     return stream->codec->op->reset_stats(stream->codec);

@@ -17,26 +17,15 @@
 #include <pj/sync.h>
 #include <pjmedia/event.h>
 #include <pjmedia/port.h>
-#include <pjmedia/rtp.h>
-#include <pjmedia/rtp_fec.h>
+#include <pjmedia/rtcp.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/stream_info.h>
 #include <pjmedia/transport.h>
 
-#include "aqs.h"
-#include "jbuf.h"
-#include "speaker_detector.h"
-#include "stream_cache.h"
-#include "stream_headers.h"
-
-struct ko_audio_level_history;
-struct nack_req_history;
-struct packet_reorder_buffer;
-struct pjmedia_wsola;
-struct rbwe_stream;
+#include "audio_receiver.h"
+#include "audio_sender.h"
 
 constexpr char AUDIO_STREAM_SENDER[] = "audio_stream.c";
-constexpr size_t AUDIO_MAX_PACKET = 1470;
 constexpr size_t AUDIO_MAX_FEC_EXT = 1020;      ///< bytes of earlier frames with a packet; more reads like none
 constexpr size_t AUDIO_MAX_FRAMES = 48;         ///< in one packet, and in one call of the sender
 constexpr uint32_t AUDIO_BELOW_RTP = 28;        ///< bytes of IP and UDP headers
@@ -50,127 +39,6 @@ constexpr uint32_t AUDIO_LONGEST_FRAME = 60;
 
 /// An event of the statistics by the peer's bandwidth.
 constexpr int32_t AUDIO_AFB_PEER_BANDWIDTH = 0;
-
-/// What a stream attached to the transport.
-struct audio_attachment {
-    uint8_t pt = 0;
-    int token = 0;  ///< 0: not attached
-};
-
-struct audio_sender {
-    ko_stream_cache* cache = nullptr;      ///< coded frames; its lock guards all of the sender but the atomics
-    ko_stream_cache* fec_cache = nullptr;  ///< the same frames, to be sent once more with later ones; may be none
-    std::atomic<bool> is_paused{true};
-    std::atomic<bool> is_muted{false};
-    std::atomic<bool> video_takes_packets{false};
-
-    // The three sessions: sound, error correction, and what is sent again apart.
-
-    pjmedia_rtp_session rtp;
-    pjmedia_rtp_session fec_rtp;
-    pjmedia_rtp_session nack_rtp;
-    audio_attachment attached;
-    audio_attachment fec_attached;
-    audio_attachment fec_ext_attached;
-    bool has_extenders = false;
-
-    uint32_t encode_mtu = 0;         ///< bytes for RTP
-    uint32_t frames_per_packet = 1;  ///< to aim at
-    uint32_t rtx_interval_ms = 0;
-    const int16_t* silence = nullptr;  ///< one frame
-    uint8_t packet[AUDIO_MAX_PACKET] = {};
-    uint8_t fec_packet[AUDIO_MAX_PACKET] = {};
-
-    bool sends_sound = false;         ///< false from one silence to the next sound
-    bool encoder_was_silent = false;  ///< its last answer
-    zero_rate_state zero_rate = kZeroRateStateDisabled;
-    bool initial_bandwidth_is_over = false;
-    bool can_piggyback = false;
-    uint32_t piggyback_timeout_ms = 0;
-
-    speaker_detector* speaker = nullptr;
-    ko_audio_level_history* levels = nullptr;
-
-    pjmedia_rtp_fec_sender* fec = nullptr;
-
-    bool has_report_time = false;
-    uint32_t last_report_ts = 0;   ///< RTP time
-    uint32_t report_interval = 0;  ///< RTP units
-    pj_timestamp last_video_stat;
-    pj_timestamp last_remb;
-
-    pjmedia_stream_tx_counters counters;
-    pj_timestamp start;
-    uint32_t bitrate = 0;  ///< of the codec; 0: not known yet
-    pj_timestamp bitrate_since;
-    peak_counter bitrate_peaks;
-    uint32_t bytes_at_last_query = 0;
-    pj_timestamp last_rate_query;
-};
-
-/// The relay holds the peer's sound back.
-struct audio_capping_pause {
-    bool is_on = false;
-    uint16_t last_seq = 0;
-    pj_timestamp start;
-    pj_timestamp last_notification;
-};
-
-struct audio_receiver {
-    pj_mutex_t* mutex = nullptr;  ///< "aud_jb_mutex"; guards all of the receiver but the atomic
-    std::atomic<bool> is_paused{true};
-
-    pjmedia_rtp_session rtp;
-    pjmedia_rtp_session fec_rtp;
-    pjmedia_rtp_session nack_rtp;
-    audio_attachment attached;
-    audio_attachment fec_attached;
-    audio_attachment fec_ext_attached;
-    audio_attachment nack_attached;
-
-    uint32_t frame_ms = 0;  ///< of the peer's frames, as his packets tell; until then the own length
-    pjmedia_jbuf* jbuf = nullptr;
-    packet_reorder_buffer* reordering = nullptr;
-    nack_req_history* nacks = nullptr;
-    rbwe_stream* bwe_stream = nullptr;
-    pjmedia_rtp_fec_receiver* fec = nullptr;
-    bool fec_needs_reset = false;
-    uint8_t* fec_ext_frames = nullptr;  ///< room for the earlier frames of one packet
-    ko_afb_module* afb = nullptr;
-    int32_t ts_registers[2] = {-1, -1};  ///< of the gaps, and of the jitter buffer's silence
-
-    audio_capping_pause capping;
-    bool has_told_signature = false;  ///< that the peer speaks the system's own packet headers
-    bool has_told_initial_bandwidth = false;
-    bool has_asked_for_report = false;  ///< for the first one
-    bool has_answered_report = false;   ///< the same
-    int32_t subscription_version = -1;
-    uint32_t frames_per_packet = 1;
-    int32_t silence_seq = -1;  ///< of the last packet that only told of silence: it left no frame. -1: none
-
-    // ---- playout ----
-
-    uint8_t packet[AUDIO_MAX_PACKET] = {};
-    int16_t* sound = nullptr;            ///< of the last frames
-    std::span<const int16_t> remainder;  ///< of that, what the device didn't take yet
-    pjmedia_wsola* shortener = nullptr;
-    uint32_t since_shortened_ms = 0;  ///< of sound
-    pjmedia_jb_frame_type last_type = PJMEDIA_JB_EMPTY;
-    pjmedia_jb_frame_type last_wait = PJMEDIA_JB_EMPTY;  ///< the last type that was not a missing frame
-    bool has_played = false;
-    bool has_been_silent = false;  ///< the peer, since the last frame that was played
-    bool last_had_voice = false;
-    pj_timestamp last_played;
-    pj_timestamp playout_end;     ///< of the last frame
-    uint32_t last_played_ts = 0;  ///< RTP time
-
-    speaker_detector* speaker = nullptr;
-    aqs_calc aqs;
-    int32_t own_aqs = 0;  ///< as the peer was told
-    pj_timestamp last_aqs_change;
-
-    pjmedia_stream_rx_counters counters;
-};
 
 /// One peer of the own stream, or the only one of a peer's.
 struct audio_rtcp_peer {

@@ -80,12 +80,13 @@ pj_status_t attach_sender(pjmedia_stream* stream)
     const pjmedia_stream_info& info = stream->info;
     audio_sender* sender = stream->sender;
     const pjmedia_transport_user user = {.tx_cb = audio_stream_on_tx};
-    pj_status_t status = attach(stream, sender->rtp, info.tx_pt.media, info.tx_ssrc.media, user, &sender->attached);
+    pj_status_t status =
+        attach(stream, sender->rtp.media, info.tx_pt.media, info.tx_ssrc.media, user, &sender->attached.media);
     if (status == PJ_SUCCESS && sender->fec)
-        status = attach(stream, sender->fec_rtp, info.tx_pt.fec, info.tx_ssrc.fec, user, &sender->fec_attached);
+        status = attach(stream, sender->rtp.fec, info.tx_pt.fec, info.tx_ssrc.fec, user, &sender->attached.fec);
     if (status == PJ_SUCCESS && info.tuning.fec_mode != PJMEDIA_STREAM_FEC_OFF)
-        status =
-            attach(stream, sender->rtp, AUDIO_PT_WITH_FEC_EXT, info.tx_ssrc.media, user, &sender->fec_ext_attached);
+        status = attach(stream, sender->rtp.media, AUDIO_PT_WITH_FEC_EXT, info.tx_ssrc.media, user,
+                        &sender->attached.fec_ext);
     return status;
 }
 
@@ -95,16 +96,16 @@ pj_status_t attach_receiver(pjmedia_stream* stream)
     audio_receiver* receiver = stream->receiver;
     const pjmedia_transport_user media = {.rtp_cb = audio_stream_on_rx_rtp, .rtcp_cb = audio_stream_on_rx_rtcp};
     pj_status_t status =
-        attach(stream, receiver->rtp, info.rx_pt.media, info.rx_ssrc.media, media, &receiver->attached);
+        attach(stream, receiver->rtp.media, info.rx_pt.media, info.rx_ssrc.media, media, &receiver->attached.media);
     if (status == PJ_SUCCESS && receiver->fec)
-        status = attach(stream, receiver->fec_rtp, info.rx_pt.fec, info.rx_ssrc.fec, {.rtp_cb = audio_stream_on_rx_fec},
-                        &receiver->fec_attached);
+        status = attach(stream, receiver->rtp.fec, info.rx_pt.fec, info.rx_ssrc.fec, {.rtp_cb = audio_stream_on_rx_fec},
+                        &receiver->attached.fec);
     if (status == PJ_SUCCESS && info.tuning.fec_mode != PJMEDIA_STREAM_FEC_OFF)
-        status = attach(stream, receiver->rtp, AUDIO_PT_WITH_FEC_EXT, info.rx_ssrc.media,
-                        {.rtp_cb = audio_stream_on_rx_rtp}, &receiver->fec_ext_attached);
+        status = attach(stream, receiver->rtp.media, AUDIO_PT_WITH_FEC_EXT, info.rx_ssrc.media,
+                        {.rtp_cb = audio_stream_on_rx_rtp}, &receiver->attached.fec_ext);
     if (status == PJ_SUCCESS && (info.tuning.oob_nack & 1) && info.rx_pt.nack)
-        status = attach(stream, receiver->nack_rtp, info.rx_pt.nack, info.rx_ssrc.nack,
-                        {.rtp_cb = audio_stream_on_rx_oob_nack}, &receiver->nack_attached);
+        status = attach(stream, receiver->rtp.nack, info.rx_pt.nack, info.rx_ssrc.nack,
+                        {.rtp_cb = audio_stream_on_rx_oob_nack}, &receiver->attached.nack);
     return status;
 }
 
@@ -117,12 +118,12 @@ void detach(pjmedia_stream* stream, const audio_attachment& attached)
 void detach_all(pjmedia_stream* stream)
 {
     if (const audio_sender* sender = stream->sender) {
-        for (const audio_attachment& each : {sender->attached, sender->fec_attached, sender->fec_ext_attached})
+        for (const audio_attachment& each : {sender->attached.media, sender->attached.fec, sender->attached.fec_ext})
             detach(stream, each);
     }
     if (const audio_receiver* receiver = stream->receiver) {
         for (const audio_attachment& each :
-             {receiver->attached, receiver->fec_attached, receiver->fec_ext_attached, receiver->nack_attached})
+             {receiver->attached.media, receiver->attached.fec, receiver->attached.fec_ext, receiver->attached.nack})
             detach(stream, each);
     }
 }
@@ -204,7 +205,7 @@ void update_feedback(pjmedia_stream* stream, const pjmedia_stream_info& info)
 void update_quality_score(pjmedia_stream* stream, const pjmedia_stream_info& info)
 {
     if (stream->receiver)
-        stream->receiver->aqs.params = stream->info.tuning.aqs_config = info.tuning.aqs_config;
+        stream->receiver->quality.calc.params = stream->info.tuning.aqs_config = info.tuning.aqs_config;
 }
 
 void update_jitter_buffer(pjmedia_stream* stream, const pjmedia_stream_info& info)

@@ -199,8 +199,8 @@ uint32_t undecoded_ms(const pjmedia_vid_stream* stream)
 /// The peer would not be asked for a picture now, and one from a reference has as many packets as are missing.
 bool may_wait_for_reference(pjmedia_vid_stream* stream, size_t missing)
 {
-    const video_receiver* receiver = stream->receiver;
-    return video_uses_ltr(stream) && receiver->references.last.is_set && receiver->references.ltrp_packets >= missing &&
+    const video_held_references& references = stream->receiver->references;
+    return video_uses_ltr(stream) && references.last.is_set && references.ltrp_packets >= missing &&
            should_throttle_key_frame(stream, VIDEO_THROTTLE_PLI_SENT);
 }
 
@@ -221,13 +221,13 @@ bool should_send_pli(pjmedia_vid_stream* stream, const packet_group& group, size
 /// A picture that needs nothing of what is lost: a key frame, or one from a reference that is here.
 bool ask_for_picture(pjmedia_vid_stream* stream)
 {
-    const video_receiver* receiver = stream->receiver;
+    const video_held_references& references = stream->receiver->references;
     const auto& common = stream->info.codec_param.common_param;
-    if (receiver->references.peer_uses_all_ltrp)
+    if (references.peer_uses_all_ltrp)
         return common.allow_pli_under_all_ltrp && send_rtcp_pli(stream, false);
-    if (!video_uses_ltr(stream) || !receiver->references.last.is_set)
+    if (!video_uses_ltr(stream) || !references.last.is_set)
         return send_rtcp_pli(stream, false);
-    const pj_status_t status = send_rtcp_rpsi(stream, receiver->references.last);
+    const pj_status_t status = send_rtcp_rpsi(stream, references.last);
     return status == PJ_ENOTFOUND ? send_rtcp_fir(stream) : status == PJ_SUCCESS;
 }
 
@@ -235,27 +235,27 @@ bool ask_for_picture(pjmedia_vid_stream* stream)
 bool may_still_come(const pjmedia_vid_stream* stream, std::span<const uint16_t> missing)
 {
     constexpr uint32_t LEAST_MS = 100, FEW = 2;
-    const video_receiver* receiver = stream->receiver;
+    const video_last_nack& nack = stream->receiver->nack;
     const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
-    if (receiver->nack.sent.u64 == 0 || missing.back() != receiver->nack.last_seq)
+    if (nack.sent.u64 == 0 || missing.back() != nack.last_seq)
         return false;
     if (params.nack_rtt_interactive_threshold < 1)
         return true;
     const int32_t modifier = missing.size() < FEW ? params.nack_rtt_modifier_high : params.nack_rtt_modifier_low;
     const uint32_t rtt_us = pjmedia_vid_stream_get_peer_times(stream, 0).last_rtt;
     const uint32_t wait_ms = std::max(LEAST_MS, rtt_us / static_cast<uint32_t>(std::max(modifier, 1)));
-    return pj_msec_since(receiver->nack.sent) < wait_ms;
+    return pj_msec_since(nack.sent) < wait_ms;
 }
 
 void ask_for_packets(pjmedia_vid_stream* stream, std::span<const uint16_t> missing)
 {
-    video_receiver* receiver = stream->receiver;
+    video_last_nack& nack = stream->receiver->nack;
     if (may_still_come(stream, missing)) {
         video_retransmit_rtcp(stream, false);
         return;
     }
-    receiver->nack.last_seq = missing.back();
-    receiver->nack.sent = pj_now();
+    nack.last_seq = missing.back();
+    nack.sent = pj_now();
     video_send_nack(stream, missing);
 }
 

@@ -8,9 +8,10 @@
 
 #include <pj/sync.h>
 #include <pjmedia/port.h>
-#include <pjmedia/rtp.h>
 #include <pjmedia/vid_pause_type.h>
 #include <pjmedia/vid_stream_stat.h>
+
+#include "stream_sessions.h"
 
 /// What a stream attached to the transport.
 struct video_attachment {
@@ -20,13 +21,6 @@ struct video_attachment {
     bool is_nack = false;  ///< packets that are sent again apart
 };
 constexpr size_t VIDEO_MAX_ATTACHMENTS = 16;
-
-/// Pictures, their error correction, and what is sent again apart from them.
-struct video_rtp_sessions {
-    pjmedia_rtp_session media;
-    pjmedia_rtp_session fec;
-    pjmedia_rtp_session nack;
-};
 
 /// A long-term reference, by the names that both sides have for it.
 struct video_ltr {

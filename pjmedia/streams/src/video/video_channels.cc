@@ -193,7 +193,7 @@ void register_extensions(const pjmedia_vid_stream_tuning& tuning)
 void video_setup_layer(pjmedia_vid_stream* stream, int32_t layer, const ko_ssrc_set& ssrcs)
 {
     const pjmedia_vid_stream_info& info = stream->info;
-    video_rtp_sessions& rtp = stream->receiver->layers.rtp[layer];
+    stream_rtp_sessions& rtp = stream->receiver->layers.rtp[layer];
     pjmedia_rtp_session_setup(&rtp.media, info.pt.media, ssrcs.media, 0, &info.pt_remap);
     pjmedia_rtp_session_setup(&rtp.fec, info.pt.fec, ssrcs.fec, 0, &info.pt_remap);
     pjmedia_rtp_session_setup(&rtp.nack, info.pt.media, ssrcs.nack, 0, &info.pt_remap);

@@ -223,11 +223,12 @@ pj_status_t pjmedia_vid_stream_set_enc_format(pjmedia_vid_stream* stream, const 
     if (!sender)
         return pj_invalid_arg();
     const pj_mutex_guard lock(sender->packet_mutex);
-    sender->orders.has_format = true;
-    sender->orders.format = format;
-    sender->orders.encoder_param = encoder_param;
-    sender->orders.bandwidth = bandwidth;
-    sender->orders.shows_screen = shows_screen;
+    video_orders& orders = sender->orders;
+    orders.has_format = true;
+    orders.format = format;
+    orders.encoder_param = encoder_param;
+    orders.bandwidth = bandwidth;
+    orders.shows_screen = shows_screen;
     set_resolution(stream, format.vid);
     return PJ_SUCCESS;
 }
@@ -328,11 +329,12 @@ pj_status_t pjmedia_vid_stream_set_fec_ratio(pjmedia_vid_stream* stream, float r
     if (!sender || !sender->fec)
         return PJ_EINVAL;
     const pj_mutex_guard lock(sender->packet_mutex);
-    sender->orders.fec.fec_ratio = ratio;
-    sender->orders.fec.min_fec_packets = static_cast<uint8_t>(std::clamp(ratio, 0.0F, 1.0F) * LEAST_SHARE);
-    sender->orders.protects_key_frames = protects_key_frames;
-    sender->orders.fec.fec_mode = static_cast<pjmedia_rtp_fec_mode>(mode);
-    sender->orders.has_protection = true;
+    video_orders& orders = sender->orders;
+    orders.fec.fec_ratio = ratio;
+    orders.fec.min_fec_packets = static_cast<uint8_t>(std::clamp(ratio, 0.0F, 1.0F) * LEAST_SHARE);
+    orders.protects_key_frames = protects_key_frames;
+    orders.fec.fec_mode = static_cast<pjmedia_rtp_fec_mode>(mode);
+    orders.has_protection = true;
     PJ_LOG(4, SENDER, "FEC ratio used: %g, Mode: %d", ratio, mode);
     return PJ_SUCCESS;
 }

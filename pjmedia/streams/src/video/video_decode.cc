@@ -55,13 +55,13 @@ void tell_acknowledged_reference(pjmedia_vid_stream* stream, const pjmedia_frame
 void note_key_frame(pjmedia_vid_stream* stream, const picture_packets& picture)
 {
     video_receiver* receiver = stream->receiver;
+    video_layers& layers = receiver->layers;
     receiver->references.key_frame_packets = static_cast<uint32_t>(picture.packets.size());
     receiver->references.ltrp_packets = 0;
-    if (std::exchange(receiver->layers.waits_for_key_frame, false)) {
-        receiver->layers.switch_window.window_end = pj_now();
+    if (std::exchange(layers.waits_for_key_frame, false)) {
+        layers.switch_window.window_end = pj_now();
         running_stat_add(&receiver->stat.switches.wait_ms,
-                         static_cast<int32_t>(pj_elapsed_msec(&receiver->layers.switched_at,
-                                                              &receiver->layers.switch_window.window_end)));
+                         static_cast<int32_t>(pj_elapsed_msec(&layers.switched_at, &layers.switch_window.window_end)));
     }
     PJ_LOG(4, SENDER, "%s %uth key frame received, %zu packets, first seq %d", stream->name,
            receiver->stat.key_frames.count, picture.packets.size(), picture.first_seq);
@@ -265,25 +265,24 @@ void watch_decoding(pjmedia_vid_stream* stream, bool has_picture)
 {
     constexpr uint32_t PAUSE_MS = 4999;
     video_receiver* receiver = stream->receiver;
+    video_decoding& decoding = receiver->decoding;
     const pj_timestamp now = pj_now();
-    if (receiver->decoding.is_paused) {
+    if (decoding.is_paused) {
         if (!has_picture)
             return;
-        receiver->decoding.is_paused = false;
+        decoding.is_paused = false;
         running_stat_add(&receiver->stat.decode_pause_ms,
-                         static_cast<int32_t>(pj_elapsed_msec(&receiver->decoding.paused_at, &now)));
+                         static_cast<int32_t>(pj_elapsed_msec(&decoding.paused_at, &now)));
         PJ_LOG(3, SENDER, "Video decode resumed");
         video_stream_publish(stream, PJMEDIA_EVENT_VIDEO_DECODE_RESUMED, PJMEDIA_DIR_DECODING);
         return;
     }
-    const bool has_started = receiver->decoding.last_picture.u64 != 0;
-    const pj_timestamp awaited_since = {
-        .u64 = std::max(receiver->decoding.last_picture.u64, receiver->decoding.resumed_at.u64)};
-    if (has_picture || !has_started || receiver->decoding.is_unseen ||
-        pj_elapsed_msec(&awaited_since, &now) <= PAUSE_MS)
+    const bool has_started = decoding.last_picture.u64 != 0;
+    const pj_timestamp awaited_since = {.u64 = std::max(decoding.last_picture.u64, decoding.resumed_at.u64)};
+    if (has_picture || !has_started || decoding.is_unseen || pj_elapsed_msec(&awaited_since, &now) <= PAUSE_MS)
         return;
-    receiver->decoding.is_paused = true;
-    receiver->decoding.paused_at = now;
+    decoding.is_paused = true;
+    decoding.paused_at = now;
     receiver->stat.decode_pauses++;
     PJ_LOG(3, SENDER, "Video decode paused");
     video_stream_publish(stream, PJMEDIA_EVENT_VIDEO_DECODE_PAUSED, PJMEDIA_DIR_DECODING);

@@ -49,23 +49,23 @@ void replace_lost_packets(pjmedia_vid_stream* stream, const video_ltr& reference
 /// Whoever has a later picture to go on from needs no older packets.
 bool is_obsolete(const pjmedia_vid_stream* stream, uint16_t seq)
 {
-    const video_sender* sender = stream->sender;
+    const video_key_frames& key_frames = stream->sender->key_frames;
     const std::lock_guard settings(video_rtcp_mutex());
-    const int32_t ltrp_seq = sender->key_frames.ltrp_seq;
-    const bool is_before_key = sender->key_frames.sent && seq_num_diff(sender->key_frames.first_seq, seq) < 0;
+    const int32_t ltrp_seq = key_frames.ltrp_seq;
+    const bool is_before_key = key_frames.sent && seq_num_diff(key_frames.first_seq, seq) < 0;
     const bool is_before_ltrp = ltrp_seq >= 0 && stream->info.codec_param.encoder_param.skip_nack_if_ltrp_sent &&
                                 seq_num_diff(static_cast<uint32_t>(ltrp_seq), seq) < 0;
     if (is_before_key || is_before_ltrp)
         PJ_LOG(4, SENDER, "RTCP NACK Request received, do not resend seq %d because last_keyframe_seq is %d", seq,
-               sender->key_frames.first_seq.load());
+               key_frames.first_seq.load());
     return is_before_key || is_before_ltrp;
 }
 
 void process_vid_nacks(pjmedia_vid_stream* stream, std::span<const uint16_t> seqs, int32_t min_interval_ms,
                        const video_ltr& reference)
 {
-    video_sender* sender = stream->sender;
-    sender->answers.nacks++;
+    video_answers& answers = stream->sender->answers;
+    answers.nacks++;
     for (const uint16_t seq : seqs) {
         if (is_obsolete(stream, seq))
             continue;
@@ -74,10 +74,10 @@ void process_vid_nacks(pjmedia_vid_stream* stream, std::span<const uint16_t> seq
             stream->transport, &pjmedia_transport_op::resend_rtp, kMediaTypeVideo, seq,
             static_cast<uint32_t>(std::max(min_interval_ms, 0)), &size, stream->info.tx_ssrc.media);
         if (status == PJ_SUCCESS) {
-            sender->answers.resent++;
+            answers.resent++;
             vid_stream_log_stream_event_now(stream, VIDEO_TS_RESENT);
         } else if (status == PJ_EIGNORED) {
-            sender->answers.not_resent++;
+            answers.not_resent++;
         } else {
             PJ_LOG(4, SENDER, "process_vid_nacks: seq %u is not in cache", seq);
             replace_lost_packets(stream, reference);

@@ -52,18 +52,19 @@ void replay_cached_packets_for_simulcast(pjmedia_vid_stream* stream, uint32_t no
 void switch_to(pjmedia_vid_stream* stream, int32_t layer, const received_video_packet& packet)
 {
     video_receiver* receiver = stream->receiver;
+    video_layers& layers = receiver->layers;
     pjmedia_vid_switch_stat& stat = receiver->stat.switches;
     PJ_LOG(3, SENDER, "For stream %s switch RTP session 0x%08X -> 0x%08X", stream->name,
-           receiver->layers.rtp[receiver->layers.active].media.peer_ssrc, packet.ssrc);
+           layers.rtp[layers.active].media.peer_ssrc, packet.ssrc);
     const pj_timestamp now = pj_now();
-    if (receiver->layers.switched_at.u64)
-        running_stat_add(&stat.interval_ms, static_cast<int32_t>(pj_elapsed_msec(&receiver->layers.switched_at, &now)));
+    if (layers.switched_at.u64)
+        running_stat_add(&stat.interval_ms, static_cast<int32_t>(pj_elapsed_msec(&layers.switched_at, &now)));
     stat.count++;
-    stat.while_waiting += std::exchange(receiver->layers.waits_for_key_frame, true);
-    receiver->layers.switched_at = now;
-    receiver->layers.switch_window = {.is_active = true, .window_start = now};
-    receiver->layers.active = layer;
-    receiver->layers.passive_packets = 0;
+    stat.while_waiting += std::exchange(layers.waits_for_key_frame, true);
+    layers.switched_at = now;
+    layers.switch_window = {.is_active = true, .window_start = now};
+    layers.active = layer;
+    layers.passive_packets = 0;
     pjmedia_vid_jbuf_reset(receiver->jbuf);
     set_fec_ssrcs(stream, layer);
     if (pjmedia_rtcp_session* session = video_session_of(stream)) {
@@ -91,20 +92,20 @@ int32_t video_find_layer(const pjmedia_vid_stream* stream, uint32_t ssrc)
 
 bool video_keep_for_other_layer(pjmedia_vid_stream* stream, int32_t layer, const received_video_packet& packet)
 {
-    video_receiver* receiver = stream->receiver;
+    video_layers& layers = stream->receiver->layers;
     if (packet.origin == video_packet_origin::RECOVERED || packet.origin == video_packet_origin::RESENT_APART)
         return true;
     // The peer sends one layer at a time: several packets of the other one tell that it went over.
     const uint32_t enough = std::max(stream->info.tuning.min_passive_rx_pkt_to_flip, 1U);
     const uint32_t rtp_ts = pjmedia_rtp_timestamp(packet.rtp.header);
-    const uint32_t active_ts = receiver->layers.rtp[receiver->layers.active].media.seq.max_timestamp;
+    const uint32_t active_ts = layers.rtp[layers.active].media.seq.max_timestamp;
     const bool is_ahead = static_cast<int32_t>(rtp_ts - active_ts) > 0;
-    if (++receiver->layers.passive_packets >= enough && is_ahead) {
+    if (++layers.passive_packets >= enough && is_ahead) {
         switch_to(stream, layer, packet);
         return false;
     }
-    if (receiver->layers.cache)
-        ko_rx_packet_cache_add(receiver->layers.cache,
+    if (layers.cache)
+        ko_rx_packet_cache_add(layers.cache,
                                {.pt = pjmedia_rtp_payload_type(packet.rtp.header),
                                 .seq = packet.seq(),
                                 .rtp_ts = rtp_ts,

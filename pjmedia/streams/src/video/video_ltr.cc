@@ -78,30 +78,31 @@ void note_all_ltrp(video_sender* sender, bool is_active)
 bool predict_always(pjmedia_vid_stream* stream, bool is_possible, pjmedia_frame* picture, vpx_encode_opt* options)
 {
     video_sender* sender = stream->sender;
+    video_sent_references& references = sender->references;
     const bool is_wanted =
         stream->info.tuning.strm_param.start_all_ltrp && stream->info.codec_param.common_param.enable_all_ltrp;
     const video_ltr reference = peer_reference(sender);
     if (!is_wanted || !is_possible || sender->peer.is_paused) {
         note_all_ltrp(sender, false);
-        sender->references.all_ltrp_is_paused = true;
+        references.all_ltrp_is_paused = true;
         return false;
     }
-    if (sender->references.all_ltrp_is_paused) {
+    if (references.all_ltrp_is_paused) {
         if (!can_use(stream, reference))
             return false;
-        sender->references.all_ltrp_is_paused = false;
+        references.all_ltrp_is_paused = false;
         PJ_LOG(3, SENDER, "Peer acked eligible LTR to generate LTRP, resuming ALL-LTRP");
     }
     note_all_ltrp(sender, true);
     if (can_use(stream, reference)) {
         predict_from(reference, picture);
-        sender->references.fallback = reference;
-    } else if (can_use(stream, sender->references.fallback)) {
-        predict_from(sender->references.fallback, picture);
+        references.fallback = reference;
+    } else if (can_use(stream, references.fallback)) {
+        predict_from(references.fallback, picture);
     } else {
         PJ_LOG(3, SENDER, "LAST LTR fallback failed, forcing KF");
         options->force_key_frame = true;
-        sender->references.all_ltrp_is_paused = true;
+        references.all_ltrp_is_paused = true;
         sender->stat.ltrp_fallbacks++;
     }
     return true;
@@ -132,7 +133,7 @@ void acknowledge(pjmedia_vid_stream* stream, pjmedia_frame* picture, vpx_encode_
 /// What the peer asked for; or now and then without being asked, so that losses don't last.
 void request_periodic_ltrp(pjmedia_vid_stream* stream, pjmedia_frame* picture)
 {
-    video_sender* sender = stream->sender;
+    video_sent_references& references = stream->sender->references;
     video_ltr reference;
     bool is_usable = false;
     if (const auto take_request = stream->codec->op->take_ltrp_request)
@@ -142,14 +143,14 @@ void request_periodic_ltrp(pjmedia_vid_stream* stream, pjmedia_frame* picture)
         return;
     }
     const pjmedia_vid_codec_param& param = stream->info.codec_param;
-    if (!param.common_param.enable_ltr_ack || !sender->references.last_acked.is_set)
+    if (!param.common_param.enable_ltr_ack || !references.last_acked.is_set)
         return;
-    if (std::cmp_greater(sender->references.frames_since_ltrp++, param.encoder_param.periodic_ltrp_interval) &&
-        can_use(stream, sender->references.last_acked)) {
+    if (std::cmp_greater(references.frames_since_ltrp++, param.encoder_param.periodic_ltrp_interval) &&
+        can_use(stream, references.last_acked)) {
         PJ_LOG(4, SENDER, "Requesting periodic LTRP generation referenced on acked LTR=%d with RTP=%d",
-               sender->references.last_acked.index, sender->references.last_acked.rtp_id);
-        predict_from(sender->references.last_acked, picture);
-        sender->references.frames_since_ltrp = 0;
+               references.last_acked.index, references.last_acked.rtp_id);
+        predict_from(references.last_acked, picture);
+        references.frames_since_ltrp = 0;
     }
 }
 

@@ -314,7 +314,7 @@ void take_packet(pjmedia_vid_stream* stream, received_video_packet* packet, vide
         PJ_LOG(3, SENDER, "%s: Could not find matching RTP session for peer SSRC 0x%X", stream->name, packet->ssrc);
         return;
     }
-    video_rtp_sessions& sessions = receiver->layers.rtp[layer];
+    stream_rtp_sessions& sessions = receiver->layers.rtp[layer];
     pjmedia_rtp_session& rtp = packet->origin == video_packet_origin::RESENT_APART ? sessions.nack : sessions.media;
     if (const pj_status_t status = decode(stream, &rtp, packet)) {
         PJ_PERROR(3, SENDER, status, "RTP decode error");

@@ -16,7 +16,7 @@ struct rbwe_stream;
 
 /// The two streams that a peer may send of the same pictures: see video_layers.h.
 struct video_layers {
-    video_rtp_sessions rtp[KO_VIDEO_STREAMS];
+    stream_rtp_sessions rtp[KO_VIDEO_STREAMS];
     int32_t active = 0;
     ko_rx_packet_cache* cache = nullptr;  ///< of the other one
     uint32_t passive_packets = 0;         ///< in a row, of the other one

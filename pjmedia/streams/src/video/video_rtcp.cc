@@ -328,19 +328,20 @@ void video_keep_reporting(pjmedia_vid_stream* stream)
     constexpr uint32_t USUAL_INTERVAL_MS = 1000;
     constexpr uint32_t AFTER_RESUME_MS = 1000;
     video_sender* sender = stream->sender;
+    video_reporting& reporting = sender->reporting;
     if (stream->info.is_sfu)
         return;
     const pj_timestamp now = pj_now();
     const uint32_t least = stream->info.tuning.strm_param.min_interval_rr;
-    if (pj_elapsed_msec(&sender->reporting.last_report, &now) < (least ? least : USUAL_INTERVAL_MS)) {
+    if (pj_elapsed_msec(&reporting.last_report, &now) < (least ? least : USUAL_INTERVAL_MS)) {
         video_retransmit_rtcp(stream, true);
     } else {
-        sender->reporting.last_report = now;
+        reporting.last_report = now;
         video_rtcp_request request = {.flags = REPORT | PJMEDIA_RTCP_SDES, .force = true};
-        if (sender->reporting.pause_reports_left > 0) {
-            sender->reporting.pause_reports_left--;
+        if (reporting.pause_reports_left > 0) {
+            reporting.pause_reports_left--;
             request.flags |= PJMEDIA_RTCP_VIDEO_PAUSE;
-            request.video_pause_count = static_cast<uint16_t>(sender->reporting.vid_pauses);
+            request.video_pause_count = static_cast<uint16_t>(reporting.vid_pauses);
         }
         const pj_status_t status = vid_stream_send_rtcp(stream, request);
         if (status != PJ_SUCCESS && status != PJ_EUNKNOWN)
@@ -348,10 +349,10 @@ void video_keep_reporting(pjmedia_vid_stream* stream)
     }
     const uint32_t feedback_ms = stream->info.tuning.strm_param.freeze_msg_settings.min_msg_interval_ms;
     const pj_timestamp resumed = {.u64 = sender->peer.resumed_at};
-    if (feedback_ms == 0 || pj_elapsed_msec(&sender->reporting.last_peer_feedback, &now) < feedback_ms ||
+    if (feedback_ms == 0 || pj_elapsed_msec(&reporting.last_peer_feedback, &now) < feedback_ms ||
         sender->peer.is_paused || (resumed.u64 && pj_elapsed_msec(&resumed, &now) < AFTER_RESUME_MS))
         return;
-    sender->reporting.last_peer_feedback = now;
+    reporting.last_peer_feedback = now;
     vid_stream_send_rtcp(stream, {.flags = PJMEDIA_RTCP_PEER_FEEDBACK});
 }
 

@@ -405,11 +405,12 @@ void note_recovery(video_sender* sender, const pj_timestamp& now)
 void note_key_frame(pjmedia_vid_stream* stream, const coded_picture& picture)
 {
     video_sender* sender = stream->sender;
-    const pj_timestamp last = {.u64 = sender->key_frames.sent};
+    video_key_frames& key_frames = sender->key_frames;
+    const pj_timestamp last = {.u64 = key_frames.sent};
     const pj_timestamp now = pj_now();
-    sender->key_frames.sent = now.u64;
-    sender->key_frames.first_seq = picture.first_seq;
-    sender->key_frames.packets = picture.packets;
+    key_frames.sent = now.u64;
+    key_frames.first_seq = picture.first_seq;
+    key_frames.packets = picture.packets;
     note_recovery(sender, now);
     PJ_LOG(4, SENDER, "%uth Key frame generated at stream id %d after %u ms, %u packets, first seq %d, size %u",
            sender->stat.key_frames.count, stream->info.stream_id, last.u64 ? pj_elapsed_msec(&last, &now) : 0,

@@ -108,7 +108,7 @@ struct video_sender : video_channel {
     pj_mutex_t* packet_mutex = nullptr;  ///< guards the sessions with their extenders, `orders` and `sizes`
     std::atomic<zero_rate_state> zero_rate{kZeroRateStateDisabled};
 
-    video_rtp_sessions rtp;
+    stream_rtp_sessions rtp;
     pjmedia_rtp_extender* ltr_ext = nullptr;  ///< of the pictures, like the next
     pjmedia_rtp_extender* crc_ext = nullptr;
     bool has_extenders = false;

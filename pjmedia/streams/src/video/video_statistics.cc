@@ -20,15 +20,16 @@ constexpr char const* SENDER = VIDEO_STREAM_SENDER;
 pjmedia_vid_enc_stat sender_stat(const pjmedia_vid_stream* stream)
 {
     video_sender* const sender = stream->sender;
+    video_answers& answers = sender->answers;
     const pj_mutex_guard lock(sender->mutex);
     pjmedia_vid_enc_stat stat = sender->stat;
     std::ranges::copy(sender->codecs.until_now(), stat.codec_ms);
     stat.fatal_errors += stream->info.carried.enc_fatal_errors;
-    stat.nacks = sender->answers.nacks;
-    stat.resent = sender->answers.resent;
-    stat.not_resent = sender->answers.not_resent;
-    stat.nack_fallbacks = sender->answers.nack_fallbacks;
-    stat.key_frame_requests = sender->answers.key_frame_requests;
+    stat.nacks = answers.nacks;
+    stat.resent = answers.resent;
+    stat.not_resent = answers.not_resent;
+    stat.nack_fallbacks = answers.nack_fallbacks;
+    stat.key_frame_requests = answers.key_frame_requests;
     const pj_mutex_guard state_lock(sender->state_mutex);
     stat.target = sender->figures.targets.until_now();
     return stat;
