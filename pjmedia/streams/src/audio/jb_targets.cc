@@ -56,7 +56,7 @@ void add_to_small_histogram(pjmedia_jbuf* jbuf, int32_t seq, int32_t max_distanc
 void update_target(pjmedia_jbuf* jbuf)
 {
     jbuf->target = std::min(std::max(jb_target_of(jbuf, jbuf->param.target_disorder_algo), jb_put_target(jbuf)),
-                            jbuf->target_size_cap);
+                            jbuf->limits.target_size_cap);
 }
 
 void note_targets(pjmedia_jbuf* jbuf)
@@ -91,7 +91,7 @@ void jb_disorder_add(pjmedia_jbuf* jbuf, int32_t seq, int32_t max_distance)
     jb_hist_deposit(&histogram, jbuf->list.max_seq - seq);
     if (!jbuf->param.use_new_histogram_update)
         jb_hist_shrink(&histogram);
-    jbuf->disorder.threshold = std::min(max_distance, jb_hist_cutoff(histogram, jbuf->hist_cutoff));
+    jbuf->disorder.threshold = std::min(max_distance, jb_hist_cutoff(histogram, jbuf->limits.hist_cutoff));
 }
 
 void jb_disorder_update(pjmedia_jbuf* jbuf)
@@ -99,7 +99,7 @@ void jb_disorder_update(pjmedia_jbuf* jbuf)
     jb_histogram& histogram = jbuf->disorder.histogram;
     jb_hist_shrink(&histogram);
     jbuf->disorder.threshold =
-        std::min(jbuf->param.max_disorder_distance, jb_hist_cutoff(histogram, jbuf->hist_cutoff));
+        std::min(jbuf->param.max_disorder_distance, jb_hist_cutoff(histogram, jbuf->limits.hist_cutoff));
     update_target(jbuf);
 }
 
@@ -107,7 +107,7 @@ void jb_put_hist_add(pjmedia_jbuf* jbuf, uint32_t gap_ms)
 {
     jb_hist_deposit(&jbuf->put_hist, gap_ms / jbuf->ptime);
     jb_hist_shrink(&jbuf->put_hist);
-    jbuf->put_hist_target = jb_hist_cutoff(jbuf->put_hist, jbuf->hist_cutoff) + 1;
+    jbuf->put_hist_target = jb_hist_cutoff(jbuf->put_hist, jbuf->limits.hist_cutoff) + 1;
     update_target(jbuf);
     note_targets(jbuf);
 }

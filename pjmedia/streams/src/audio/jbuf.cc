@@ -45,9 +45,9 @@ void use_frames(pjmedia_jbuf* jbuf, size_t count)
 void set_own_sizes(pjmedia_jbuf* jbuf)
 {
     const int32_t capacity = jbuf->list.capacity();
-    jbuf->max_prefetch = jbuf->target_size_cap = capacity * 4 / 5;
+    jbuf->limits.max_prefetch = jbuf->limits.target_size_cap = capacity * 4 / 5;
     jbuf->prefetch = std::min(5, capacity * 4 / 5);
-    jbuf->max_burst = std::max(static_cast<int32_t>(1000 / jbuf->ptime), capacity * 3 / 4);
+    jbuf->limits.max_burst = std::max(static_cast<int32_t>(1000 / jbuf->ptime), capacity * 3 / 4);
 }
 
 template <class T, class U>
@@ -59,7 +59,7 @@ void set_unless_0(T* value, U wanted)
 
 void set_histograms(pjmedia_jbuf* jbuf, const pjmedia_jbuf_param& param)
 {
-    set_unless_0(&jbuf->hist_cutoff, param.hist_cutoff);
+    set_unless_0(&jbuf->limits.hist_cutoff, param.hist_cutoff);
     set_unless_0(&jbuf->put_hist.deposit, param.hist_deposit);
     set_unless_0(&jbuf->put_hist.max_cdf, param.hist_max_cdf);
     set_unless_0(&jbuf->disorder.histogram.deposit, param.disorder_hist_deposit);
@@ -73,53 +73,54 @@ void set_histograms(pjmedia_jbuf* jbuf, const pjmedia_jbuf_param& param)
 
 void forget_bursts(pjmedia_jbuf* jbuf)
 {
-    jbuf->last_op = pjmedia_jbuf::operation::NONE;
-    jbuf->level = jbuf->max_hist_level = jbuf->stable_hist = 0;
-    jbuf->init_cycle_cnt = 0;
-    jbuf->is_processing = false;
+    jb_bursts& bursts = jbuf->bursts;
+    bursts = {.eff_level = bursts.eff_level};
 }
 
 void set_prefetch_to_bursts(pjmedia_jbuf* jbuf)
 {
-    if (jbuf->init_prefetch != 0)
-        jbuf->prefetch = std::max(std::min(jbuf->eff_level, jbuf->max_prefetch), jbuf->min_prefetch);
+    if (jbuf->limits.init_prefetch != 0)
+        jbuf->prefetch =
+            std::max(std::min(jbuf->bursts.eff_level, jbuf->limits.max_prefetch), jbuf->limits.min_prefetch);
 }
 
 /// A run of puts, or of gets, is over. The prefetch follows a higher level at once, and a lower one in time.
 void jbuf_calculate_jitter(pjmedia_jbuf* jbuf)
 {
     constexpr int32_t STABLE_RUNS = 20;
-    jb_stat_add(jbuf, JB_STAT_BURST, jbuf->level);
-    jbuf->max_hist_level = std::max(jbuf->max_hist_level, jbuf->level);
-    if (jbuf->level < jbuf->eff_level) {
-        if (++jbuf->stable_hist <= STABLE_RUNS)
+    jb_bursts& bursts = jbuf->bursts;
+    jb_stat_add(jbuf, JB_STAT_BURST, bursts.level);
+    bursts.max_hist_level = std::max(bursts.max_hist_level, bursts.level);
+    if (bursts.level < bursts.eff_level) {
+        if (++bursts.stable_hist <= STABLE_RUNS)
             return;
-        jbuf->eff_level -= std::max(1, (jbuf->eff_level - jbuf->max_hist_level) / 3);
+        bursts.eff_level -= std::max(1, (bursts.eff_level - bursts.max_hist_level) / 3);
         set_prefetch_to_bursts(jbuf);
-        jbuf->max_hist_level = 0;
-    } else if (jbuf->level > jbuf->eff_level) {
-        jbuf->eff_level = std::min(jbuf->max_hist_level, jbuf->list.capacity() * 4 / 5);
+        bursts.max_hist_level = 0;
+    } else if (bursts.level > bursts.eff_level) {
+        bursts.eff_level = std::min(bursts.max_hist_level, jbuf->list.capacity() * 4 / 5);
         set_prefetch_to_bursts(jbuf);
     }
-    jbuf->stable_hist = 0;
+    bursts.stable_hist = 0;
 }
 
 /// False while the buffer still gets to know the stream and this get changed nothing about that.
 bool end_run_of_puts(pjmedia_jbuf* jbuf)
 {
     constexpr int32_t CYCLES_TO_KNOW = 10;
-    jbuf->last_op = pjmedia_jbuf::operation::GET;
-    if (!jbuf->is_processing) {
-        if (++jbuf->init_cycle_cnt < CYCLES_TO_KNOW) {
-            jbuf->level = 0;
+    jb_bursts& bursts = jbuf->bursts;
+    bursts.last_op = jb_bursts::operation::GET;
+    if (!bursts.is_processing) {
+        if (++bursts.init_cycle_cnt < CYCLES_TO_KNOW) {
+            bursts.level = 0;
             return false;
         }
-        jbuf->is_processing = true;
-        jbuf->level = std::min(jbuf->level, jbuf->max_burst);
+        bursts.is_processing = true;
+        bursts.level = std::min(bursts.level, jbuf->limits.max_burst);
     }
-    if (jbuf->level <= jbuf->max_burst)
+    if (bursts.level <= jbuf->limits.max_burst)
         jbuf_calculate_jitter(jbuf);
-    jbuf->level = 0;
+    bursts.level = 0;
     return true;
 }
 
@@ -135,7 +136,7 @@ void shrink(pjmedia_jbuf* jbuf)
     constexpr uint32_t LEAST_INTERVAL_MS = 200;
     const int32_t excess = jbuf->list.eff_size() - goal_of(jbuf);
     const pj_timestamp time = pj_now();
-    if (!jbuf->is_processing || excess <= 0 ||
+    if (!jbuf->bursts.is_processing || excess <= 0 ||
         (jbuf->last_discard_time.u64 && pj_elapsed_msec(&jbuf->last_discard_time, &time) < LEAST_INTERVAL_MS))
         return;
     if (jb_framelist_discard(jbuf, std::max(1, jbuf->param.discard_pct * excess / 100)) > 0)
@@ -144,7 +145,7 @@ void shrink(pjmedia_jbuf* jbuf)
 
 void update_after_get(pjmedia_jbuf* jbuf)
 {
-    if (jbuf->last_op != pjmedia_jbuf::operation::GET && !end_run_of_puts(jbuf))
+    if (jbuf->bursts.last_op != jb_bursts::operation::GET && !end_run_of_puts(jbuf))
         return;
     if (jbuf->last_put_time.u64) {
         if (jbuf->param.use_new_histogram_update)
@@ -160,12 +161,13 @@ void update_after_get(pjmedia_jbuf* jbuf)
 
 void update_after_put(pjmedia_jbuf* jbuf)
 {
+    jb_bursts& bursts = jbuf->bursts;
     jbuf->last_put_time = pj_now();
-    if (jbuf->last_op != pjmedia_jbuf::operation::PUT) {
-        jbuf->last_op = pjmedia_jbuf::operation::PUT;
-        jbuf->level = 0;
-        if (!jbuf->is_processing) {
-            jbuf->init_cycle_cnt++;
+    if (bursts.last_op != jb_bursts::operation::PUT) {
+        bursts.last_op = jb_bursts::operation::PUT;
+        bursts.level = 0;
+        if (!bursts.is_processing) {
+            bursts.init_cycle_cnt++;
             return;
         }
     }
@@ -232,7 +234,7 @@ bool waits_for_nack(pjmedia_jbuf* jbuf, bool has_next)
     if (index == list.size || !list.at(index).frame.nack_deadline.u64)
         return false;
     pj_timestamp& deadline = list.at(index).frame.nack_deadline;
-    if (pj_now().u64 < deadline.u64 && !has_next && list.eff_size() < jbuf->max_prefetch)
+    if (pj_now().u64 < deadline.u64 && !has_next && list.eff_size() < jbuf->limits.max_prefetch)
         return true;
     deadline = {};
     return false;
@@ -287,7 +289,7 @@ pjmedia_jb_frame_type take_next(pjmedia_jbuf* jbuf, pjmedia_frame* out)
             jbuf->prefetching.is_on = true;
         return PJMEDIA_JB_EMPTY;
     }
-    if (jbuf->last_op == pjmedia_jbuf::operation::PUT)
+    if (jbuf->bursts.last_op == jb_bursts::operation::PUT)
         note_delay(jbuf);
     if (type == JB_SLOT_MISSING) {
         jbuf->counters.lost += jbuf->dtx_state == PJMEDIA_JBUF_SOUND;
@@ -345,6 +347,7 @@ pj_status_t pjmedia_jbuf_create(pj_pool_t* pool, const char* name, size_t frame_
 
 pj_status_t pjmedia_jbuf_set_prefetch(pjmedia_jbuf* jbuf, const pjmedia_jbuf_param& param)
 {
+    jb_limits& limits = jbuf->limits;
     const int32_t capacity = jbuf->list.capacity();
     if (pjmedia_jbuf_capacity(param, jbuf->ptime) != capacity)
         return pj_invalid_arg(PJ_EBUG);
@@ -358,11 +361,11 @@ pj_status_t pjmedia_jbuf_set_prefetch(pjmedia_jbuf* jbuf, const pjmedia_jbuf_par
     PJ_LOG(3, jbuf->name, "pjmedia_jbuf prefetch frame size: init %d, min_prefetch %d, max_prefetch %d", init, min,
            max);
     jbuf->param = param;
-    jbuf->prefetch = jbuf->init_prefetch = init;
-    jbuf->min_prefetch = min;
-    jbuf->max_prefetch = max;
-    set_unless_0(&jbuf->max_burst, param.max_burst);
-    set_unless_0(&jbuf->target_size_cap, param.target_size_cap);
+    jbuf->prefetch = limits.init_prefetch = init;
+    limits.min_prefetch = min;
+    limits.max_prefetch = max;
+    set_unless_0(&limits.max_burst, param.max_burst);
+    set_unless_0(&limits.target_size_cap, param.target_size_cap);
     set_histograms(jbuf, param);
     if (param.target_dtx_algo == JBUF_TARGET_NONE)
         jbuf->param.target_dtx_algo = param.dtx_discard_min_delay ? JBUF_TARGET_MIN_DELAY : JBUF_TARGET_AVERAGE;
@@ -378,7 +381,7 @@ pj_status_t pjmedia_jbuf_set_frame_time(pjmedia_jbuf* jbuf, uint32_t ptime)
     jbuf->ptime = ptime;
     use_frames(jbuf, static_cast<size_t>(capacity));
     set_own_sizes(jbuf);
-    jbuf->eff_level = jbuf->put_hist_target = 0;
+    jbuf->bursts.eff_level = jbuf->put_hist_target = 0;
     // What counts frames can't go on.
     for (const jb_stat stat :
          {JB_STAT_ESTIMATED_TARGET, JB_STAT_DISORDER_TARGET, JB_STAT_BURST, JB_STAT_TARGET_FROM_PUT_HIST,
@@ -436,7 +439,7 @@ pj_status_t pjmedia_jbuf_put(pjmedia_jbuf* jbuf, const pjmedia_frame& frame, boo
 
     if (jbuf->prefetching.is_on && jbuf->prefetch <= list.eff_size())
         jbuf->prefetching = {};
-    jbuf->level += std::max(1, list.eff_size() - old_size);
+    jbuf->bursts.level += std::max(1, list.eff_size() - old_size);
     if (frame.bit_info >= PJMEDIA_AUDIO_FRAME_REGULAR)
         update_after_put(jbuf);
     return PJ_SUCCESS;
@@ -453,7 +456,7 @@ pjmedia_jb_frame_type pjmedia_jbuf_get(pjmedia_jbuf* jbuf, pjmedia_frame* out)
         out->dtx_marked = out->after_dtx = false;
     }
     const bool is_empty = type >= PJMEDIA_JB_PREFETCHING && jbuf->dtx_state == PJMEDIA_JBUF_SOUND;
-    jbuf->level++;
+    jbuf->bursts.level++;
     update_after_get(jbuf);
     jbuf->counters.gets++;
     if (is_empty) {
@@ -504,18 +507,19 @@ void pjmedia_jbuf_set_nack_deadline(pjmedia_jbuf* jbuf, int32_t frame_seq, const
 bool pjmedia_jbuf_is_late(pjmedia_jbuf* jbuf)
 {
     constexpr uint32_t MUCH_MS = 500, LONG_MS = 2000;
+    jb_lateness& lateness = jbuf->lateness;
     const int32_t size = jbuf->list.eff_size();
     const int32_t goal = goal_of(jbuf);
-    if (size <= (jbuf->is_late ? goal : std::max(2 * goal, jb_ms_to_frames(jbuf, MUCH_MS)))) {
-        jbuf->is_late = false;
-        jbuf->late_since = {};
+    if (size <= (lateness.is_lasting ? goal : std::max(2 * goal, jb_ms_to_frames(jbuf, MUCH_MS)))) {
+        lateness.is_lasting = false;
+        lateness.since = {};
         return false;
     }
     const pj_timestamp now = pj_now();
-    if (!jbuf->late_since.u64)
-        jbuf->late_since = now;
-    jbuf->is_late |= pj_elapsed_msec(&jbuf->late_since, &now) > LONG_MS;
-    return jbuf->is_late;
+    if (!lateness.since.u64)
+        lateness.since = now;
+    lateness.is_lasting |= pj_elapsed_msec(&lateness.since, &now) > LONG_MS;
+    return lateness.is_lasting;
 }
 
 void pjmedia_jbuf_set_min_delay(pjmedia_jbuf* jbuf, uint32_t msec)
@@ -525,7 +529,7 @@ void pjmedia_jbuf_set_min_delay(pjmedia_jbuf* jbuf, uint32_t msec)
     const int32_t size = jbuf->list.eff_size();
     if (size < wanted) {
         // Until it knows the stream, the target is the most that it may hold.
-        const int32_t needed = jbuf->is_processing ? std::max(jbuf->target - jbuf->min_delay, 0) : 0;
+        const int32_t needed = jbuf->bursts.is_processing ? std::max(jbuf->target - jbuf->min_delay, 0) : 0;
         jbuf->prefetch = std::min(needed + wanted, capacity);
         jbuf->prefetching.is_on = true;
         PJ_LOG(3, jbuf->name, "pjmedia_jbuf_set_min_delay to %d frames, prefetching %d->%d frames", wanted, size,

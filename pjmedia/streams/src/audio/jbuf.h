@@ -120,6 +120,33 @@ struct jb_wait {
     uint32_t limit_ms = 0;
 };
 
+/// Frames that the settings allow, for the length that frames have.
+struct jb_limits {
+    int32_t init_prefetch = 0;
+    int32_t min_prefetch = 0;
+    int32_t max_prefetch = 0;
+    int32_t max_burst = 0;
+    int32_t target_size_cap = 0;
+    uint32_t hist_cutoff = 100;
+};
+
+/// How many frames come in a row, and go in a row.
+struct jb_bursts {
+    enum class operation { NONE, PUT, GET } last_op = operation::NONE;
+    int32_t level = 0;
+    int32_t max_hist_level = 0;
+    int32_t stable_hist = 0;
+    int32_t eff_level = 0;
+    int32_t init_cycle_cnt = 0;
+    bool is_processing = false;  ///< false while it gets to know the stream
+};
+
+/// It holds far more than it should.
+struct jb_lateness {
+    pj_timestamp since;
+    bool is_lasting = false;  ///< has done so for long, and isn't over it yet
+};
+
 /// Frames are counted unless another unit is named.
 struct pjmedia_jbuf {
     const char* name = "";  ///< sender of its log lines
@@ -128,26 +155,13 @@ struct pjmedia_jbuf {
     pjmedia_codec* codec = nullptr;
     pjmedia_jbuf_param param;
     int32_t most_frames = 0;  ///< that there is memory for
-    int32_t init_prefetch = 0;
-    int32_t min_prefetch = 0;
-    int32_t max_prefetch = 0;
-    int32_t max_burst = 0;
-    int32_t target_size_cap = 0;
-    uint32_t hist_cutoff = 100;
+    jb_limits limits;
 
     jb_framelist list;
     jb_disorder disorder;
     jb_histogram put_hist;  ///< of the time since the last packet, in frames
 
-    // How many frames come in a row, and go in a row.
-
-    enum class operation { NONE, PUT, GET } last_op = operation::NONE;
-    int32_t level = 0;
-    int32_t max_hist_level = 0;
-    int32_t stable_hist = 0;
-    int32_t eff_level = 0;
-    int32_t init_cycle_cnt = 0;
-    bool is_processing = false;  ///< false while it gets to know the stream
+    jb_bursts bursts;
 
     int32_t prefetch = 0;
     jb_wait prefetching;
@@ -163,8 +177,7 @@ struct pjmedia_jbuf {
     pj_timestamp last_put_time;
     pj_timestamp last_get_time;
     pj_timestamp last_discard_time;
-    pj_timestamp late_since;  ///< holds far more than it should
-    bool is_late = false;     ///< has done so for long, and isn't over it yet
+    jb_lateness lateness;
     pj_timestamp last_cutoff_log;
 
     bool has_played = false;
