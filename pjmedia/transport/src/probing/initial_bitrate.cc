@@ -32,16 +32,16 @@ void take_measured(const pj_initial_bwe* bwe, first_bitrate* first)
 
 void choose_measured(pj_initial_bwe* bwe, first_bitrate* first)
 {
-    if (bwe->used_bitrate != 0 && !bwe->params.enabled_for_video_upgrade) {
-        PJ_LOG(4, SENDER, "get_init_video_bitrate: use used tx bitrate %d", bwe->used_bitrate);
-        first->value = bwe->used_bitrate;
+    if (bwe->outcome.bitrate != 0 && !bwe->params.enabled_for_video_upgrade) {
+        PJ_LOG(4, SENDER, "get_init_video_bitrate: use used tx bitrate %d", bwe->outcome.bitrate);
+        first->value = bwe->outcome.bitrate;
         first->is_measured = true;
     } else if (bwe->tx_bitrate != 0) {
         PJ_LOG(4, SENDER, "get_init_video_bitrate: use estimated tx bitrate %u", bwe->tx_bitrate);
         first->value = static_cast<int32_t>(bwe->tx_bitrate);
         take_measured(bwe, first);
     }
-    bwe->is_finished = bwe->tx_bitrate != 0;
+    bwe->outcome.is_finished = bwe->tx_bitrate != 0;
 
     // Without a report of the peer, what it sent tells how good the way is.
     if (bwe->rx_bitrate <= 0 || bwe->peer_rx_bitrate > 0)
@@ -62,7 +62,7 @@ void lower(pj_initial_bwe* bwe, first_bitrate* first, int32_t bitrate, initial_b
         return;
     PJ_LOG(4, SENDER, "init_bwe: %s: %d", text, bitrate);
     first->value = bitrate;
-    bwe->history_bitrate = bitrate;
+    bwe->outcome.history_bitrate = bitrate;
     bwe->source = source;
 }
 
@@ -70,7 +70,6 @@ void lower(pj_initial_bwe* bwe, first_bitrate* first, int32_t bitrate, initial_b
 bool choose_by_last_call(pj_initial_bwe* bwe, const ko_earlier_bitrates::video& last, first_bitrate* first)
 {
     const ko_init_bwe_params& params = bwe->params;
-    bwe->is_history_used = true;
     if (!params.his_enable || (first->is_measured && !params.his_always_use_if_avail))
         return false;
     const bool has_peer = last.peer_rx_bitrate > 0;
@@ -88,7 +87,6 @@ bool choose_by_last_call(pj_initial_bwe* bwe, const ko_earlier_bitrates::video& 
 void choose_by_last_probing(pj_initial_bwe* bwe, const pj_initial_bwe_result& last, first_bitrate* first)
 {
     const ko_init_bwe_params& params = bwe->params;
-    bwe->is_history_used = true;
     if (!params.his_enable || !params.his_use_recent_probing || (first->is_measured && bwe->source != kBweSourceRelay))
         return;
     if (last.e2e_peer_rx_bitrate > 0)
@@ -114,7 +112,7 @@ int32_t pj_initial_bwe_choose_bitrate(pj_initial_bwe* bwe, const ko_vid_rc_param
             first.is_measured |= choose_by_last_call(bwe, *earlier.last_call, &first);
         if (earlier.last_probing)
             choose_by_last_probing(bwe, *earlier.last_probing, &first);
-        bwe->used_bitrate = first.within_bounds();
+        bwe->outcome.bitrate = first.within_bounds();
         source = bwe->source;
     }
     PJ_LOG(4, SENDER, "get_init_video_bitrate set bitrate %d, source %d", first.within_bounds(), source);

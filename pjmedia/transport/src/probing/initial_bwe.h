@@ -50,6 +50,14 @@ enum initial_bwe_source : int32_t {
     kBweSourceRecentOwn = 8,
 };
 
+/// What became of the estimate. Bitrates are in bits per second; 0: not known.
+struct initial_bwe_outcome {
+    int32_t bitrate = 0;          ///< with which video began
+    int32_t history_bitrate = 0;  ///< the same when earlier calls told it
+    bool is_finished = false;     ///< there was an estimate when video began
+    bool is_clamped = false;      ///< it corrected the sender's in mid-call
+};
+
 /// Bitrates are in bits per second; 0: not known.
 struct pj_initial_bwe {
     /// Guards all of it, but for what is atomic. Taken after `relay_api_mutex`.
@@ -86,11 +94,7 @@ struct pj_initial_bwe {
 
     // ---- what became of them ----
 
-    int32_t used_bitrate = 0;     ///< with which video began
-    int32_t history_bitrate = 0;  ///< the one among them that earlier calls told
-    bool is_history_used = false;
-    bool is_finished = false;  ///< there was an estimate when video began
-    bool is_clamped = false;   ///< the estimate corrected the sender's in mid-call
+    initial_bwe_outcome outcome;
     running_stat relay_tx_ms;
     running_stat relay_rx_ms;
     pj_timestamp restart_time;

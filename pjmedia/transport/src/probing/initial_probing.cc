@@ -145,21 +145,22 @@ bool pj_initial_bwe_get_result(pj_initial_bwe* bwe, pj_initial_bwe_result* out)
         return false;
     const pj_mutex_guard lock(bwe->mutex);
     *out = {static_cast<int32_t>(bwe->relay_bitrate), bwe->peer_rx_bitrate, bwe->rx_bitrate};
-    return bwe->is_finished;
+    return bwe->outcome.is_finished;
 }
 
 pj_initial_bwe_stats pj_initial_bwe_get_stats(pj_initial_bwe* bwe)
 {
     const pj_mutex_guard lock(bwe->mutex);
-    const bool has_ended = bwe->is_finished && bwe->restart_time.u64 != 0 && bwe->stop_time.u64 > bwe->restart_time.u64;
+    const bool has_ended =
+        bwe->outcome.is_finished && bwe->restart_time.u64 != 0 && bwe->stop_time.u64 > bwe->restart_time.u64;
     return {
         .is_enabled = bwe->is_enabled,
         .estimate = bwe->estimate,
         .rx_bitrate = bwe->rx_bitrate,
-        .used_bitrate = bwe->used_bitrate,
-        .history_bitrate = bwe->history_bitrate,
-        .is_finished = bwe->is_finished,
-        .is_clamped = bwe->is_clamped,
+        .used_bitrate = bwe->outcome.bitrate,
+        .history_bitrate = bwe->outcome.history_bitrate,
+        .is_finished = bwe->outcome.is_finished,
+        .is_clamped = bwe->outcome.is_clamped,
         .probing_ms = has_ended ? static_cast<int32_t>(pj_elapsed_msec(&bwe->restart_time, &bwe->stop_time)) : 0,
         .relay_tx_ms = bwe->relay_tx_ms,
         .relay_rx_ms = bwe->relay_rx_ms,
@@ -169,6 +170,6 @@ pj_initial_bwe_stats pj_initial_bwe_get_stats(pj_initial_bwe* bwe)
 void pj_initial_bwe_set_init_bitrate(pj_initial_bwe* bwe, int32_t bitrate)
 {
     const pj_mutex_guard lock(bwe->mutex);
-    bwe->used_bitrate = bitrate;
-    bwe->is_clamped = true;
+    bwe->outcome.bitrate = bitrate;
+    bwe->outcome.is_clamped = true;
 }
