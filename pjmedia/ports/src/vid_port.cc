@@ -44,27 +44,28 @@ void take_settings(pjmedia_vid_port* port, const char* name, const pjmedia_vid_p
         pj_strncpy_status(port->name, sizeof port->name, name);
     set_label(port, param);
     port->clock_rate = param.device.clock_rate;
-    port->filter_mode = param.filter_mode;
-    port->frame_interval = port->dir == PJMEDIA_DIR_CAPTURE ? param.frame_interval : 0;
-    port->pulled_size = param.render_buffer_count == 1 ? 1 : 2;
-    port->checks_size = param.enable_size_check;
-    port->checks_dtx = param.enable_dtx_check;
-    port->checks_dtx_paused = param.enable_dtx_check_paused;
-    port->tracks_resume = param.track_resume_latency;
+    port->conversion.filter_mode = param.filter_mode;
+    port->capture.frame_interval = port->dir == PJMEDIA_DIR_CAPTURE ? param.frame_interval : 0;
+    port->rendering.pulled_size = param.render_buffer_count == 1 ? 1 : 2;
+    port->rendering.checks_size = param.enable_size_check;
+    port->rendering.checks_dtx = param.enable_dtx_check;
+    port->rendering.checks_dtx_paused = param.enable_dtx_check_paused;
+    port->figures.tracks_resume = param.track_resume_latency;
     port->starts_clock_on_connect = param.start_clock_on_connect;
 }
 
 pj_status_t create_pools(pjmedia_vid_port* port, pj_pool_factory* factory)
 {
     port->pool = pj_pool_create(factory, port->label, 500, 500);
-    port->converter_pool = pj_pool_create(factory, "video port converter", 500, 500);
-    return port->pool && port->converter_pool ? PJ_SUCCESS : PJ_ENOMEM;
+    port->conversion.pool = pj_pool_create(factory, "video port converter", 500, 500);
+    return port->pool && port->conversion.pool ? PJ_SUCCESS : PJ_ENOMEM;
 }
 
 pj_status_t create_clock(pjmedia_vid_port* port, const pjmedia_format& client)
 {
-    port->sync.frame_usec = frame_usec(client);
-    const pjmedia_clock_param param = {.usec_interval = port->sync.frame_usec, .clock_rate = port->clock_rate};
+    port->rendering.sync.frame_usec = frame_usec(client);
+    const pjmedia_clock_param param = {.usec_interval = port->rendering.sync.frame_usec,
+                                       .clock_rate = port->clock_rate};
     return pjmedia_clock_create2(port->pool, param, PJMEDIA_CLOCK_NO_HIGHEST_PRIO,
                                  port->dir == PJMEDIA_DIR_CAPTURE ? enc_clock_cb : vid_port_render_clock_cb, port,
                                  &port->clock);
@@ -77,7 +78,7 @@ pj_status_t build_port(pjmedia_vid_port* port, pj_pool_factory* factory, pjmedia
     const pjmedia_format client = device->fmt;
     if (const pj_status_t status = vid_port_open_device(port, device))
         return status;
-    port->waiting.set_size(port->is_pulled ? 2 : 1);
+    port->capture.waiting.set_size(port->is_pulled ? 2 : 1);
     if (const pj_status_t status = vid_port_set_formats(port, {.client = client, .device = device->fmt}, ""))
         return status;
     if (const pj_status_t status = create_clock(port, client))
@@ -90,8 +91,8 @@ pj_status_t build_port(pjmedia_vid_port* port, pj_pool_factory* factory, pjmedia
 
 void log_end(pjmedia_vid_port* port)
 {
-    const std::lock_guard lock(port->stat_lock);
-    const pjmedia_vid_port_stat& stat = port->stat;
+    const std::lock_guard lock(port->figures.lock);
+    const pjmedia_vid_port_stat& stat = port->figures.stat;
     PJ_LOG(4, SENDER,
            "pjmedia_vid_port_destroy: Closing %s. device callback %d, clock callback %d, frame overwritten %d, get "
            "frame empty %d, render skip because video is early %d,render skip because video is late %d, render skip "
@@ -100,10 +101,10 @@ void log_end(pjmedia_vid_port* port)
            stat.early_skips, stat.late_skips, stat.green_skips);
 }
 
-void set_flag(pjmedia_vid_port* port, std::atomic<bool> pjmedia_vid_port::*flag, bool on)
+void set_flag(pjmedia_vid_port* port, std::atomic<bool> vid_port_rendering::*flag, bool on)
 {
     if (port)
-        port->*flag = on;
+        port->rendering.*flag = on;
     else
         pj_invalid_arg();
 }
@@ -155,9 +156,9 @@ void pjmedia_vid_port_destroy(pjmedia_vid_port* port)
         pjmedia_vid_dev_stream_destroy(port->device);
     if (port->client && port->destroys_client)
         pjmedia_port_destroy(port->client);
-    if (port->converter)
-        pjmedia_converter_destroy(port->converter);
-    pj_pool_safe_release(&port->converter_pool);
+    if (port->conversion.converter)
+        pjmedia_converter_destroy(port->conversion.converter);
+    pj_pool_safe_release(&port->conversion.pool);
     pj_pool_safe_release(&port->pool);
     PJ_LOG(4, SENDER, "pjmedia_vid_port_destroy: Closed %s..", port->device_name);
     delete port;
@@ -250,40 +251,43 @@ void pjmedia_vid_port_set_frame_interval(pjmedia_vid_port* port, int32_t frames)
         pj_invalid_arg();
         return;
     }
-    if (port->dir != PJMEDIA_DIR_CAPTURE || port->frame_interval == frames)
+    if (port->dir != PJMEDIA_DIR_CAPTURE || port->capture.frame_interval == frames)
         return;
     if (frames == 0)
-        port->frame_interval = 0;
+        port->capture.frame_interval = 0;
     else
         pj_invalid_arg();
 }
 
 void pjmedia_vid_port_set_size_check(pjmedia_vid_port* port, bool on)
 {
-    set_flag(port, &pjmedia_vid_port::checks_size, on);
+    set_flag(port, &vid_port_rendering::checks_size, on);
 }
 
 void pjmedia_vid_port_set_enable_av_sync_dtx_check(pjmedia_vid_port* port, bool on)
 {
-    set_flag(port, &pjmedia_vid_port::checks_dtx, on);
+    set_flag(port, &vid_port_rendering::checks_dtx, on);
     PJ_LOG(3, SENDER, "enable_av_sync_dtx_check = %d", on);
 }
 
 void pjmedia_vid_port_set_enable_av_sync_dtx_check_paused(pjmedia_vid_port* port, bool on)
 {
-    set_flag(port, &pjmedia_vid_port::checks_dtx_paused, on);
+    set_flag(port, &vid_port_rendering::checks_dtx_paused, on);
     PJ_LOG(3, SENDER, "enable_av_sync_dtx_check_paused = %d", on);
 }
 
 void pjmedia_vid_port_set_rendering_screen_share_content(pjmedia_vid_port* port, bool on)
 {
-    set_flag(port, &pjmedia_vid_port::renders_screen, on);
+    set_flag(port, &vid_port_rendering::shows_screen, on);
     PJ_LOG(3, SENDER, "rendering_screen_share_content = %d", on);
 }
 
 void pjmedia_vid_port_set_resume_latency_tracking(pjmedia_vid_port* port, bool on)
 {
-    set_flag(port, &pjmedia_vid_port::tracks_resume, on);
+    if (port)
+        port->figures.tracks_resume = on;
+    else
+        pj_invalid_arg();
 }
 
 void pjmedia_vid_port_set_start_clock_on_connect(pjmedia_vid_port* port, bool on)
@@ -315,11 +319,11 @@ pj_status_t pjmedia_vid_port_set_av_sync_param(pjmedia_vid_port* port, int32_t k
     }
     switch (kind) {
         case PJMEDIA_AV_SYNC_THRESHOLD:
-            if (port->av_sync_threshold_ms.exchange(msec) != msec)
+            if (port->rendering.av_sync_threshold_ms.exchange(msec) != msec)
                 PJ_LOG(4, SENDER, "vid_port: avsync threshold %d ms", msec);
             return PJ_SUCCESS;
         case PJMEDIA_AV_SYNC_DELAY:
-            if (port->av_sync_delay_ms.exchange(msec) != msec)
+            if (port->rendering.av_sync_delay_ms.exchange(msec) != msec)
                 PJ_LOG(4, SENDER, "vid_port: avsync delay %d ms", msec);
             return PJ_SUCCESS;
         default:

@@ -94,7 +94,7 @@ pj_status_t copy_planes(pjmedia_vid_port* port, const pjmedia_frame& frame, pict
 /// Lets the picture wait for the clock.
 pj_status_t keep_picture(pjmedia_vid_port* port, const pjmedia_frame& frame)
 {
-    picture* fresh = &port->incoming;
+    picture* fresh = &port->capture.incoming;
     if (!frame.buf) {
         if (const pj_status_t status = copy_planes(port, frame, fresh))
             return status;
@@ -105,7 +105,7 @@ pj_status_t keep_picture(pjmedia_vid_port* port, const pjmedia_frame& frame)
         fresh->frame.width = frame.width;
         fresh->frame.height = frame.height;
     }
-    if (!port->waiting.put(fresh))
+    if (!port->capture.waiting.put(fresh))
         count(port, &pjmedia_vid_port_stat::overwritten);
     return PJ_SUCCESS;
 }
@@ -124,24 +124,25 @@ pj_status_t hand_over_coded(pjmedia_vid_port* port, pjmedia_frame* frame, uint32
 /// Fetches as many pictures as the camera makes in the time of one of the client's.
 pj_status_t pull_pictures(pjmedia_vid_port* port, const vid_port_formats& formats)
 {
+    vid_port_capture& capture = port->capture;
     const uint32_t client_usec = frame_usec(formats.client);
     const uint32_t device_usec = frame_usec(formats.device);
-    port->pull_credit_usec = std::min(port->pull_credit_usec, device_usec);
-    while (port->pull_credit_usec < client_usec) {
+    capture.pull_credit_usec = std::min(capture.pull_credit_usec, device_usec);
+    while (capture.pull_credit_usec < client_usec) {
         const auto size = static_cast<size_t>(pjmedia_format_get_video_frame_size(&formats.device));
-        if (!make_room(&port->incoming, size))
+        if (!make_room(&capture.incoming, size))
             return PJ_ENOMEM;
-        pjmedia_frame frame = port->incoming.frame;
+        pjmedia_frame frame = capture.incoming.frame;
         if (const pj_status_t status = pjmedia_vid_dev_stream_get_frame(port->device, &frame))
             return status;
-        port->incoming.frame = frame;
+        capture.incoming.frame = frame;
         if (frame.size > 0) {
             count(port, &pjmedia_vid_port_stat::device_callbacks);
             keep_picture(port, frame);
         }
-        port->pull_credit_usec += device_usec;
+        capture.pull_credit_usec += device_usec;
     }
-    port->pull_credit_usec -= client_usec;
+    capture.pull_credit_usec -= client_usec;
     return PJ_SUCCESS;
 }
 
@@ -157,31 +158,31 @@ void put_empty_frame(pjmedia_vid_port* port, const pjmedia_format& format)
 
 void mark_sample(pjmedia_vid_port* port, uint32_t tick, pjmedia_frame* frame)
 {
-    const int32_t interval = port->frame_interval;
+    const int32_t interval = port->capture.frame_interval;
     if (interval <= 0 || tick % static_cast<uint32_t>(interval) != 0)
         return;
     frame->enc_psnr = LOSSLESS_PSNR;
-    const std::lock_guard lock(port->stat_lock);
-    port->stat.sampled_psnr = LOSSLESS_PSNR;
+    const std::lock_guard lock(port->figures.lock);
+    port->figures.stat.sampled_psnr = LOSSLESS_PSNR;
 }
 
 void put_next_picture(pjmedia_vid_port* port, uint32_t tick, const pjmedia_format& format)
 {
     picture* next = nullptr;
-    if (port->waiting.take(&port->outgoing))
-        next = vid_port_convert(port, &port->outgoing);
+    if (port->capture.waiting.take(&port->capture.outgoing))
+        next = vid_port_convert(port, &port->capture.outgoing);
     else
         count(port, &pjmedia_vid_port_stat::get_empty);
     if (!next)
         return put_empty_frame(port, format);
 
     pjmedia_frame* frame = &next->frame;
-    if (frame->timestamp.u64 && frame->timestamp.u64 == port->last_capture)
+    if (frame->timestamp.u64 && frame->timestamp.u64 == port->capture.last)
         PJ_LOG(4, SENDER, "dup frame encountered on the capture side, frame ts %llu",
                static_cast<unsigned long long>(frame->timestamp.u64));
-    port->last_capture = frame->timestamp.u64;
+    port->capture.last = frame->timestamp.u64;
 
-    if (next == &port->outgoing)
+    if (next == &port->capture.outgoing)
         mark_sample(port, tick, frame);
     if (format.vid.monochrome.den > 0)
         reduce_color_range(frame, format.vid.width, format.vid.height, format.vid.monochrome);

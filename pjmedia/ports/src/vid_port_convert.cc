@@ -27,32 +27,31 @@ void log_growth(const pjmedia_vid_port* port, const char* reason, const pjmedia_
                after);
 }
 
-/// Under `format_lock`.
-pj_status_t create_converter(pjmedia_vid_port* port)
+/// Under its lock.
+pj_status_t create_converter(vid_port_conversion& conversion, bool captures, const char* label)
 {
-    if (port->converter)
-        pjmedia_converter_destroy(port->converter);
-    port->converter = nullptr;
-    pj_pool_reset(port->converter_pool);
+    if (conversion.converter)
+        pjmedia_converter_destroy(conversion.converter);
+    conversion.converter = nullptr;
+    pj_pool_reset(conversion.pool);
 
-    const bool captures = port->dir == PJMEDIA_DIR_CAPTURE;
-    const pjmedia_conversion_param param = {.src = captures ? port->device_format : port->client_format,
-                                            .dst = captures ? port->client_format : port->device_format,
+    const pjmedia_conversion_param param = {.src = captures ? conversion.device_format : conversion.client_format,
+                                            .dst = captures ? conversion.client_format : conversion.device_format,
                                             .crop = captures,
-                                            .filter_mode = port->filter_mode};
-    port->is_converter_missing = needs_converter(param.src, param.dst);
-    if (!port->is_converter_missing)
+                                            .filter_mode = conversion.filter_mode};
+    conversion.is_missing = needs_converter(param.src, param.dst);
+    if (!conversion.is_missing)
         return PJ_SUCCESS;
 
     char source[160];
     char destination[160];
-    PJ_LOG(4, SENDER, "%s create converter. SRC %s, DST %s", port->label,
+    PJ_LOG(4, SENDER, "%s create converter. SRC %s, DST %s", label,
            pjmedia_format_dump(&param.src, source, sizeof source),
            pjmedia_format_dump(&param.dst, destination, sizeof destination));
-    const pj_status_t status = pjmedia_converter_create(nullptr, port->converter_pool, &param, &port->converter);
+    const pj_status_t status = pjmedia_converter_create(nullptr, conversion.pool, &param, &conversion.converter);
     if (status != PJ_SUCCESS)
         PJ_PERROR(4, SENDER, status, "Error creating converter");
-    port->is_converter_missing = status != PJ_SUCCESS;
+    conversion.is_missing = status != PJ_SUCCESS;
     return status;
 }
 
@@ -70,12 +69,12 @@ pj_status_t run_converter(pjmedia_vid_port* port, const pjmedia_frame& source, c
                           pjmedia_frame* out)
 {
     const pj_timestamp start = pj_now();
-    const pj_status_t status = pjmedia_converter_convert(port->converter, &source, out);
+    const pj_status_t status = pjmedia_converter_convert(port->conversion.converter, &source, out);
     const pj_timestamp end = pj_now();
     {
-        const std::lock_guard lock(port->stat_lock);
-        port->stat.converted++;
-        port->stat.conversion_usec += pj_elapsed_usec(&start, &end);
+        const std::lock_guard lock(port->figures.lock);
+        port->figures.stat.converted++;
+        port->figures.stat.conversion_usec += pj_elapsed_usec(&start, &end);
     }
     out->type = source.type;
     out->timestamp = source.timestamp;
@@ -103,39 +102,44 @@ uint32_t frame_usec(const pjmedia_format& format)
 
 vid_port_formats vid_port_get_formats(pjmedia_vid_port* port)
 {
-    const std::lock_guard lock(port->format_lock);
-    return {.client = port->client_format, .device = port->device_format};
+    const std::lock_guard lock(port->conversion.lock);
+    return {.client = port->conversion.client_format, .device = port->conversion.device_format};
 }
 
 pj_status_t vid_port_set_formats(pjmedia_vid_port* port, const vid_port_formats& formats, const char* reason)
 {
     if (!is_usable(formats.client) || !is_usable(formats.device))
         return PJMEDIA_EBADFMT;
-    const std::lock_guard lock(port->format_lock);
-    const bool are_pictures_same = has_same_pictures(formats.client, port->client_format) &&
-                                   has_same_pictures(formats.device, port->device_format);
+    vid_port_conversion& conversion = port->conversion;
+    const std::lock_guard lock(conversion.lock);
+    const bool are_pictures_same = has_same_pictures(formats.client, conversion.client_format) &&
+                                   has_same_pictures(formats.device, conversion.device_format);
     if (port->dir == PJMEDIA_DIR_CAPTURE)
-        log_growth(port, reason, port->device_format, formats.device);
+        log_growth(port, reason, conversion.device_format, formats.device);
     else
-        log_growth(port, reason, port->client_format, formats.client);
-    port->client_format = formats.client;
-    port->device_format = formats.device;
-    return are_pictures_same && !port->is_converter_missing ? PJ_SUCCESS : create_converter(port);
+        log_growth(port, reason, conversion.client_format, formats.client);
+    conversion.client_format = formats.client;
+    conversion.device_format = formats.device;
+    return are_pictures_same && !conversion.is_missing
+               ? PJ_SUCCESS
+               : create_converter(conversion, port->dir == PJMEDIA_DIR_CAPTURE, port->label);
 }
 
 picture* vid_port_convert(pjmedia_vid_port* port, picture* source)
 {
-    const std::lock_guard lock(port->format_lock);
+    vid_port_conversion& conversion = port->conversion;
+    const std::lock_guard lock(conversion.lock);
     const bool captures = port->dir == PJMEDIA_DIR_CAPTURE;
-    const pjmedia_format& from = captures ? port->device_format : port->client_format;
-    const pjmedia_format& to = captures ? port->client_format : port->device_format;
+    const pjmedia_format& from = captures ? conversion.device_format : conversion.client_format;
+    const pjmedia_format& to = captures ? conversion.client_format : conversion.device_format;
     const pjmedia_frame& frame = source->frame;
-    picture* out = &port->converted;
+    picture* out = &conversion.result;
 
     const bool is_whole = frame.buf && frame.size && fits(frame, from);
-    if (is_whole && !port->converter && !port->is_converter_missing)
+    if (is_whole && !conversion.converter && !conversion.is_missing)
         return source;
-    if (is_whole && port->converter && make_room(out, static_cast<size_t>(pjmedia_format_get_video_frame_size(&to))) &&
+    if (is_whole && conversion.converter &&
+        make_room(out, static_cast<size_t>(pjmedia_format_get_video_frame_size(&to))) &&
         run_converter(port, frame, to, &out->frame) == PJ_SUCCESS)
         return out;
     PJ_LOG(1, SENDER, "discarding frame during conversion, src: buf:%p, size:%zu, dst: buf:%p, size:%zu", frame.buf,

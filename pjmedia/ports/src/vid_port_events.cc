@@ -55,7 +55,7 @@ pj_status_t fall_back(pjmedia_vid_port* port, uint32_t format_id)
     const std::lock_guard client_lock(port->client_lock);
     const std::lock_guard device_lock(port->device_lock);
     const device_pause pause(port->device);
-    port->held.frame = {};
+    port->rendering.held.frame = {};
     vid_port_formats formats = vid_port_get_formats(port);
     formats.device.id = format_id;
     const pj_status_t status = vid_port_set_formats(port, formats, "PJMEDIA_EVENT_OPENGL_BUFFER_FORMAT_FALLBACK");

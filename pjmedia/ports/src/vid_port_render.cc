@@ -23,9 +23,10 @@ constexpr uint32_t SYNC_LOG_INTERVAL_MS = 2000;
 bool may_log_sync(pjmedia_vid_port* port)
 {
     const pj_timestamp now = pj_now();
-    if (port->last_sync_log.u64 && pj_elapsed_msec(&port->last_sync_log, &now) < SYNC_LOG_INTERVAL_MS)
+    if (port->rendering.last_sync_log.u64 &&
+        pj_elapsed_msec(&port->rendering.last_sync_log, &now) < SYNC_LOG_INTERVAL_MS)
         return false;
-    port->last_sync_log = now;
+    port->rendering.last_sync_log = now;
     return true;
 }
 
@@ -67,27 +68,30 @@ int32_t ahead_of_sound_ms(const pjmedia_vid_port* port, uint64_t timestamp, cons
 int64_t since_last_render(pjmedia_vid_port* port)
 {
     const pj_timestamp now = pj_now();
-    const std::lock_guard lock(port->stat_lock);
-    return vid_port_moment(port, now) - port->history.last_render;
+    const std::lock_guard lock(port->figures.lock);
+    return vid_port_moment(port, now) - port->figures.history.last_render;
 }
 
 bool follows_sound(const pjmedia_vid_port* port, const pjmedia_playout& sound)
 {
-    const bool is_silent = sound.is_silent && (port->checks_dtx || (port->checks_dtx_paused && sound.is_paused));
-    return port->last_pulled != 0 && !port->is_first_pending && !is_silent && !port->renders_screen;
+    const bool is_silent =
+        sound.is_silent && (port->rendering.checks_dtx || (port->rendering.checks_dtx_paused && sound.is_paused));
+    return port->rendering.last_pulled != 0 && !port->is_first_pending && !is_silent && !port->rendering.shows_screen;
 }
 
 av_sync_step next_sync_step(pjmedia_vid_port* port, const pjmedia_playout& sound)
 {
+    vid_port_rendering& rendering = port->rendering;
     if (!follows_sound(port, sound)) {
-        port->sync.pending = 0;
+        rendering.sync.pending = 0;
         return {};
     }
     if (sound.position_ms == 0)
         return {};
-    port->sync.threshold_ms = port->av_sync_threshold_ms;
-    port->sync.delay_ms = port->av_sync_delay_ms;
-    return av_sync_next(&port->sync, ahead_of_sound_ms(port, port->last_pulled, sound), since_last_render(port));
+    rendering.sync.threshold_ms = rendering.av_sync_threshold_ms;
+    rendering.sync.delay_ms = rendering.av_sync_delay_ms;
+    return av_sync_next(&rendering.sync, ahead_of_sound_ms(port, rendering.last_pulled, sound),
+                        since_last_render(port));
 }
 
 void log_sync_step(pjmedia_vid_port* port, const av_sync_step& step)
@@ -118,16 +122,17 @@ pj_timestamp ahead_of_sound(const pjmedia_vid_port* port, const pjmedia_playout&
 {
     if (sound.position_ms == 0 || !follows_sound(port, sound))
         return {};
-    return {.u64 = uint64_t{sound.position_ms + port->av_sync_threshold_ms / 2} * port->clock_rate / 1000};
+    return {.u64 = uint64_t{sound.position_ms + port->rendering.av_sync_threshold_ms / 2} * port->clock_rate / 1000};
 }
 
 /// None when the stream has no picture; the one before stays as it is. The stream leaves none out that comes after
 /// `unhurried`, if that is a time.
 picture* pull_picture(pjmedia_vid_port* port, pj_timestamp unhurried)
 {
+    vid_port_rendering& rendering = port->rendering;
     const pjmedia_format format = vid_port_get_formats(port).client;
     const auto size = static_cast<size_t>(pjmedia_format_get_video_frame_size(&format));
-    picture* next = &port->pulled[port->pull_count % port->pulled_size];
+    picture* next = &rendering.pulled[rendering.pull_count % rendering.pulled_size];
     if (next->capacity < size && !make_room(next, size))
         return nullptr;
     pjmedia_frame frame;
@@ -138,8 +143,8 @@ picture* pull_picture(pjmedia_vid_port* port, pj_timestamp unhurried)
     if (status != PJ_SUCCESS || frame.type == PJMEDIA_FRAME_NONE || frame.size == 0)
         return nullptr;
     next->frame = frame;
-    port->pull_count++;
-    port->last_pulled = frame.timestamp.u64;
+    rendering.pull_count++;
+    rendering.last_pulled = frame.timestamp.u64;
     return next;
 }
 
@@ -174,9 +179,9 @@ void note_av_offset(pjmedia_vid_port* port, const pjmedia_frame& frame, const pj
     if (frame.timestamp.u64 == 0 || sound.position_ms == 0)
         return;
     const int32_t offset = std::abs(ahead_of_sound_ms(port, frame.timestamp.u64, sound));
-    const std::lock_guard lock(port->stat_lock);
-    running_stat_add(&port->stat.av_offset, offset);
-    running_stat_add(&port->stat.av_offset_now, offset);
+    const std::lock_guard lock(port->figures.lock);
+    running_stat_add(&port->figures.stat.av_offset, offset);
+    running_stat_add(&port->figures.stat.av_offset_now, offset);
 }
 
 /// The picture tells its own format: the port follows.
@@ -195,7 +200,7 @@ void follow_picture(pjmedia_vid_port* port, const pjmedia_frame& frame)
 
 bool has_expected_format(pjmedia_vid_port* port, const pjmedia_frame& frame)
 {
-    if (port->checks_size)
+    if (port->rendering.checks_size)
         follow_picture(port, frame);
     const pjmedia_format expected = vid_port_get_formats(port).client;
     const int32_t size = pjmedia_format_get_video_frame_size(&expected);
@@ -247,8 +252,8 @@ picture* vidstream_render_cb(pjmedia_vid_port* port, const pjmedia_playout& soun
 
 void hold_picture(pjmedia_vid_port* port, const pjmedia_frame& frame)
 {
-    if (make_room(&port->held, frame.size))
-        pjmedia_frame_buf_copy(&port->held.frame, &frame);
+    if (make_room(&port->rendering.held, frame.size))
+        pjmedia_frame_buf_copy(&port->rendering.held.frame, &frame);
 }
 
 void follow_rotation(pjmedia_vid_port* port, const pjmedia_frame& frame)
@@ -257,7 +262,7 @@ void follow_rotation(pjmedia_vid_port* port, const pjmedia_frame& frame)
     if (!(frame.bit_info & PJMEDIA_VIDEO_FRAME_ROTATION_VALID) || port->orientation.exchange(rotation) == rotation)
         return;
     PJ_LOG(4, SENDER, "vidstream_render_cb %s PJMEDIA_EVENT_FMT_CHANGED", port->label);
-    vid_port_post_event(port, PJMEDIA_EVENT_FMT_CHANGED, &port->client_format);
+    vid_port_post_event(port, PJMEDIA_EVENT_FMT_CHANGED, &port->conversion.client_format);
 }
 
 void show_picture(pjmedia_vid_port* port, const pjmedia_frame& frame)
@@ -314,9 +319,9 @@ pj_status_t pjmedia_vid_port_render_last_frame(pjmedia_vid_port* port)
     if (!port->client)
         return PJ_ENOTFOUND;
     const client_port_guard client_lock(port->client);
-    if (port->held.frame.size == 0 || is_coded(vid_port_get_formats(port).device.id))
+    if (port->rendering.held.frame.size == 0 || is_coded(vid_port_get_formats(port).device.id))
         return PJ_EIGNORED;
-    return pjmedia_vid_dev_stream_put_frame(port->device, &port->held.frame);
+    return pjmedia_vid_dev_stream_put_frame(port->device, &port->rendering.held.frame);
 }
 
 // ---- changes of the format ----
@@ -346,7 +351,7 @@ pj_status_t change_pictures(pjmedia_vid_port* port, const vid_port_formats& old,
     }
     if (has_same_pictures(device, old.device))
         return PJ_SUCCESS;
-    port->held.frame = {};
+    port->rendering.held.frame = {};
     const pj_status_t status = vid_port_set_device_format(port, device);
     if (status == PJ_SUCCESS)
         return PJ_SUCCESS;
@@ -383,8 +388,8 @@ pj_status_t vid_port_update_render_fmt(pjmedia_vid_port* port, const pjmedia_for
     }
     if (!has_rate) {
         vid_port_set_clock_rate(port, format);
-        port->sync.frame_usec = frame_usec(format);
-        port->sync.pending = 0;
+        port->rendering.sync.frame_usec = frame_usec(format);
+        port->rendering.sync.pending = 0;
     }
     if (!has_pictures) {
         pjmedia_event event;

@@ -31,37 +31,38 @@ void tell_client(pjmedia_vid_port* port, pj_timestamp now, const render_freeze& 
         client, {.start = start, .now = now, .is_new = freeze.new_ms == freeze.gap_ms, .is_over = is_over});
     if (!window.start.u64 || !window.end.u64)
         return;
-    const std::lock_guard lock(port->stat_lock);
-    count_ltr_freeze(&port->stat, freeze,
+    const std::lock_guard lock(port->figures.lock);
+    count_ltr_freeze(&port->figures.stat, freeze,
                      {.start = vid_port_moment(port, window.start), .end = vid_port_moment(port, window.end)},
                      vid_port_moment(port, now));
 }
 
-/// Under `stat_lock`. The gap around a pause is no freeze: true while it lasts, and for the picture that ends it.
+/// Under the lock of the figures, like the next one. The gap around a pause is no freeze: true while it lasts, and for
+/// the picture that ends it.
 bool is_pause(pjmedia_vid_port* port, int64_t now, bool with_picture)
 {
-    if (!port->tracks_resume || !port->is_resume_pending)
+    if (!port->figures.tracks_resume || !port->figures.is_resume_pending)
         return false;
-    if (with_picture && !port->is_paused) {
-        port->is_resume_pending = false;
-        if (port->is_resume_latency_wanted && ko_stopwatch_is_running(port->active_since))
-            running_stat_add(&port->stat.resume_latency,
-                             static_cast<int32_t>(ko_stopwatch_elapsed_ms(port->active_since)));
-        port->is_resume_latency_wanted = false;
+    if (with_picture && !port->figures.is_paused) {
+        port->figures.is_resume_pending = false;
+        if (port->figures.is_resume_latency_wanted && ko_stopwatch_is_running(port->figures.active_since))
+            running_stat_add(&port->figures.stat.resume_latency,
+                             static_cast<int32_t>(ko_stopwatch_elapsed_ms(port->figures.active_since)));
+        port->figures.is_resume_latency_wanted = false;
     }
-    port->history.counted_until = now;
+    port->figures.history.counted_until = now;
     return true;
 }
 
-/// Under `stat_lock`.
 render_freeze count_gap(pjmedia_vid_port* port, int64_t now, bool with_picture)
 {
+    vid_port_figures& figures = port->figures;
     render_freeze freeze;
-    if (port->history.last_render == NEVER || !is_pause(port, now, with_picture))
-        freeze = count_freeze(&port->history, &port->stat, now, with_picture);
+    if (figures.history.last_render == NEVER || !is_pause(port, now, with_picture))
+        freeze = count_freeze(&figures.history, &figures.stat, now, with_picture);
     if (with_picture) {
-        port->stat.rendered++;
-        port->history.last_render = now;
+        figures.stat.rendered++;
+        figures.history.last_render = now;
     }
     return freeze;
 }
@@ -82,9 +83,9 @@ void dec_clock_cb(pjmedia_vid_port* port, bool with_picture)
     render_freeze freeze;
     uint32_t freezes = 0;
     {
-        const std::lock_guard lock(port->stat_lock);
+        const std::lock_guard lock(port->figures.lock);
         freeze = count_gap(port, moment, with_picture);
-        freezes = port->stat.freezes;
+        freezes = port->figures.stat.freezes;
     }
     if (freeze.gap_ms == 0)
         return;
@@ -102,15 +103,15 @@ void pjmedia_vid_port_pause(pjmedia_vid_port* port)
         pj_invalid_arg();
         return;
     }
-    const std::lock_guard lock(port->stat_lock);
-    if (!port->is_paused) {
-        ko_stopwatch_start(&port->paused_since);
-        if (ko_stopwatch_is_running(port->active_since))
-            ko_stopwatch_stop_add(&port->active_since, &port->stat.active_ms);
+    const std::lock_guard lock(port->figures.lock);
+    if (!port->figures.is_paused) {
+        ko_stopwatch_start(&port->figures.paused_since);
+        if (ko_stopwatch_is_running(port->figures.active_since))
+            ko_stopwatch_stop_add(&port->figures.active_since, &port->figures.stat.active_ms);
     }
-    port->is_resume_latency_wanted = false;
-    port->is_paused = true;
-    port->is_resume_pending = true;
+    port->figures.is_resume_latency_wanted = false;
+    port->figures.is_paused = true;
+    port->figures.is_resume_pending = true;
 }
 
 void pjmedia_vid_port_resume(pjmedia_vid_port* port)
@@ -119,12 +120,12 @@ void pjmedia_vid_port_resume(pjmedia_vid_port* port)
         pj_invalid_arg();
         return;
     }
-    const std::lock_guard lock(port->stat_lock);
-    if (!port->is_paused)
+    const std::lock_guard lock(port->figures.lock);
+    if (!port->figures.is_paused)
         return;
-    ko_stopwatch_stop_add(&port->paused_since, &port->stat.paused_ms);
-    ko_stopwatch_start(&port->active_since);
-    port->is_paused = false;
+    ko_stopwatch_stop_add(&port->figures.paused_since, &port->figures.stat.paused_ms);
+    ko_stopwatch_start(&port->figures.active_since);
+    port->figures.is_paused = false;
 }
 
 void pjmedia_vid_port_mark_resume_pending(pjmedia_vid_port* port)
@@ -133,8 +134,8 @@ void pjmedia_vid_port_mark_resume_pending(pjmedia_vid_port* port)
         pj_invalid_arg();
         return;
     }
-    const std::lock_guard lock(port->stat_lock);
-    port->is_resume_latency_wanted = true;
+    const std::lock_guard lock(port->figures.lock);
+    port->figures.is_resume_latency_wanted = true;
 }
 
 // ---- asking ----
@@ -145,13 +146,13 @@ pj_status_t pjmedia_vid_port_get_stat(pjmedia_vid_port* port, pjmedia_vid_port_s
         return pj_invalid_arg();
     dec_clock_cb(port, false);
     {
-        const std::lock_guard lock(port->stat_lock);
-        *out = port->stat;
+        const std::lock_guard lock(port->figures.lock);
+        *out = port->figures.stat;
         const int64_t now = moment_now(port);
-        const int64_t last = port->history.last_render;
+        const int64_t last = port->figures.history.last_render;
         out->is_frozen = last == NEVER ? now >= LONGEST_START_MS : now - last >= SHORTEST_FREEZE_MS;
-        if (ko_stopwatch_is_running(port->paused_since))
-            out->paused_ms += static_cast<int32_t>(ko_stopwatch_elapsed_ms(port->paused_since));
+        if (ko_stopwatch_is_running(port->figures.paused_since))
+            out->paused_ms += static_cast<int32_t>(ko_stopwatch_elapsed_ms(port->figures.paused_since));
     }
     pjmedia_vid_dev_cap_value value;
     if (pjmedia_vid_dev_stream_get_cap(port->device, PJMEDIA_VID_DEV_CAP_AVG_FPS, &value) == PJ_SUCCESS)
@@ -165,12 +166,12 @@ void pjmedia_vid_port_reset_stats(pjmedia_vid_port* port, bool all)
         pj_invalid_arg();
         return;
     }
-    const std::lock_guard lock(port->stat_lock);
-    port->stat.av_offset_now = {};
+    const std::lock_guard lock(port->figures.lock);
+    port->figures.stat.av_offset_now = {};
     if (!all)
         return;
-    port->stat = {};
-    port->history.window_freezes = 0;
+    port->figures.stat = {};
+    port->figures.history.window_freezes = 0;
 }
 
 uint32_t pjmedia_vid_port_get_freeze_time(pjmedia_vid_port* port, uint32_t half_seconds)
@@ -179,10 +180,10 @@ uint32_t pjmedia_vid_port_get_freeze_time(pjmedia_vid_port* port, uint32_t half_
         pj_invalid_arg();
         return 0;
     }
-    const std::lock_guard lock(port->stat_lock);
-    const bool is_in_pause = port->tracks_resume && port->is_resume_pending;
-    return total_freeze_time(port->history, port->stat, is_in_pause ? port->history.last_render : moment_now(port),
-                             half_seconds);
+    const std::lock_guard lock(port->figures.lock);
+    const bool is_in_pause = port->figures.tracks_resume && port->figures.is_resume_pending;
+    return total_freeze_time(port->figures.history, port->figures.stat,
+                             is_in_pause ? port->figures.history.last_render : moment_now(port), half_seconds);
 }
 
 int32_t pjmedia_vid_port_check_render_health(pjmedia_vid_port* port, const ko_video_quality_query& query)
@@ -190,6 +191,6 @@ int32_t pjmedia_vid_port_check_render_health(pjmedia_vid_port* port, const ko_vi
     constexpr int32_t UNHEALTHY = 3;
     if (!port)
         return 0;
-    const std::lock_guard lock(port->stat_lock);
-    return is_rendering_healthy(&port->history, port->stat, moment_now(port), query) ? 0 : UNHEALTHY;
+    const std::lock_guard lock(port->figures.lock);
+    return is_rendering_healthy(&port->figures.history, port->figures.stat, moment_now(port), query) ? 0 : UNHEALTHY;
 }

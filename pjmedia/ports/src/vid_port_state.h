@@ -7,9 +7,10 @@
 /// application's operations come one at a time.
 ///
 /// Locks are taken in this order: `client_lock`, the client port's own, `device_lock`, the event manager's,
-/// `format_lock`, `stat_lock`. So whoever publishes holds none of the last two, and whoever gets an event at once takes
-/// none of the first three: what needs them is put off to the event thread. A camera that codes by itself takes
-/// `client_lock` in its callback, for which stopping it waits: capture ports never take `device_lock` below that.
+/// that of the conversion, that of the figures. So whoever publishes holds none of the last two, and whoever gets an
+/// event at once takes none of the first three: what needs them is put off to the event thread. A camera that codes by
+/// itself takes `client_lock` in its callback, for which stopping it waits: capture ports never take `device_lock`
+/// below that.
 
 #include <atomic>
 #include <mutex>
@@ -30,6 +31,59 @@ struct vid_port_subscription {
     std::atomic<int32_t> in_callback{0};
 };
 
+/// Both sides' formats, and what converts between them. For vid_port_convert.cc.
+struct vid_port_conversion {
+    std::mutex lock;  ///< guards all but the result, and is held through a conversion
+    pjmedia_format client_format;
+    pjmedia_format device_format;
+    int32_t filter_mode = 0;
+    pj_pool_t* pool = nullptr;               ///< only the converter's: emptied whenever another one is made
+    pjmedia_converter* converter = nullptr;  ///< none when both sides have the same pictures
+    bool is_missing = false;                 ///< they differ, but nothing converts between them
+    picture result;                          ///< the clock's
+};
+
+/// For vid_port_capture.cc.
+struct vid_port_capture {
+    picture incoming;               ///< of the thread that gets the camera's pictures
+    picture_ring waiting;           ///< between both
+    picture outgoing;               ///< the clock's
+    uint64_t last = 0;              ///< timestamp
+    uint32_t pull_credit_usec = 0;  ///< by which the pictures fetched are ahead of the client
+    std::atomic<int32_t> frame_interval{0};
+};
+
+/// For vid_port_render.cc: the clock's, under `client_lock`, but for the settings.
+struct vid_port_rendering {
+    picture pulled[2];  ///< used in turn: the renderer may still read the last one
+    uint32_t pulled_size = 2;
+    uint32_t pull_count = 0;
+    uint64_t last_pulled = 0;  ///< timestamp
+    picture held;              ///< last one shown
+    av_sync sync;
+    pj_timestamp last_sync_log;
+
+    std::atomic<int32_t> av_sync_threshold_ms{600};
+    std::atomic<int32_t> av_sync_delay_ms{-1};
+    std::atomic<bool> checks_size{false};
+    std::atomic<bool> checks_dtx{false};
+    std::atomic<bool> checks_dtx_paused{false};
+    std::atomic<bool> shows_screen{false};
+};
+
+/// For vid_port_stat.cc; others count().
+struct vid_port_figures {
+    std::mutex lock;  ///< guards all but the atomic
+    pjmedia_vid_port_stat stat;
+    render_history history;
+    std::atomic<bool> tracks_resume{false};
+    bool is_paused = false;
+    bool is_resume_pending = false;  ///< a picture since the last pause is still to come
+    bool is_resume_latency_wanted = false;
+    pj_timestamp paused_since;  ///< stopwatches
+    pj_timestamp active_since;
+};
+
 struct pjmedia_vid_port {
     pj_pool_t* pool = nullptr;
     char name[80] = {};   ///< the participant's
@@ -38,9 +92,6 @@ struct pjmedia_vid_port {
     ko_system_context context;  ///< the caller's may be gone
     pj_timestamp created;
     pjmedia_dir dir = PJMEDIA_DIR_NONE;
-    int32_t filter_mode = 0;
-
-    // ---- both sides ----
 
     pjmedia_vid_dev_stream* device = nullptr;
     uint32_t device_caps = 0;          ///< pjmedia_vid_dev_cap
@@ -58,61 +109,13 @@ struct pjmedia_vid_port {
     vid_port_subscription device_events;
     vid_port_subscription own_events;  ///< those that were put off to the event thread
 
-    // ---- formats ----
-
-    std::mutex format_lock;  ///< guards this section, and is held through a conversion
-    pjmedia_format client_format;
-    pjmedia_format device_format;
-    pj_pool_t* converter_pool = nullptr;     ///< only the converter's: emptied whenever another one is made
-    pjmedia_converter* converter = nullptr;  ///< none when both sides have the same pictures
-    bool is_converter_missing = false;       ///< they differ, but nothing converts between them
-
-    // ---- pictures ----
-
     std::atomic<bool> is_first_pending{true};  ///< no picture came through yet
-    picture converted;                         ///< the clock's
-
-    // Capture
-
-    picture incoming;      ///< of the thread that gets the camera's pictures
-    picture_ring waiting;  ///< between both
-    picture outgoing;      ///< the clock's
-    uint64_t last_capture = 0;
-    uint32_t pull_credit_usec = 0;  ///< by which the pictures fetched are ahead of the client
-    std::atomic<int32_t> frame_interval{0};
-
-    // Rendering. The clock's, under `client_lock`.
-
-    picture pulled[2];  ///< used in turn: the renderer may still read the last one
-    uint32_t pulled_size = 2;
-    uint32_t pull_count = 0;
-    uint64_t last_pulled = 0;  ///< timestamp
-    picture held;              ///< last one shown
-    av_sync sync;
-    pj_timestamp last_sync_log;
-
-    // ---- settings ----
-
     std::atomic<int32_t> orientation{0};
-    std::atomic<int32_t> av_sync_threshold_ms{600};
-    std::atomic<int32_t> av_sync_delay_ms{-1};
-    std::atomic<bool> checks_size{false};
-    std::atomic<bool> checks_dtx{false};
-    std::atomic<bool> checks_dtx_paused{false};
-    std::atomic<bool> renders_screen{false};
-    std::atomic<bool> tracks_resume{false};
     bool starts_clock_on_connect = false;
-
-    // ---- statistics ----
-
-    std::mutex stat_lock;  ///< guards this section
-    pjmedia_vid_port_stat stat;
-    render_history history;
-    bool is_paused = false;
-    bool is_resume_pending = false;  ///< a picture since the last pause is still to come
-    bool is_resume_latency_wanted = false;
-    pj_timestamp paused_since;  ///< stopwatches
-    pj_timestamp active_since;
+    vid_port_conversion conversion;
+    vid_port_capture capture;
+    vid_port_rendering rendering;
+    vid_port_figures figures;
 };
 
 inline bool is_coded(uint32_t format_id)
@@ -135,8 +138,8 @@ uint32_t frame_usec(const pjmedia_format& format);
 /// Adds one to a counter, and tells it.
 inline uint32_t count(pjmedia_vid_port* port, uint32_t pjmedia_vid_port_stat::*counter)
 {
-    const std::lock_guard lock(port->stat_lock);
-    return port->stat.*counter += 1;
+    const std::lock_guard lock(port->figures.lock);
+    return port->figures.stat.*counter += 1;
 }
 
 /// Holds the lock that the client port lends, if it does.
@@ -178,8 +181,8 @@ struct vid_port_formats {
 vid_port_formats vid_port_get_formats(pjmedia_vid_port* port);
 /// Both sides have these formats from now on. `reason` names the cause when pictures grow.
 pj_status_t vid_port_set_formats(pjmedia_vid_port* port, const vid_port_formats& formats, const char* reason);
-/// The picture as the other side wants it: itself when both sides have the same format, otherwise `port->converted`.
-/// None when the picture is lost.
+/// The picture as the other side wants it: itself when both sides have the same format, otherwise
+/// `port->conversion.result`. None when the picture is lost.
 picture* vid_port_convert(pjmedia_vid_port* port, picture* source);
 
 // ---- vid_port_capture.cc ----
