@@ -77,9 +77,9 @@ void pjmedia_rtcp_session_setup(pjmedia_rtcp_session* session, const pjmedia_rtc
     if (keep_receive_state)
         return;
 
-    session->last_rtp_ts = 0xFFFFFFFF;
-    session->sent_packet_length = session->received_packet_length = setting->samples_per_frame;
-    session->loss_ring = {};
+    session->reception.last_rtp_ts = 0xFFFFFFFF;
+    session->sent_packet_length = session->reception.packet_length = setting->samples_per_frame;
+    session->reception.loss_ring = {};
 }
 
 namespace {
@@ -97,7 +97,7 @@ pjmedia_rtcp_traffic count_traffic(const pjmedia_rtcp_session& session)
             .feedback_bytes_sent = stat.rtcp.transport_feedback_bytes_sent,
             .feedback_bytes_received = stat.rtcp.transport_feedback_bytes_received,
             .packets = stat.rx.packets,
-            .lost = rtcp_count_lost(session) + rtcp_count_missing(session.loss_ring),
+            .lost = rtcp_count_lost(session) + rtcp_count_missing(session.reception.loss_ring),
             .bytes = stat.rx.bytes,
             .payload_bytes = stat.rx.payload_bytes};
 }
@@ -165,8 +165,8 @@ void pjmedia_rtcp_reset_interval_stats(pjmedia_rtcp_session* session)
           &stat->rx.loss_period, &stat->rx.jitter, &stat->rtcp.remb_sent_value})
         each->interval = {};
     stat->rx.lost_in_initial_window_valid = false;
-    session->initial_window_over = false;
-    stat->rx.lost_at_interval_start = session->loss_ring.expected - session->loss_ring.received;
+    session->reception.initial_window_over = false;
+    stat->rx.lost_at_interval_start = session->reception.loss_ring.expected - session->reception.loss_ring.received;
     stat->rx.packets_at_interval_start = stat->rx.packets;
     stat->rx.peak_rate = 0;
     session->sender->sent.peak_rate = 0;

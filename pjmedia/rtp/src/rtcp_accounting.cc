@@ -22,12 +22,12 @@ constexpr uint32_t MIN_PACKETS_FOR_JITTER = 25;
 /// True until the first seconds of the connected call are over.
 bool rtcp_in_init_stats_window(pjmedia_rtcp_session* session)
 {
-    if (session->params.init_stats_window_ms == 0 || session->initial_window_over)
+    if (session->params.init_stats_window_ms == 0 || session->reception.initial_window_over)
         return false;
     uint32_t connected_ms = 0;
     ko_system_context_get_connected_elapsed_ms(&connected_ms);
-    session->initial_window_over = connected_ms > session->params.init_stats_window_ms;
-    return !session->initial_window_over;
+    session->reception.initial_window_over = connected_ms > session->params.init_stats_window_ms;
+    return !session->reception.initial_window_over;
 }
 
 // ---- the loss ring ----
@@ -100,18 +100,18 @@ void add(pjmedia_loss_ring* ring, uint16_t seq_no, const ko_media_params::rtcp_p
 void start(pjmedia_rtcp_session* session, const pjmedia_rtcp_rx_packet& packet, pj_timestamp now)
 {
     session->stat.rx.average_packet_size = packet.payload_size;
-    rtp_seq_session_start(&session->seq, packet.seq, packet.rtp_ts);
+    rtp_seq_session_start(&session->reception.seq, packet.seq, packet.rtp_ts);
     session->stat.rx.interval_a.start = now;
     session->stat.rx.interval_b.start = now;
 }
 
 /// The sender began anew: nothing is measured from its old packets to the new ones. The verdicts on the old ones stay.
-void restart(pjmedia_rtcp_session* session)
+void restart(pjmedia_rtcp_reception& reception)
 {
-    session->received = 0;
-    session->transit = 0;
-    session->jitter = 0;
-    reset(&session->loss_ring);
+    reception.received = 0;
+    reception.transit = 0;
+    reception.jitter = 0;
+    reset(&reception.loss_ring);
 }
 
 bool is_over(const pjmedia_rtcp_interval_setting& setting, const pjmedia_rtcp_interval& interval, pj_timestamp now)
@@ -128,7 +128,7 @@ void begin(pjmedia_rtcp_interval* interval, const pjmedia_loss_ring& ring, pj_ti
 
 void update_intervals(pjmedia_rtcp_session* session, pj_timestamp now)
 {
-    pjmedia_loss_ring* ring = &session->loss_ring;
+    pjmedia_loss_ring* ring = &session->reception.loss_ring;
     if (pjmedia_rtcp_interval* a = &session->stat.rx.interval_a; is_over(session->interval_a, *a, now)) {
         a->fraction_lost =
             rtcp_fraction_lost(ring->expected - a->expected_at_start, ring->received - a->received_at_start);
@@ -138,8 +138,8 @@ void update_intervals(pjmedia_rtcp_session* session, pj_timestamp now)
     }
     if (pjmedia_rtcp_interval* b = &session->stat.rx.interval_b; is_over(session->interval_b, *b, now)) {
         const bool since_report = session->interval_b_since_last_report;
-        const uint32_t expected = since_report ? session->expected_at_last_report : b->expected_at_start;
-        const uint32_t received = since_report ? session->received_at_last_report : b->received_at_start;
+        const uint32_t expected = since_report ? session->reception.expected_at_last_report : b->expected_at_start;
+        const uint32_t received = since_report ? session->reception.received_at_last_report : b->received_at_start;
         b->fraction_lost = rtcp_fraction_lost(ring->expected - expected, ring->received - received);
         b->lost = ring->expected - ring->received;
         begin(b, *ring, now);
@@ -148,13 +148,14 @@ void update_intervals(pjmedia_rtcp_session* session, pj_timestamp now)
 
 void update_jitter(pjmedia_rtcp_session* session, uint32_t rtp_ts, pj_timestamp now)
 {
+    pjmedia_rtcp_reception& reception = session->reception;
     const auto arrival = static_cast<uint32_t>(rtcp_ticks_to_units(static_cast<int64_t>(now.u64), session->clock_rate));
     const uint32_t transit = arrival - rtp_ts;
     pjmedia_interval_stat* stat = &session->stat.rx.jitter;
-    if (session->transit != 0 && session->received >= MIN_PACKETS_FOR_JITTER) {
-        const auto change = static_cast<uint32_t>(std::abs(int64_t{static_cast<int32_t>(transit - session->transit)}));
-        session->jitter += change - ((session->jitter + 8) >> 4);
-        rtcp_add_sample(stat, rtcp_units_to_usec(session->jitter >> 4, session->clock_rate));
+    if (reception.transit != 0 && reception.received >= MIN_PACKETS_FOR_JITTER) {
+        const auto change = static_cast<uint32_t>(std::abs(int64_t{static_cast<int32_t>(transit - reception.transit)}));
+        reception.jitter += change - ((reception.jitter + 8) >> 4);
+        rtcp_add_sample(stat, rtcp_units_to_usec(reception.jitter >> 4, session->clock_rate));
     } else {
         // Tells that there is no jitter yet.
         for (running_stat* each : {&stat->total, &stat->interval}) {
@@ -162,7 +163,7 @@ void update_jitter(pjmedia_rtcp_session* session, uint32_t rtp_ts, pj_timestamp 
                 each->min = -1;
         }
     }
-    session->transit = transit;
+    reception.transit = transit;
 }
 
 // ---- the receive rate ----
@@ -170,15 +171,16 @@ void update_jitter(pjmedia_rtcp_session* session, uint32_t rtp_ts, pj_timestamp 
 /// Begins the next interval when one is over and tells its rate.
 std::optional<float> close_rate_interval(pjmedia_rtcp_session* session, pj_timestamp now)
 {
-    const pj_timestamp start = session->rate_interval_start;
+    pjmedia_rtcp_reception& reception = session->reception;
+    const pj_timestamp start = reception.rate.start;
     const double elapsed_ms = start.u64 == 0 ? 0 : pj_elapsed_msec_double(&start, &now);
     if (start.u64 != 0 && elapsed_ms <= session->params.cur_rx_bitrate_calc_win_sz)
         return {};
-    const uint64_t bytes = session->stat.rx.bytes - session->rate_interval_bytes;
-    session->previous_rate_interval_start = start;
-    session->previous_rate_interval_bytes = session->rate_interval_bytes;
-    session->rate_interval_start = now;
-    session->rate_interval_bytes = session->stat.rx.bytes;
+    const uint64_t bytes = session->stat.rx.bytes - reception.rate.bytes;
+    reception.previous_rate.start = start;
+    reception.previous_rate.bytes = reception.rate.bytes;
+    reception.rate.start = now;
+    reception.rate.bytes = session->stat.rx.bytes;
     if (elapsed_ms <= 0)
         return {};
     return static_cast<float>(static_cast<double>(bytes) * 8000 / elapsed_ms);
@@ -202,7 +204,8 @@ int32_t rtcp_loss_period(const pjmedia_rtcp_session* session, uint32_t packets, 
 
 uint32_t rtcp_count_lost(const pjmedia_rtcp_session& session)
 {
-    return session.loss_ring.expected - session.loss_ring.received + session.lost_in_outages;
+    return session.reception.loss_ring.expected - session.reception.loss_ring.received +
+           session.reception.lost_in_outages;
 }
 
 uint32_t rtcp_count_missing(const pjmedia_loss_ring& ring)
@@ -227,6 +230,7 @@ void rtcp_update_lost(pjmedia_rtcp_session* session)
 
 void pjmedia_rtcp_update_rx_rtp(pjmedia_rtcp_session* session, const pjmedia_rtcp_rx_packet* packet)
 {
+    pjmedia_rtcp_reception& reception = session->reception;
     pjmedia_rtcp_rx_stat* rx = &session->stat.rx;
     rx->average_packet_size = (packet->payload_size + 31 * rx->average_packet_size) / 32;
     if (packet->size_only)
@@ -235,7 +239,7 @@ void pjmedia_rtcp_update_rx_rtp(pjmedia_rtcp_session* session, const pjmedia_rtc
     if (rx->packets == 0)
         start(session, *packet, now);
     if (packet->discard) {
-        session->loss_ring.discarded++;
+        reception.loss_ring.discarded++;
         return;
     }
 
@@ -247,9 +251,9 @@ void pjmedia_rtcp_update_rx_rtp(pjmedia_rtcp_session* session, const pjmedia_rtc
         rx->payload_bytes += packet->payload_size;
 
     rtp_seq_status status;
-    rtp_seq_session_update(&session->seq, packet->seq, packet->rtp_ts, &status);
+    rtp_seq_session_update(&reception.seq, packet->seq, packet->rtp_ts, &status);
     if (status.flags & PJMEDIA_RTP_SEQ_RESTARTED)
-        restart(session);
+        restart(reception);
     if (status.flags & PJMEDIA_RTP_SEQ_DUPLICATE)
         rx->duplicates++;
     if ((status.flags & PJMEDIA_RTP_SEQ_OUT_OF_ORDER) && !(status.flags & PJMEDIA_RTP_SEQ_PROBATION))
@@ -259,19 +263,19 @@ void pjmedia_rtcp_update_rx_rtp(pjmedia_rtcp_session* session, const pjmedia_rtc
         return;
     }
 
-    session->received++;
+    reception.received++;
     // Pictures that a relay held back leave gaps, too.
     if (status.diff > MAX_RING_DISTANCE && !session->sender->extended_reports)
-        session->lost_in_outages += rtcp_count_missing(session->loss_ring) + status.diff - 1;
-    add(&session->loss_ring, packet->seq, session->params);
+        reception.lost_in_outages += rtcp_count_missing(reception.loss_ring) + status.diff - 1;
+    add(&reception.loss_ring, packet->seq, session->params);
     if (status.diff >= 2)
-        rtcp_add_sample(&rx->loss_period, rtcp_loss_period(session, status.diff - 1u, session->received_packet_length));
+        rtcp_add_sample(&rx->loss_period, rtcp_loss_period(session, status.diff - 1u, reception.packet_length));
     if (packet->update_lost)
         rtcp_update_lost(session);
     update_intervals(session, now);
-    if (status.diff == 1 && packet->rtp_ts != session->last_rtp_ts)
+    if (status.diff == 1 && packet->rtp_ts != reception.last_rtp_ts)
         update_jitter(session, packet->rtp_ts, now);
-    session->last_rtp_ts = packet->rtp_ts;
+    reception.last_rtp_ts = packet->rtp_ts;
 }
 
 void pjmedia_rtcp_update_rx_bytes(pjmedia_rtcp_session* session, uint32_t bytes, const pj_timestamp* now)
@@ -296,6 +300,7 @@ void pjmedia_rtcp_update_rx_bytes(pjmedia_rtcp_session* session, uint32_t bytes,
 
 uint32_t pjmedia_rtcp_get_rx_bitrate(const pjmedia_rtcp_session* session)
 {
+    const pjmedia_rtcp_reception& reception = session->reception;
     const pj_timestamp now = pj_now();
     if (session->params.use_new_cur_bitrate) {
         sliding_window_meter meter = session->stat.rx.meter;
@@ -303,13 +308,13 @@ uint32_t pjmedia_rtcp_get_rx_bitrate(const pjmedia_rtcp_session* session)
     }
 
     const double window_ms = session->params.cur_rx_bitrate_calc_win_sz;
-    pj_timestamp start = session->rate_interval_start;
-    uint64_t bytes = session->rate_interval_bytes;
+    pj_timestamp start = reception.rate.start;
+    uint64_t bytes = reception.rate.bytes;
     if (start.u64 == 0)
         return 0;
-    if (session->previous_rate_interval_start.u64 != 0 && pj_elapsed_msec_double(&start, &now) < window_ms) {
-        start = session->previous_rate_interval_start;
-        bytes = session->previous_rate_interval_bytes;
+    if (reception.previous_rate.start.u64 != 0 && pj_elapsed_msec_double(&start, &now) < window_ms) {
+        start = reception.previous_rate.start;
+        bytes = reception.previous_rate.bytes;
     }
     const double elapsed_ms = pj_elapsed_msec_double(&start, &now);
     if (session->stat.rx.bytes <= bytes || elapsed_ms <= window_ms / 2)

@@ -161,16 +161,16 @@ void pjmedia_rtcp_rx_fast_rr(pjmedia_rtcp_session* session, int64_t arrival_us, 
 
 void rtcp_take_feedback_times(pjmedia_rtcp_session* session, uint32_t peer_time, uint32_t echo, uint32_t delay)
 {
-    session->feedback_peer_time = peer_time;
-    session->last_feedback_arrival = rtcp_get_now_ref(session->arrival);
+    session->transport_feedback.peer_time = peer_time;
+    session->transport_feedback.last_arrival = rtcp_get_now_ref(session->arrival);
     if (peer_time == 0 || echo == 0)
         return;
 
     uint64_t ntp;
-    rtcp_get_ntp(session->sender, session->last_feedback_arrival, &ntp);
+    rtcp_get_ntp(session->sender, session->transport_feedback.last_arrival, &ntp);
     const auto round_trip = static_cast<int32_t>(rtcp_ntp_middle32(ntp) - echo - delay);
     const int32_t rtt = round_trip > 0 ? rtcp_q16_to_usec(static_cast<uint32_t>(round_trip)) : 0;
-    pjmedia_feedback_stat* stat = &session->feedback_stat;
+    pjmedia_feedback_stat* stat = &session->transport_feedback.stat;
     running_stat_add(&stat->rtt, rtt);
     const auto sample = static_cast<uint32_t>(rtt);
     stat->rtt_average = stat->rtt_average == 0 ? sample : (stat->rtt_average + sample) / 2;

@@ -359,10 +359,10 @@ tfb_times own_times(const pjmedia_rtcp_session* session)
 {
     uint64_t now = 0;
     pjmedia_rtcp_get_ntp_now(session->sender, &now);
-    tfb_times times = {rtcp_ntp_middle32(now), session->feedback_peer_time, 0};
-    if (session->last_feedback_arrival.u64 != 0) {
+    tfb_times times = {rtcp_ntp_middle32(now), session->transport_feedback.peer_time, 0};
+    if (session->transport_feedback.last_arrival.u64 != 0) {
         uint64_t arrival = 0;
-        rtcp_get_ntp(session->sender, session->last_feedback_arrival, &arrival);
+        rtcp_get_ntp(session->sender, session->transport_feedback.last_arrival, &arrival);
         times.delay = rtcp_ntp_middle32(now - arrival);
     }
     return times;
@@ -396,8 +396,8 @@ pj_status_t pjmedia_rtcp_build_rtcp_tf(pjmedia_rtcp_session* session, uint8_t* b
         kind.format = static_cast<uint8_t>(session->transport_feedback_fmt);
     pjmedia_rtcp_build_fb_header(session, kind, length, buffer);
     *size = length;
-    session->sent_feedback_loss_ratio = loss_ratio;
-    rtcp_ema_float(&session->sent_feedback_loss_ratio_average, loss_ratio, session->params.plr_ema_alpha);
+    session->transport_feedback.sent_loss_ratio = loss_ratio;
+    rtcp_ema_float(&session->transport_feedback.sent_loss_ratio_average, loss_ratio, session->params.plr_ema_alpha);
     session->stat.rtcp.transport_feedback_bytes_sent += static_cast<uint32_t>(length);
     return PJ_SUCCESS;
 }
@@ -405,18 +405,19 @@ pj_status_t pjmedia_rtcp_build_rtcp_tf(pjmedia_rtcp_session* session, uint8_t* b
 void parse_rtcp_tf(pjmedia_rtcp_session* session, std::span<uint8_t> packet, const rtcp_reading&)
 {
     session->stat.rtcp.transport_feedback_bytes_received += static_cast<uint32_t>(packet.size());
-    session->feedback_packet_count = 0;
+    session->transport_feedback.packet_count = 0;
     tfb_times times;
-    const pj_status_t status = session->standard_mode
-                                   ? tfb_parse_chunk(packet.subspan(STANDARD_BODY_AT), session->feedback_packets,
-                                                     &session->feedback_packet_count)
-                                   : tfb_parse_rtcp(packet.subspan(RTCP_FB_HEADER_SIZE), session->feedback_packets,
-                                                    &session->feedback_packet_count, &times);
+    const pj_status_t status =
+        session->standard_mode
+            ? tfb_parse_chunk(packet.subspan(STANDARD_BODY_AT), session->transport_feedback.packets,
+                              &session->transport_feedback.packet_count)
+            : tfb_parse_rtcp(packet.subspan(RTCP_FB_HEADER_SIZE), session->transport_feedback.packets,
+                             &session->transport_feedback.packet_count, &times);
     // Packets without room are left out.
     if (status != PJ_SUCCESS && status != PJ_ETOOSMALL) {
         PJ_LOG(2, session->name, "Failed to parse a transport feedback. %d", status);
         rtcp_log_fb_pkt(session, packet, "unable to parse transport feedback");
-        session->feedback_packet_count = 0;
+        session->transport_feedback.packet_count = 0;
         return;
     }
     if (!session->standard_mode)

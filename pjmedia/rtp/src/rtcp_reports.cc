@@ -72,20 +72,20 @@ bool is_sr_due(const pjmedia_rtcp_sender& sender)
 
 uint8_t take_fraction_lost(pjmedia_rtcp_session* session)
 {
-    const pjmedia_loss_ring& ring = session->loss_ring;
-    const uint32_t expected = ring.expected - session->expected_at_last_report;
-    const uint32_t received = ring.received - session->received_at_last_report;
-    session->expected_at_last_report = ring.expected;
-    session->received_at_last_report = ring.received;
+    const pjmedia_loss_ring& ring = session->reception.loss_ring;
+    const uint32_t expected = ring.expected - session->reception.expected_at_last_report;
+    const uint32_t received = ring.received - session->reception.received_at_last_report;
+    session->reception.expected_at_last_report = ring.expected;
+    session->reception.received_at_last_report = ring.received;
     if (session->params.use_tp_fb_plr)
-        return static_cast<uint8_t>(std::clamp(session->sent_feedback_loss_ratio * 256, 0.0f, 255.0f));
+        return static_cast<uint8_t>(std::clamp(session->transport_feedback.sent_loss_ratio * 256, 0.0f, 255.0f));
     return rtcp_fraction_lost(expected, received);
 }
 
 /// Writes BLOCK_SIZE bytes.
 void pjmedia_rtcp_build_report_block(pjmedia_rtcp_session* session, uint32_t estimate, uint8_t* block)
 {
-    const pjmedia_loss_ring& ring = session->loss_ring;
+    const pjmedia_loss_ring& ring = session->reception.loss_ring;
     pjmedia_rtcp_rx_stat* rx = &session->stat.rx;
     rtcp_update_lost(session);
     rx->lost_without_discarded = rx->lost - std::min(rx->lost, ring.discarded);
@@ -96,12 +96,12 @@ void pjmedia_rtcp_build_report_block(pjmedia_rtcp_session* session, uint32_t est
     write_be32(block, session->peer_ssrc);
     block[4] = static_cast<uint8_t>(rx->fraction_lost);
     write_be24(block + 5, rx->lost);
-    write_be32(block + 8, (session->seq.cycles & 0xFFFF0000) + session->seq.max_seq);
-    write_be32(block + 12, session->jitter >> 4);
-    if (session->has_sr && session->lsr != 0) {
+    write_be32(block + 8, (session->reception.seq.cycles & 0xFFFF0000) + session->reception.seq.max_seq);
+    write_be32(block + 12, session->reception.jitter >> 4);
+    if (session->last_sr.is_set && session->last_sr.lsr != 0) {
         const pj_timestamp now = pj_now();
-        const auto since_sr = static_cast<int64_t>(now.u64 - session->last_sr_arrival.u64);
-        write_be32(block + 16, session->lsr);
+        const auto since_sr = static_cast<int64_t>(now.u64 - session->last_sr.arrival.u64);
+        write_be32(block + 16, session->last_sr.lsr);
         write_be32(block + 20, static_cast<uint32_t>(std::max<int64_t>(rtcp_ticks_to_units(since_sr, 65536), 0)));
     }
     write_be32(block + 24, rx->bytes);
@@ -187,11 +187,11 @@ bool accept_report_seq(pjmedia_rtcp_session* session, std::span<const uint8_t> b
 
 void read_sender_info(pjmedia_rtcp_session* session, const uint8_t* info)
 {
-    session->lsr = read_be32(info) << 16 | read_be16(info + 4);
-    session->stat.lsr_ms = static_cast<uint32_t>(uint64_t{session->lsr} * 1000 >> 16);
-    session->last_sr_rtp_ts = read_be32(info + 8);
-    session->last_sr_arrival = rtcp_get_now_ref(session->arrival);
-    session->has_sr = true;
+    session->last_sr.lsr = read_be32(info) << 16 | read_be16(info + 4);
+    session->stat.lsr_ms = static_cast<uint32_t>(uint64_t{session->last_sr.lsr} * 1000 >> 16);
+    session->last_sr.rtp_ts = read_be32(info + 8);
+    session->last_sr.arrival = rtcp_get_now_ref(session->arrival);
+    session->last_sr.is_set = true;
     session->feedback.sr = true;
 }
 

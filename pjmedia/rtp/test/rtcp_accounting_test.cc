@@ -58,7 +58,7 @@ TEST(RtcpAccounting, PacketsAreLostWhenTheReorderWindowHasPassed)
         rtcp_peer peer(setting, 2);
         for (const uint16_t seq : c.seqs)
             peer.receive(seq);
-        const pjmedia_loss_ring& ring = peer.session.loss_ring;
+        const pjmedia_loss_ring& ring = peer.session.reception.loss_ring;
         EXPECT_EQ(ring.expected, c.expected) << c.name;
         EXPECT_EQ(peer.session.stat.rx.lost, c.lost) << c.name;
         EXPECT_EQ(ring.longest_loss_run, c.longest_run) << c.name;
@@ -85,7 +85,7 @@ TEST(RtcpAccounting, EachKindOfPacketCountsInItsOwnWay)
     EXPECT_EQ(rx.payload_bytes, 3 * 320u);
     EXPECT_EQ(rx.duplicates, 1u);
     EXPECT_EQ(rx.discarded, 1u) << "a jump that nothing confirms";
-    EXPECT_EQ(peer.session.loss_ring.discarded, 1u);
+    EXPECT_EQ(peer.session.reception.loss_ring.discarded, 1u);
     EXPECT_NEAR(rx.average_packet_size, 327, 5);
 }
 

@@ -207,14 +207,14 @@ TEST_F(RtcpFeedback, TransportFeedbackTravels)
             EXPECT_THAT(packet, ElementsAre(0x8F, 205, 0, 5, 0, 0, 0, 0x0A, 0, 0, 0, 0x0B, 0, 100, 0, 4, 0, 0, 1, 0,  //
                                             0xA4, 0, 0, 4));
         }
-        EXPECT_FLOAT_EQ(here.session.sent_feedback_loss_ratio, 0.5f);
+        EXPECT_FLOAT_EQ(here.session.transport_feedback.sent_loss_ratio, 0.5f);
 
         there.read(packet);
-        ASSERT_EQ(there.session.feedback_packet_count, 2u);
-        EXPECT_EQ(there.session.feedback_packets[1].ssrc, 0x0Bu);
-        EXPECT_EQ(there.session.feedback_packets[1].seq, 103);
-        EXPECT_EQ(there.session.feedback_packets[1].receive_time_us, 65000);
-        EXPECT_EQ(there.session.feedback_peer_time != 0, !standard_mode);
+        ASSERT_EQ(there.session.transport_feedback.packet_count, 2u);
+        EXPECT_EQ(there.session.transport_feedback.packets[1].ssrc, 0x0Bu);
+        EXPECT_EQ(there.session.transport_feedback.packets[1].seq, 103);
+        EXPECT_EQ(there.session.transport_feedback.packets[1].receive_time_us, 65000);
+        EXPECT_EQ(there.session.transport_feedback.peer_time != 0, !standard_mode);
         tfb_destroy(&received, nullptr);
     }
 }

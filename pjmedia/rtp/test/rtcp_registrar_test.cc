@@ -73,7 +73,7 @@ TEST_F(RtcpRegistrar, MovedSessionKeepsWhatItKnows)
     EXPECT_EQ(pjmedia_rtcp_registrar_remap_session("peer", &high, 1, 0, &moved), PJ_ENOTFOUND);
     ASSERT_EQ(pjmedia_rtcp_registrar_remap_session("peer", &high, 0, 1, &moved), PJ_SUCCESS);
     EXPECT_EQ(moved->stat.rx.lost, 1u);
-    EXPECT_EQ(moved->loss_ring.expected, 4u);
+    EXPECT_EQ(moved->reception.loss_ring.expected, 4u);
     EXPECT_EQ(moved->sender->ssrc, 20u);
     EXPECT_EQ(pj_str_view(moved->peer_sdes.cname), "abc");
     EXPECT_EQ(moved->peer_sdes.cname.ptr, moved->peer_sdes_text);

@@ -107,7 +107,7 @@ TEST(Rtcp, SenderReportsFollowSentPackets)
     ASSERT_EQ(sr.size(), 76u);
     b.read(sr);
     EXPECT_TRUE(b.session.feedback.sr);
-    EXPECT_NEAR(b.session.last_sr_rtp_ts, 5000 + RTCP_TEST_CLOCK_RATE / 2, RTCP_TEST_CLOCK_RATE / 20);
+    EXPECT_NEAR(b.session.last_sr.rtp_ts, 5000 + RTCP_TEST_CLOCK_RATE / 2, RTCP_TEST_CLOCK_RATE / 20);
     EXPECT_EQ(read_be32(&sr[20]), 1u) << "packets";
     EXPECT_EQ(read_be32(&sr[24]), 100u) << "octets";
 
@@ -116,7 +116,7 @@ TEST(Rtcp, SenderReportsFollowSentPackets)
     EXPECT_EQ(build_report(&a, {}, &seq).size(), 80u);
 
     // The answer names the sender report, and that gives a round-trip time.
-    b.session.last_sr_arrival.u64 -= 1'000'000;
+    b.session.last_sr.arrival.u64 -= 1'000'000;
     const bytes answer = build_report(&b, {});
     EXPECT_EQ(read_be32(&answer[24]), read_be32(&sr[10]));
     EXPECT_GE(read_be32(&answer[28]), 65u) << "a millisecond";

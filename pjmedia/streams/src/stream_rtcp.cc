@@ -80,20 +80,21 @@ void tell_receive_estimator(const stream_estimators& estimators, pjmedia_rtcp_se
         bwe_reset(estimators.receive);
     }
     if (std::exchange(session->feedback.sr, false))
-        bwe_set_stream_offset(estimators.receive_stream, session->lsr, session->last_sr_rtp_ts);
+        bwe_set_stream_offset(estimators.receive_stream, session->last_sr.lsr, session->last_sr.rtp_ts);
 }
 
 uint32_t take_transport_feedback(tfb_send_buffer* sent, pjmedia_rtcp_session* session,
                                  const stream_estimators& estimators, bool estimates_here)
 {
-    const uint32_t count = std::exchange(session->feedback_packet_count, 0);
+    const uint32_t count = std::exchange(session->transport_feedback.packet_count, 0);
     if (!sent || count == 0)
         return 0;
     const pj_mutex_guard lock(sent->mutex);
     uint32_t first = 0, last = 0;
-    if (tfb_get_feedbacks(sent, std::span(session->feedback_packets).first(count), &first, &last) != PJ_SUCCESS)
+    if (tfb_get_feedbacks(sent, std::span(session->transport_feedback.packets).first(count), &first, &last) !=
+        PJ_SUCCESS)
         return 0;
-    pjmedia_rtcp_stats_from_tf(sent, first, last, &session->feedback_stat);
+    pjmedia_rtcp_stats_from_tf(sent, first, last, &session->transport_feedback.stat);
     if (estimates_here)
         bwe_process_feedback_ring(sent, first, last, estimators.receive, estimators.receive_stream, estimators.send);
     tfb_set_base_seq(sent, last);

@@ -408,6 +408,48 @@ struct pjmedia_rtcp_sdes {
     pj_str_t note;
 };
 
+/// RTP packets that came. Only rtcp_accounting.cc writes it, but for what reports note.
+struct pjmedia_rtcp_reception {
+    pjmedia_rtp_seq_session seq;
+    uint32_t last_rtp_ts = 0xFFFFFFFF;
+    uint32_t packet_length = 0;  ///< RTP units of sound in a packet; with them own losses become times
+    uint32_t received = 0;
+    uint32_t expected_at_last_report = 0;
+    uint32_t received_at_last_report = 0;
+    uint32_t transit = 0;
+    uint32_t jitter = 0;  ///< RTP units, times 16
+    pjmedia_loss_ring loss_ring;
+    uint32_t lost_in_outages = 0;  ///< sound that the ring is too short for
+    bool initial_window_over = false;
+
+    /// Of the receive rate: when it began, and the bytes that had come by then.
+    struct rate_interval {
+        pj_timestamp start;
+        uint64_t bytes = 0;
+    };
+    rate_interval rate;
+    rate_interval previous_rate;
+};
+
+/// The peer's last sender report.
+struct pjmedia_rtcp_last_sr {
+    bool is_set = false;
+    uint32_t lsr = 0;
+    uint32_t rtp_ts = 0;
+    pj_timestamp arrival;
+};
+
+/// Transport-wide feedback of the peer.
+struct pjmedia_rtcp_transport_feedback {
+    pjmedia_feedback_packet packets[PJMEDIA_RTCP_MAX_FEEDBACK];  ///< the stream empties the list
+    uint32_t packet_count = 0;
+    pjmedia_feedback_stat stat;
+    float sent_loss_ratio = 0;
+    float sent_loss_ratio_average = 0;
+    pj_timestamp last_arrival;
+    uint32_t peer_time = 0;  ///< goes back with the next feedback
+};
+
 /// The state about one peer stream. It lives in a slot of the registrar and keeps its address while it is registered.
 struct pjmedia_rtcp_session {
     const char* name = nullptr;
@@ -423,45 +465,14 @@ struct pjmedia_rtcp_session {
     char peer_sdes_text[64] = {};
     uint32_t local_estimate = 0;  ///< bandwidth that this side reports to the peer
 
-    // Received packets.
-
-    pjmedia_rtp_seq_session seq;
-    uint32_t last_rtp_ts = 0xFFFFFFFF;
-    uint32_t received_packet_length = 0;  ///< RTP units of sound in a packet; with them own losses become times
-    uint32_t received = 0;
-    uint32_t expected_at_last_report = 0;
-    uint32_t received_at_last_report = 0;
-    uint32_t transit = 0;
-    uint32_t jitter = 0;  ///< RTP units, times 16
-    pjmedia_loss_ring loss_ring;
-    uint32_t lost_in_outages = 0;            ///< sound that the ring is too short for
-    pjmedia_rtcp_traffic at_interval_start;  ///< of the statistics
-    bool initial_window_over = false;
-    pj_timestamp rate_interval_start;  ///< of the receive rate
-    uint64_t rate_interval_bytes = 0;
-    pj_timestamp previous_rate_interval_start;
-    uint64_t previous_rate_interval_bytes = 0;
-
-    // The peer's sender reports.
-
     pj_timestamp arrival;  ///< when the packet that is being read reached the socket; 0: not known
-    bool has_sr = false;
-    uint32_t lsr = 0;
-    uint32_t last_sr_rtp_ts = 0;
-    pj_timestamp last_sr_arrival;
-    bool has_rr_seq = false;
+    pjmedia_rtcp_reception reception;
+    pjmedia_rtcp_traffic at_interval_start;  ///< of the statistics
+    pjmedia_rtcp_last_sr last_sr;
+    bool has_rr_seq = false;  ///< of the peer's reports
     uint32_t last_rr_seq = 0;
     bool last_rr_was_duplicate = false;
-
-    // Transport-wide feedback.
-
-    pjmedia_feedback_packet feedback_packets[PJMEDIA_RTCP_MAX_FEEDBACK];  ///< the stream empties the list
-    uint32_t feedback_packet_count = 0;
-    pjmedia_feedback_stat feedback_stat;
-    float sent_feedback_loss_ratio = 0;
-    float sent_feedback_loss_ratio_average = 0;
-    pj_timestamp last_feedback_arrival;
-    uint32_t feedback_peer_time = 0;  ///< goes back with the next feedback
+    pjmedia_rtcp_transport_feedback transport_feedback;
 
     // Modes.
 

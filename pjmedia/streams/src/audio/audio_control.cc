@@ -325,8 +325,8 @@ void pjmedia_stream_set_rtcp_tfb_stat(pjmedia_stream* stream, float loss_ratio)
     if (stream->peer_count == 0)
         return;
     pjmedia_rtcp_session* session = stream->peers[0].session;
-    session->sent_feedback_loss_ratio = loss_ratio;
-    rtcp_ema_float(&session->sent_feedback_loss_ratio_average, loss_ratio, session->params.plr_ema_alpha);
+    session->transport_feedback.sent_loss_ratio = loss_ratio;
+    rtcp_ema_float(&session->transport_feedback.sent_loss_ratio_average, loss_ratio, session->params.plr_ema_alpha);
 }
 
 void pjmedia_stream_set_tfb(pjmedia_stream* stream, tfb_receive_state* receive_state, tfb_send_buffer* send_buffer)

@@ -370,7 +370,7 @@ void stream_end_pause(pjmedia_stream* stream, pjmedia_rtcp_session* session, uin
     }
     const auto last_seq = static_cast<uint16_t>(receiver->rtp.media.seq.max_seq);
     rtp_seq_session_resync(&receiver->rtp.media.seq, seq);
-    rtp_seq_session_resync(&session->seq, seq);
+    rtp_seq_session_resync(&session->reception.seq, seq);
     pause.is_on = false;
     receiver->counters.paused_ms += elapsed;
     receiver->counters.pause_skipped_seqs += static_cast<uint16_t>(seq - last_seq);
@@ -392,7 +392,7 @@ void count(pjmedia_stream* stream, pjmedia_rtcp_session* session, const received
                                            .discard = packet.is_answer,
                                            .update_lost = stream->info.is_sfu};
     pjmedia_rtcp_update_rx_rtp(session, &record);
-    session->received_packet_length = stream->receiver->frames_per_packet * stream->rtp_per_received_frame();
+    session->reception.packet_length = stream->receiver->frames_per_packet * stream->rtp_per_received_frame();
 }
 
 void note_arrival(const pjmedia_stream* stream, const received_packet& packet)

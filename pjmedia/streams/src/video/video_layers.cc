@@ -69,7 +69,7 @@ void switch_to(pjmedia_vid_stream* stream, int32_t layer, const received_video_p
     set_fec_ssrcs(stream, layer);
     if (pjmedia_rtcp_session* session = video_session_of(stream)) {
         session->peer_ssrc = packet.ssrc;
-        rtp_seq_session_resync(&session->seq, packet.seq());
+        rtp_seq_session_resync(&session->reception.seq, packet.seq());
         // The peer is asked for a key frame at once, if need be.
         session->stat.rtcp.pli.last_sent = {};
         session->stat.rtcp.fir.last_sent = {};

@@ -255,7 +255,7 @@ void send_fast_rr(pjmedia_rtp_extender* extender, int32_t parts, const pjmedia_r
 {
     enum { LSR = 1, LSR_AND_LOSS = 2, ALL = 3, BITRATE_AND_LOSS = 4, LOSS = 5 };
     const rtp_last_sr none;
-    const rtp_last_sr last_sr = {.lsr = session.lsr, .arrival = session.last_sr_arrival};
+    const rtp_last_sr last_sr = {.lsr = session.last_sr.lsr, .arrival = session.last_sr.arrival};
     const auto loss = static_cast<uint8_t>(session.stat.rx.interval_b.fraction_lost);
     const uint32_t total_lost = session.stat.rx.interval_b.lost;
     switch (parts) {

@@ -84,7 +84,7 @@ pj_status_t pjmedia_vid_stream_set_rtcp_tfb_stat(pjmedia_vid_stream* stream, flo
     pjmedia_rtcp_session* session = video_session_of(stream);
     if (!session)
         return PJ_EIGNORED;
-    session->sent_feedback_loss_ratio = loss_ratio;
+    session->transport_feedback.sent_loss_ratio = loss_ratio;
     return PJ_SUCCESS;
 }
 

@@ -112,11 +112,11 @@ pj_status_t pjmedia_vid_stream_get_feedback_stat(const pjmedia_vid_stream* strea
     if (stream->peer_count == 0)
         return PJ_ENOTREADY;
     const pjmedia_rtcp_session& session = *stream->peers[0].session;
-    *out = {.sent = session.feedback_stat,
-            .local_loss = session.sent_feedback_loss_ratio,
-            .local_loss_average = session.sent_feedback_loss_ratio_average,
+    *out = {.sent = session.transport_feedback.stat,
+            .local_loss = session.transport_feedback.sent_loss_ratio,
+            .local_loss_average = session.transport_feedback.sent_loss_ratio_average,
             .start = session.stat.start,
-            .last_arrival = session.last_feedback_arrival};
+            .last_arrival = session.transport_feedback.last_arrival};
     return PJ_SUCCESS;
 }
 
