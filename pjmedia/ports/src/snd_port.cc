@@ -98,7 +98,7 @@ pj_status_t create_rec_clock(pjmedia_snd_port* port)
 {
     const pj_status_t status =
         pjmedia_clock_create(port->pool, port->clock_rate, port->channel_count, port->samples_per_frame,
-                             PJMEDIA_CLOCK_NO_HIGHEST_PRIO, snd_port_on_clock, port, &port->rec_clock);
+                             PJMEDIA_CLOCK_NO_HIGHEST_PRIO, snd_port_on_clock, port, &port->buffered.clock);
     if (status)
         PJ_LOG(1, SENDER, "rec_clock create error: %d", status);
     return status;
@@ -111,14 +111,14 @@ pj_status_t create_capture_buffer(pjmedia_snd_port* port)
 
     const uint32_t frame = port->device.samples_per_frame;
     if (const pj_status_t status =
-            pjmedia_circ_buf_create(port->pool, SND_PORT_BUFFERED_FRAMES * frame, &port->circ_buf))
+            pjmedia_circ_buf_create(port->pool, SND_PORT_BUFFERED_FRAMES * frame, &port->buffered.samples))
         return status;
-    if (const pj_status_t status = pj_mutex_create_simple(port->pool, "circ_buf_mutex", &port->circ_buf_mutex)) {
+    if (const pj_status_t status = pj_mutex_create_simple(port->pool, "circ_buf_mutex", &port->buffered.mutex)) {
         PJ_LOG(1, SENDER, "circ_buf_mutex create error: %d", status);
         return status;
     }
-    port->buffered_frame = new_samples(port->pool, frame);
-    return port->buffered_frame ? create_rec_clock(port) : PJ_ENOMEM;
+    port->buffered.frame = new_samples(port->pool, frame);
+    return port->buffered.frame ? create_rec_clock(port) : PJ_ENOMEM;
 }
 
 void init_health(pjmedia_snd_port* port, uint8_t log_period_sec) PJ_UNCHECKED
@@ -135,7 +135,7 @@ void init_health(pjmedia_snd_port* port, uint8_t log_period_sec) PJ_UNCHECKED
 void detach_media_port(pjmedia_snd_port* port)
 {
     port->media_port = nullptr;
-    if (pjmedia_clock* clock = std::exchange(port->rec_clock, nullptr)) {
+    if (pjmedia_clock* clock = std::exchange(port->buffered.clock, nullptr)) {
         pjmedia_clock_stop(clock);
         pjmedia_clock_destroy(clock);
     }
@@ -254,8 +254,8 @@ pj_status_t pjmedia_snd_port_destroy(pjmedia_snd_port* port)
         return pj_invalid_arg();
     PJ_LOG(4, SENDER,
            "Sound port stats: play_cb/rec_cb/clock avg elapsed: %d/%d/%d ms, play_cb/rec_cb avg interval: %d/%d ms",
-           port->play_stats.avg_elapsed_ms(), port->rec_stats.avg_elapsed_ms(), snd_port_clock_avg_elapsed_ms(port),
-           port->play_stats.avg_interval_ms(), port->rec_stats.avg_interval_ms());
+           port->figures.play.avg_elapsed_ms(), port->figures.rec.avg_elapsed_ms(), snd_port_clock_avg_elapsed_ms(port),
+           port->figures.play.avg_interval_ms(), port->figures.rec.avg_interval_ms());
 
     detach_media_port(port);
     pjmedia_snd_port_close_audio_stream(port);
@@ -267,7 +267,7 @@ pj_status_t pjmedia_snd_port_destroy(pjmedia_snd_port* port)
         if (mutex)
             pj_rwmutex_destroy(mutex);
     }
-    for (pj_mutex_t* mutex : {port->circ_buf_mutex, port->health_mutex}) {
+    for (pj_mutex_t* mutex : {port->buffered.mutex, port->health_mutex}) {
         if (mutex)
             pj_mutex_destroy(mutex);
     }
@@ -282,7 +282,7 @@ pj_status_t pjmedia_snd_port_connect(pjmedia_snd_port* port, pjmedia_port* media
         return pj_invalid_arg();
     if (const pj_status_t status = check_format(*port, media_port))
         return status;
-    if (snd_port_is_buffered(port) && !port->rec_clock) {  // gone since the last port was disconnected
+    if (snd_port_is_buffered(port) && !port->buffered.clock) {  // gone since the last port was disconnected
         pj_status_t status = create_rec_clock(port);
         if (status == PJ_SUCCESS && port->stream)
             status = snd_port_start_rec_clock(port);
@@ -299,10 +299,10 @@ pj_status_t pjmedia_snd_port_disconnect(pjmedia_snd_port* port)
         return pj_invalid_arg();
     detach_media_port(port);
     const pj_write_guard callbacks_have_left(port->port_rwmutex);
-    if (port->circ_buf) {  // the next media port hears nothing of what this one missed
-        const pj_mutex_guard lock(port->circ_buf_mutex);
-        pjmedia_circ_buf_reset(port->circ_buf);
-        port->timestamp_read = port->timestamp_write;
+    if (port->buffered.samples) {  // the next media port hears nothing of what this one missed
+        const pj_mutex_guard lock(port->buffered.mutex);
+        pjmedia_circ_buf_reset(port->buffered.samples);
+        port->buffered.timestamp_read = port->buffered.timestamp_write;
     }
     return PJ_SUCCESS;
 }

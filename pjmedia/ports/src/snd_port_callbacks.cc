@@ -51,16 +51,17 @@ void feed_echo_reference(pjmedia_snd_port* port, const int16_t* samples)
 
 void count_play_callback(pjmedia_snd_port* port, const pj_timestamp& start)
 {
-    snd_port_callback_stats& stats = port->play_stats;
+    snd_port_figures& figures = port->figures;
+    snd_port_callback_stats& stats = figures.play;
     if (stats.count > 0) {
         const pj_timestamp previous = {stats.last_callback};
         const uint32_t interval = pj_elapsed_msec(&previous, &start);
         const uint32_t elapsed = pj_msec_since(start);
         stats.interval_ms += interval;
         stats.elapsed_ms += elapsed;
-        port->play_long_calls += elapsed > LONG_CALL_MS;
-        port->play_long_intervals += interval > LONG_INTERVAL_MS;
-        port->play_histogram.add(elapsed);
+        figures.play_long_calls += elapsed > LONG_CALL_MS;
+        figures.play_long_intervals += interval > LONG_INTERVAL_MS;
+        figures.play_histogram.add(elapsed);
     }
     stats.count++;
     stats.last_callback = start.u64;
@@ -98,36 +99,38 @@ void deliver_device_frame(pjmedia_snd_port* port, int16_t* samples, const pj_tim
 
 void buffer_frame(pjmedia_snd_port* port, const pjmedia_frame& frame)
 {
+    snd_port_buffer& buffered = port->buffered;
     pj_status_t status;
     {
-        const pj_mutex_guard lock(port->circ_buf_mutex);
-        status = pjmedia_circ_buf_write(port->circ_buf, static_cast<const int16_t*>(frame.buf),
+        const pj_mutex_guard lock(buffered.mutex);
+        status = pjmedia_circ_buf_write(buffered.samples, static_cast<const int16_t*>(frame.buf),
                                         port->device.samples_per_frame);
         if (status == PJ_SUCCESS) {
-            port->timestamps[port->timestamp_write] = frame.timestamp;
-            port->timestamp_write = (port->timestamp_write + 1) % SND_PORT_BUFFERED_FRAMES;
+            buffered.timestamps[buffered.timestamp_write] = frame.timestamp;
+            buffered.timestamp_write = (buffered.timestamp_write + 1) % SND_PORT_BUFFERED_FRAMES;
         }
     }
     if (status == PJ_SUCCESS)
         return;
 
-    port->overflows++;
-    if (port->last_overflow_log.u64 == 0 || pj_msec_since(port->last_overflow_log) >= OVERFLOW_LOG_INTERVAL_MS) {
-        PJ_LOG(3, SND_PORT_SENDER, "rec_circ_buf write failed %u times: %d", port->overflows.load(), status);
-        port->last_overflow_log = pj_now();
+    buffered.overflows++;
+    if (buffered.last_overflow_log.u64 == 0 || pj_msec_since(buffered.last_overflow_log) >= OVERFLOW_LOG_INTERVAL_MS) {
+        PJ_LOG(3, SND_PORT_SENDER, "rec_circ_buf write failed %u times: %d", buffered.overflows.load(), status);
+        buffered.last_overflow_log = pj_now();
     }
 }
 
 /// Moves the eldest buffered frame to buffered_frame. False when there is none.
 bool take_buffered_frame(pjmedia_snd_port* port, pj_timestamp* timestamp)
 {
+    snd_port_buffer& buffered = port->buffered;
     const uint32_t size = port->device.samples_per_frame;
-    const pj_mutex_guard lock(port->circ_buf_mutex);
-    port->clock_buffered_frames += port->circ_buf->len / size;
-    if (pjmedia_circ_buf_read(port->circ_buf, port->buffered_frame, size))
+    const pj_mutex_guard lock(buffered.mutex);
+    port->figures.clock_buffered_frames += buffered.samples->len / size;
+    if (pjmedia_circ_buf_read(buffered.samples, buffered.frame, size))
         return false;
-    *timestamp = port->timestamps[port->timestamp_read];
-    port->timestamp_read = (port->timestamp_read + 1) % SND_PORT_BUFFERED_FRAMES;
+    *timestamp = buffered.timestamps[buffered.timestamp_read];
+    buffered.timestamp_read = (buffered.timestamp_read + 1) % SND_PORT_BUFFERED_FRAMES;
     return true;
 }
 
@@ -168,7 +171,7 @@ pj_status_t snd_port_on_capture(void* user_data, pjmedia_frame* frame)
     auto* port = static_cast<pjmedia_snd_port*>(user_data);
     ko_thread_register_if_needed();
     const pj_timestamp start = pj_now();
-    snd_port_callback_stats& stats = port->rec_stats;
+    snd_port_callback_stats& stats = port->figures.rec;
     const pj_timestamp previous = {stats.last_callback.exchange(start.u64)};
     frame->timestamp = start;
     pjmedia_clock_src_update(&port->rec_clock_src, &frame->timestamp);
@@ -204,15 +207,15 @@ void snd_port_on_clock(const pj_timestamp*, void* user_data)
     uint32_t frames = 0;
     // Whatever waits: a late tick catches up.
     for (pj_timestamp timestamp; port->media_port && take_buffered_frame(port, &timestamp); frames++) {
-        watch_health(port, &port->rec_health, port->buffered_frame, port->device.samples_per_frame);
-        deliver_device_frame(port, port->buffered_frame, timestamp);
+        watch_health(port, &port->rec_health, port->buffered.frame, port->device.samples_per_frame);
+        deliver_device_frame(port, port->buffered.frame, timestamp);
     }
     const uint32_t elapsed = pj_msec_since(start);
     if (frames > 0) {
-        port->clock_frames += frames;
-        port->clock_elapsed_ms += elapsed;
+        port->figures.clock_frames += frames;
+        port->figures.clock_elapsed_ms += elapsed;
     }
-    port->clock_histogram.add(elapsed);
+    port->figures.clock_histogram.add(elapsed);
 }
 
 pj_status_t snd_port_on_play_coded(void* user_data, pjmedia_frame* frame)

@@ -74,7 +74,7 @@ pj_status_t start_streaming(pjmedia_snd_port* port)
             return status;
     }
     // In step with the device: frames wait for as short a time as they can.
-    if (port->rec_clock) {
+    if (port->buffered.clock) {
         if (const pj_status_t status = snd_port_start_rec_clock(port))
             return status;
     }
@@ -144,7 +144,7 @@ pjmedia_aud_stream* find_stream(pjmedia_snd_port* port, const char* operation)
 
 pj_status_t snd_port_start_rec_clock(pjmedia_snd_port* port)
 {
-    const pj_status_t status = pjmedia_clock_start(port->rec_clock, "rec_clock");
+    const pj_status_t status = pjmedia_clock_start(port->buffered.clock, "rec_clock");
     if (status)
         PJ_LOG(1, SENDER, "rec_clock start error: %d", status);
     return status;

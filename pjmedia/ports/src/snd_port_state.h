@@ -52,6 +52,32 @@ struct snd_port_echo_counters {
     void reset();
 };
 
+/// Capture that a clock of its own takes on, so that a late one loses nothing.
+struct snd_port_buffer {
+    pjmedia_clock* clock = nullptr;
+    int16_t* frame = nullptr;                                                ///< the one that the clock is busy with
+    pj_mutex_t* mutex = nullptr;                                             ///< only held to copy one frame
+    pjmedia_circ_buf* samples = nullptr;                                     ///< they change under the mutex, too
+    pj_timestamp timestamps[SND_PORT_BUFFERED_FRAMES] PJ_GUARDED_BY(mutex);  ///< of the frames in the buffer
+    uint32_t timestamp_read PJ_GUARDED_BY(mutex) = 0;
+    uint32_t timestamp_write PJ_GUARDED_BY(mutex) = 0;
+    pj_timestamp last_overflow_log;  ///< the capture thread's
+    std::atomic<uint32_t> overflows{0};
+};
+
+/// What the callbacks and the clock count. Only snd_port_stats.cc reads it.
+struct snd_port_figures {
+    snd_port_callback_stats play;
+    std::atomic<uint64_t> play_long_calls{0};
+    std::atomic<uint64_t> play_long_intervals{0};
+    snd_port_histogram play_histogram;
+    snd_port_callback_stats rec;
+    std::atomic<uint32_t> clock_frames{0};
+    std::atomic<uint64_t> clock_elapsed_ms{0};
+    std::atomic<uint64_t> clock_buffered_frames{0};  ///< found in the buffer, summed
+    snd_port_histogram clock_histogram;
+};
+
 struct pjmedia_snd_port {
     // ---- set at creation ----
 
@@ -98,30 +124,11 @@ struct pjmedia_snd_port {
     uint32_t echo_tail_ms = 0;
     snd_port_echo_counters echo_counters;
 
-    // ---- buffered capture ----
-
-    pjmedia_clock* rec_clock = nullptr;
-    int16_t* buffered_frame = nullptr;     ///< the one that the clock is busy with
-    pj_mutex_t* circ_buf_mutex = nullptr;  ///< only held to copy one frame
-    pjmedia_circ_buf* circ_buf = nullptr;  ///< its samples change under the mutex, too
-    pj_timestamp timestamps[SND_PORT_BUFFERED_FRAMES] PJ_GUARDED_BY(circ_buf_mutex);  ///< of the frames in the buffer
-    uint32_t timestamp_read PJ_GUARDED_BY(circ_buf_mutex) = 0;
-    uint32_t timestamp_write PJ_GUARDED_BY(circ_buf_mutex) = 0;
-    pj_timestamp last_overflow_log;  ///< the capture thread's
-    std::atomic<uint32_t> overflows{0};
+    snd_port_buffer buffered;
 
     // ---- statistics ----
 
-    snd_port_callback_stats play_stats;
-    std::atomic<uint64_t> play_long_calls{0};
-    std::atomic<uint64_t> play_long_intervals{0};
-    snd_port_histogram play_histogram;
-    snd_port_callback_stats rec_stats;
-    std::atomic<uint32_t> clock_frames{0};
-    std::atomic<uint64_t> clock_elapsed_ms{0};
-    std::atomic<uint64_t> clock_buffered_frames{0};  ///< found in the buffer, summed
-    snd_port_histogram clock_histogram;
-
+    snd_port_figures figures;
     pj_mutex_t* health_mutex = nullptr;
     ko_audio_health rec_health PJ_GUARDED_BY(health_mutex);
     ko_audio_health play_health PJ_GUARDED_BY(health_mutex);

@@ -87,7 +87,7 @@ void snd_port_echo_counters::reset()
 
 uint32_t snd_port_clock_avg_elapsed_ms(const pjmedia_snd_port* port)
 {
-    return average(port->clock_elapsed_ms, port->clock_frames);
+    return average(port->figures.clock_elapsed_ms, port->figures.clock_frames);
 }
 
 // ---- statistics ----
@@ -110,20 +110,20 @@ pj_status_t pjmedia_snd_port_get_stat(pjmedia_snd_port* port, pjmedia_snd_port_s
     out->echo_frames_checked = port->echo_counters.frames;
     out->echo_frames_speaker_mode = port->echo_counters.speaker_mode;
 
-    out->play_avg_elapsed_ms = port->play_stats.avg_elapsed_ms();
-    out->play_avg_interval_ms = port->play_stats.avg_interval_ms();
-    out->play_long_calls = port->play_long_calls;
-    out->play_long_intervals = port->play_long_intervals;
-    out->rec_avg_elapsed_ms = port->rec_stats.avg_elapsed_ms();
-    out->rec_avg_interval_ms = port->rec_stats.avg_interval_ms();
-    out->last_rec_callback = {port->rec_stats.last_callback};
-    out->last_play_callback = {port->play_stats.last_callback};
-    port->play_histogram.copy_to(out->play_elapsed_histogram);
+    out->play_avg_elapsed_ms = port->figures.play.avg_elapsed_ms();
+    out->play_avg_interval_ms = port->figures.play.avg_interval_ms();
+    out->play_long_calls = port->figures.play_long_calls;
+    out->play_long_intervals = port->figures.play_long_intervals;
+    out->rec_avg_elapsed_ms = port->figures.rec.avg_elapsed_ms();
+    out->rec_avg_interval_ms = port->figures.rec.avg_interval_ms();
+    out->last_rec_callback = {port->figures.rec.last_callback};
+    out->last_play_callback = {port->figures.play.last_callback};
+    port->figures.play_histogram.copy_to(out->play_elapsed_histogram);
 
-    out->clock_avg_buffered_frames = average(port->clock_buffered_frames, port->clock_frames);
+    out->clock_avg_buffered_frames = average(port->figures.clock_buffered_frames, port->figures.clock_frames);
     out->clock_avg_elapsed_ms = snd_port_clock_avg_elapsed_ms(port);
-    port->clock_histogram.copy_to(out->clock_elapsed_histogram);
-    out->buffer_overflows = port->overflows;
+    port->figures.clock_histogram.copy_to(out->clock_elapsed_histogram);
+    out->buffer_overflows = port->buffered.overflows;
 
     const pj_mutex_guard lock(port->health_mutex);
     out->rec_power = port->rec_health.call_power;
@@ -148,14 +148,14 @@ void pjmedia_snd_port_reset_health(pjmedia_snd_port* port)
 {
     if (!port)
         return;
-    port->play_stats.reset();
-    port->play_long_calls = port->play_long_intervals = 0;
-    port->play_histogram.reset();
-    port->rec_stats.reset();
-    port->clock_frames = 0;
-    port->clock_elapsed_ms = port->clock_buffered_frames = 0;
-    port->clock_histogram.reset();
-    port->overflows = 0;
+    port->figures.play.reset();
+    port->figures.play_long_calls = port->figures.play_long_intervals = 0;
+    port->figures.play_histogram.reset();
+    port->figures.rec.reset();
+    port->figures.clock_frames = 0;
+    port->figures.clock_elapsed_ms = port->figures.clock_buffered_frames = 0;
+    port->figures.clock_histogram.reset();
+    port->buffered.overflows = 0;
     port->echo_counters.reset();
 }
 
