@@ -16,47 +16,6 @@ namespace {
 
 class CallMedia : public engine_fixture {};
 
-TEST_F(CallMedia, SoundRunsAtRatesThatAllSidesKnow)
-{
-    struct {
-        std::vector<int32_t> device_rates;
-        uint32_t known_rates;
-        bool super_wideband;
-        uint32_t encoder_rate;
-        uint32_t device_rate;
-        uint32_t bridge_rate;
-        bool is_processed;  ///< by this engine's echo canceller and the like
-    } cases[] = {
-        {{8000, 16000, 48000}, 3, false, 0, 16000, 16000, true},
-        {{8000, 16000, 48000}, 15, false, 0, 48000, 32000, true},
-        {{44100}, 3, false, 0, 44100, 16000, true},
-        {{0, 16000, 24000, 48000, 2000000}, 3, true, 0, 24000, 24000, true},
-        {{16000}, 3, false, 48000, 48000, 48000, false},
-    };
-    for (const auto& c : cases) {
-        const auto call = std::make_unique<ko_call_ctx>();
-        ko_media_params& params = call->voip_params.media;
-        call->audio.rates = c.known_rates;
-        params.force_swb = c.super_wideband;
-        params.encode.sampling_rate = c.encoder_rate;
-        set_sampling_rates(c.device_rates);
-        ASSERT_EQ(init_audio_device_sampling_rates(call.get(), 0), PJ_SUCCESS);
-        ASSERT_EQ(configure_audio_pipeline_sampling_rates(call.get()), PJ_SUCCESS);
-        EXPECT_EQ(call->audio.device_clock_rate, c.device_rate) << &c - cases;
-        EXPECT_EQ(call->audio.conf_clock_rate, c.bridge_rate) << &c - cases;
-        EXPECT_EQ(call->audio.conf_samples_per_frame, c.bridge_rate / 50) << &c - cases;
-        EXPECT_EQ(params.ns.enable != 0, c.is_processed) << &c - cases;
-    }
-}
-
-TEST_F(CallMedia, ADeviceWithoutUsableRatesIsRefused)
-{
-    const auto call = std::make_unique<ko_call_ctx>();
-    set_sampling_rates({0, 2000000});
-    EXPECT_EQ(init_audio_device_sampling_rates(call.get(), 0), PJ_ENOTSUP);
-    EXPECT_EQ(configure_audio_pipeline_sampling_rates(call.get()), PJ_EBUG);
-}
-
 TEST_F(CallMedia, ACallBecomesActiveOnce)
 {
     mark_call_active(ctx());

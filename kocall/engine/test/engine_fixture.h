@@ -26,6 +26,7 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/timer.h>
+#include <pjmedia/sound_device.h>
 #include <testing/happens.h>
 #include <testing/simulated_devices/audio_devices.h>
 #include <testing/simulated_devices/video_devices.h>
@@ -98,9 +99,9 @@ protected:
     /// the offer has no sampling rates for them yet.
     static void reach_relay()
     {
-        if (ctx()->audio.conf_clock_rate == 0) {
+        if (ctx()->media.sound_rates.conf_clock_rate == 0) {
             init_audio_device_sampling_rates(ctx(), 0);
-            configure_audio_pipeline_sampling_rates(ctx());
+            configure_audio_pipeline_sampling_rates(&ctx()->context);
         }
         transport_p2p_cb(kRelayConnectionCreated, nullptr, ctx());
     }

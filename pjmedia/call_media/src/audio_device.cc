@@ -14,10 +14,10 @@
 #include <pj/time.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/conference.h>
-#include <pjmedia/media_api.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/resample.h>
 #include <pjmedia/snd_port.h>
+#include <pjmedia/sound_device.h>
 #include <pjmedia/utils/audio_level.h>
 
 namespace {
@@ -91,17 +91,18 @@ void on_recorded(const int16_t* samples, size_t size, void* user_data)
 
 // ---- the bridge ----
 
-pj_status_t create_bridge(ko_system_context* context, const ko_call_info_view& call)
+pj_status_t create_bridge(ko_system_context* context)
 {
+    call_media_state* media = ko_system_context_get_call_media(context);
     const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
     uint32_t options = PJMEDIA_CONF_NO_DEVICE | PJMEDIA_CONF_USE_LINEAR;
     if (params.audio_encode_offload)
         options |= PJMEDIA_CONF_DIRECT_CAPTURE;
     const ko_conf_mutex_guard lock;
     const pj_status_t status =
-        pjmedia_conf_create(ko_system_context_get_call_pool(context), BRIDGE_PORTS, call.conf_clock_rate, 1,
-                            call.conf_samples_per_frame, BITS_PER_SAMPLE, options, fill_conf_bridge_params(params),
-                            &ko_system_context_get_call_media(context)->conf_bridge);
+        pjmedia_conf_create(ko_system_context_get_call_pool(context), BRIDGE_PORTS, media->sound_rates.conf_clock_rate,
+                            1, media->sound_rates.conf_samples_per_frame, BITS_PER_SAMPLE, options,
+                            fill_conf_bridge_params(params), &media->conf_bridge);
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "conf bridge creation failed: %d", status);
     return status;
@@ -121,7 +122,7 @@ void close_sound(ko_system_context* context)
 
 // ---- the device ----
 
-pj_status_t make_device_param(const ko_media_params& params, const ko_call_info_view& call,
+pj_status_t make_device_param(const ko_media_params& params, const ko_sound_rates& rates,
                               const pjmedia_echo_settings& echo, pjmedia_snd_port_param* out)
 {
     pjmedia_snd_port_param_default(out);
@@ -132,9 +133,9 @@ pj_status_t make_device_param(const ko_media_params& params, const ko_call_info_
     device.dir = PJMEDIA_DIR_BOTH;
     device.rec_id = capture_id;
     device.play_id = params.playback_dev_id < 0 ? PJMEDIA_AUD_DEFAULT_PLAYBACK_DEV : params.playback_dev_id;
-    device.clock_rate = call.conf_clock_rate;
+    device.clock_rate = rates.conf_clock_rate;
     device.channel_count = 1;
-    device.samples_per_frame = call.conf_samples_per_frame;
+    device.samples_per_frame = rates.conf_samples_per_frame;
     device.bits_per_sample = BITS_PER_SAMPLE;
     if (echo.options) {
         device.flags |= PJMEDIA_AUD_DEV_CAP_EC;
@@ -146,8 +147,8 @@ pj_status_t make_device_param(const ko_media_params& params, const ko_call_info_
     if (params.audio_encode_offload)
         out->options = PJMEDIA_SND_PORT_BUFFERED_CAPTURE;
     out->echo = echo;
-    out->device_clock_rate = call.device_clock_rate;
-    out->device_samples_per_frame = call.device_samples_per_frame;
+    out->device_clock_rate = rates.device_clock_rate;
+    out->device_samples_per_frame = rates.device_samples_per_frame;
     out->health_log_period_sec = params.audio_health_report_interval_in_sec;
     return PJ_SUCCESS;
 }
@@ -172,14 +173,14 @@ pj_status_t create_sound_port_with_retries(pj_pool_t* pool, const pjmedia_snd_po
     }
 }
 
-pj_status_t create_sound_port(ko_system_context* context, const ko_call_info_view& call)
+pj_status_t create_sound_port(ko_system_context* context)
 {
     call_media_state* media = ko_system_context_get_call_media(context);
     const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
-    const pjmedia_echo_settings echo = select_ec_agc_ns_options(params, call.conf_clock_rate);
+    const pjmedia_echo_settings echo = select_ec_agc_ns_options(params, media->sound_rates.conf_clock_rate);
     media->ec_options = echo.options;
     pjmedia_snd_port_param param;
-    pj_status_t status = make_device_param(params, call, echo, &param);
+    pj_status_t status = make_device_param(params, media->sound_rates, echo, &param);
     if (status == PJ_SUCCESS)
         status = create_sound_port_with_retries(ko_system_context_get_call_pool(context), param, &media->snd_port);
     if (status != PJ_SUCCESS)
@@ -187,12 +188,12 @@ pj_status_t create_sound_port(ko_system_context* context, const ko_call_info_vie
     return status;
 }
 
-pj_status_t connect_sound_port(ko_system_context* context, const ko_call_info_view& call)
+pj_status_t connect_sound_port(ko_system_context* context)
 {
     call_media_state* media = ko_system_context_get_call_media(context);
     const bool checks_silence =
         ko_system_context_get_voip_params(context)->media.silence_detection.enable_silence_detection;
-    media->silence_check_samples = checks_silence ? call.device_samples_per_frame : 0;
+    media->silence_check_samples = checks_silence ? media->sound_rates.device_samples_per_frame : 0;
 
     const ko_conf_mutex_guard lock;
     pjmedia_snd_port_set_rec_tap(media->snd_port, on_recorded, media);
@@ -210,9 +211,7 @@ pj_status_t connect_sound_port(ko_system_context* context, const ko_call_info_vi
 pj_status_t open_sound(ko_system_context* context)
 {
     const ko_call_watch watch(context->call_ctx);
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
-    if (const pj_status_t status = create_bridge(context, call))
+    if (const pj_status_t status = create_bridge(context))
         return status;
     if (const pj_status_t status = ko_system_context_create_tone_playback_manager(context)) {
         PJ_LOG(1, SENDER, "tone_playback_manager_create error: %d", status);
@@ -223,7 +222,7 @@ pj_status_t open_sound(ko_system_context* context)
     ko_system_context_post_media_event(context, KO_MEDIA_ABOUT_TO_CREATE_SOUND_PORT, nullptr);
     if (watch.is_over())
         return KO_ECALL_NOT_ACTIVE;
-    if (const pj_status_t status = create_sound_port(context, call)) {
+    if (const pj_status_t status = create_sound_port(context)) {
         close_sound(context);
         ko_system_context_post_media_event(context, KO_MEDIA_SOUND_PORT_CREATE_FAILED, nullptr);
         return watch.is_over() ? KO_ECALL_NOT_ACTIVE : status;
@@ -231,7 +230,7 @@ pj_status_t open_sound(ko_system_context* context)
     ko_system_context_post_media_event(context, KO_MEDIA_SOUND_PORT_CREATED, nullptr);
     if (watch.is_over())
         return KO_ECALL_NOT_ACTIVE;
-    const pj_status_t status = connect_sound_port(context, call);
+    const pj_status_t status = connect_sound_port(context);
     if (status != PJ_SUCCESS)
         close_sound(context);
     return status;
@@ -272,10 +271,8 @@ pj_status_t update_ec_settings(ko_system_context* context)
         PJ_LOG(1, SENDER, "update_ec_settings error, sound port is not created");
         return PJ_EBUG;
     }
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
     const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
-    const pjmedia_echo_settings echo = select_ec_agc_ns_options(params, call.conf_clock_rate);
+    const pjmedia_echo_settings echo = select_ec_agc_ns_options(params, media->sound_rates.conf_clock_rate);
     media->ec_options = echo.options;
     PJ_LOG(4, SENDER, "update_ec_settings");
     const ko_conf_mutex_guard lock;

@@ -28,6 +28,7 @@
 #include <pjmedia/rtcp_registrar.h>
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/snd_port.h>
+#include <pjmedia/sound_device.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/stream_info.h>
 #include <pjmedia/traffic_shaper.h>

@@ -260,8 +260,9 @@ protected:
         call_.media.transport_top = transports_.splitter;
 
         call_.info.audio_rates = KO_AUDIO_RATE_16000;
-        call_.info.conf_clock_rate = call_.info.device_clock_rate = 16000;
-        call_.info.conf_samples_per_frame = call_.info.device_samples_per_frame = 320;
+        ko_sound_rates& rates = call_.media.sound_rates;
+        rates.conf_clock_rate = rates.device_clock_rate = 16000;
+        rates.conf_samples_per_frame = rates.device_samples_per_frame = 320;
         call_.info.key_length = 32;
         ko_media_params& params = call_.params->media;
         params.audio_encode_offload = false;       // the test is the clock

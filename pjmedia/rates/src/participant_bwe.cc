@@ -123,8 +123,7 @@ void create_receive_bwe(ko_system_context* context, const ko_participant_snapsho
     const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
     const bool is_video_call = ko_system_context_is_video_call(context);
     pj_pool_t* pool = ko_system_context_get_call_pool(context);
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_sound_rates& sound_rates = ko_system_context_get_call_media(context)->sound_rates;
 
     if (params.bwe.bwe_impl == LOCAL) {
         int32_t least = params.encode.min_bitrate > 0 ? params.encode.min_bitrate : 6000;
@@ -132,7 +131,7 @@ void create_receive_bwe(ko_system_context* context, const ko_participant_snapsho
             least += params.vid_rc.min_bwe;
         peer.media->receive_bwe = webrtc_bwe_local_create(pool, static_cast<uint32_t>(least), params.bwe);
     } else {
-        const uint32_t frequency = is_video_call ? params.bwe.bwe_sampling_rate : call.conf_clock_rate;
+        const uint32_t frequency = is_video_call ? params.bwe.bwe_sampling_rate : sound_rates.conf_clock_rate;
         peer.media->receive_bwe = webrtc_bwe_create(pool, frequency, params.bwe);
     }
     refresh_receive_bwe_list(context);

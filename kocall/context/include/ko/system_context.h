@@ -186,11 +186,7 @@ struct ko_call_info_view {
     pj_timestamp pip_since;
 
     ko_audio_route audio_route = KO_AUDIO_ROUTE_EARPIECE;
-    uint32_t audio_rates = 0;      ///< ko_audio_rate, known to all
-    uint32_t conf_clock_rate = 0;  ///< Hz
-    uint32_t conf_samples_per_frame = 0;
-    uint32_t device_clock_rate = 0;  ///< Hz
-    uint32_t device_samples_per_frame = 0;
+    uint32_t audio_rates = 0;  ///< ko_audio_rate, known to all
 
     // What the application chose.
 

@@ -235,12 +235,6 @@ struct ko_audio_health_sample {
 
 /// The sound device and how well it works.
 struct ko_call_audio_state {
-    int32_t device_rates[20] = {};  ///< Hz, as the application told them
-    uint32_t device_rate_count = 0;
-    uint32_t device_clock_rate = 0;  ///< Hz
-    uint32_t device_samples_per_frame = 0;
-    uint32_t conf_clock_rate = 0;  ///< Hz
-    uint32_t conf_samples_per_frame = 0;
     uint32_t rates = KO_AUDIO_RATE_8000 | KO_AUDIO_RATE_16000;  ///< ko_audio_rate, known to all
     ko_audio_route route = KO_AUDIO_ROUTE_EARPIECE;
     bool is_set_up = false;  ///< the device, after the first acknowledged offer

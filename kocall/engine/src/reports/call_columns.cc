@@ -195,8 +195,9 @@ void fill_connection(const call_report& report)
 void fill_recent_frame_rates(const call_report& report)
 {
     const ko_call_audio_state& audio = report.ctx->audio;
+    const ko_sound_rates& rates = report.ctx->media.sound_rates;
     const uint32_t frame_size =
-        audio.device_samples_per_frame ? audio.device_samples_per_frame : audio.conf_samples_per_frame;
+        rates.device_samples_per_frame ? rates.device_samples_per_frame : rates.conf_samples_per_frame;
     constexpr uint32_t SIZE = std::size(decltype(audio.samples){});
     if (frame_size == 0 || audio.sample_count <= SIZE)
         return;

@@ -9,6 +9,7 @@
 #include <pjmedia/early_bandwidth.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pauses.h>
+#include <pjmedia/sound_device.h>
 
 #include "signaling/message_makers.h"
 #include "state/call_media.h"
@@ -53,7 +54,7 @@ pj_status_t prepare_devices(ko_call_ctx* ctx)
             logged(init_audio_device_sampling_rates(ctx, rate), "init_audio_device_sampling_rates"))
         return status;
     if (const pj_status_t status =
-            logged(configure_audio_pipeline_sampling_rates(ctx), "configure_audio_pipeline_sampling_rates"))
+            logged(configure_audio_pipeline_sampling_rates(&ctx->context), "configure_audio_pipeline_sampling_rates"))
         return status;
     return ctx->video.is_enabled ? logged(init_video_devices(), "init_video_devices") : PJ_SUCCESS;
 }

@@ -13,6 +13,7 @@
 #include <pjmedia/early_bandwidth.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
+#include <pjmedia/sound_device.h>
 
 #include "signaling/app_events.h"
 #include "signaling/call_setup.h"
@@ -215,7 +216,7 @@ pj_status_t start_calling(ko_call_ctx* ctx, const offer_ack_message& ack)
     }
     apply_settings(ctx, ack);
 
-    pj_status_t status = configure_audio_pipeline_sampling_rates(ctx);
+    pj_status_t status = configure_audio_pipeline_sampling_rates(&ctx->context);
     if (status != PJ_SUCCESS)
         return status;
     if (!ctx->group.is_created_on_server)

@@ -5,6 +5,7 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pjmedia/media_api.h>
+#include <pjmedia/sound_device.h>
 
 #include "records/participant_devices.h"
 #include "reports/call_reports.h"
@@ -122,7 +123,7 @@ pj_status_t open_sound(ko_call_ctx* ctx, const ko_voip_params& params)
         report_media_failure(ctx, kCallFatalAudioRatesFailed, KO_EVENT_NO_AUDIO_SAMPLING_RATE);
         return status;
     }
-    status = configure_audio_pipeline_sampling_rates(ctx);
+    status = configure_audio_pipeline_sampling_rates(&ctx->context);
     if (status != PJ_SUCCESS) {
         PJ_LOG(1, SENDER, "handle_link_join_ack: failed to configure_audio_pipeline_sampling_rates, error: %d", status);
         return status;

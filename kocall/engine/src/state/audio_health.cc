@@ -12,6 +12,7 @@
 #include <pjmedia/call_network.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/snd_port.h>
+#include <pjmedia/sound_device.h>
 #include <pjmedia/stream.h>
 
 #include "state/call_times.h"
@@ -97,8 +98,9 @@ device_health measure_device(ko_call_ctx* ctx, const pjmedia_snd_port_stat& port
                                   ? ko_stopwatch_elapsed_ms(ctx->times.audio_restarted)
                                   : health.active_ms;
     // The device delivers frames of its own size.
+    const ko_sound_rates& rates = ctx->media.sound_rates;
     health.samples_per_frame =
-        audio.device_samples_per_frame > 0 ? audio.device_samples_per_frame : audio.conf_samples_per_frame;
+        rates.device_samples_per_frame > 0 ? rates.device_samples_per_frame : rates.conf_samples_per_frame;
     health.rec_samples = counters.rec_sample_count;
     health.play_samples = counters.play_sample_count;
     measure_rates(audio, health, now);

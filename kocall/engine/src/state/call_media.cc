@@ -18,6 +18,7 @@
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/snd_port.h>
+#include <pjmedia/sound_device.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/stream_info.h>
 #include <pjmedia/transport.h>
@@ -209,6 +210,23 @@ pj_status_t start_stream(ko_call_ctx* ctx)
     if (!call.is_over())
         release_early_pictures(&ctx->context);
     return status;
+}
+
+pj_status_t init_audio_device_sampling_rates(ko_call_ctx* ctx, int32_t configured_rate)
+{
+    const ko_sampling_rates_callback get_rates = ko_call_engine().callbacks.sampling_rates;
+    if (!get_rates) {
+        PJ_LOG(1, SENDER, "init_audio_device_sampling_rates: sampling_rates_func is not registered");
+        return PJ_EBUG;
+    }
+    constexpr int32_t CAPACITY = 20;
+    int32_t rates[CAPACITY] = {};
+    int32_t count = CAPACITY;
+    if (const pj_status_t status = get_rates(rates, &count, configured_rate)) {
+        PJ_LOG(1, SENDER, "init_audio_device_sampling_rates: sampling_rates_func failed, status: %d", status);
+        return status;
+    }
+    return set_audio_device_rates(&ctx->context, std::span(rates, std::clamp(count, 0, CAPACITY)));
 }
 
 void destroy_streams(ko_call_ctx* ctx)

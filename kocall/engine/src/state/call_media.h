@@ -27,9 +27,6 @@ void tell_transport_about_call(ko_call_ctx* ctx);
 
 /// Asks the application for the rates of the device. `configured_rate` goes with the question.
 pj_status_t init_audio_device_sampling_rates(ko_call_ctx* ctx, int32_t configured_rate);
-/// Chooses the rates of device and bridge from those that the device has, the peers know and the parameters ask for.
-/// PJ_EBUG while the device has told none.
-pj_status_t configure_audio_pipeline_sampling_rates(ko_call_ctx* ctx);
 
 // ---- pictures; under the stream mutex ----
 

@@ -165,10 +165,6 @@ pj_status_t ko_system_context_get_call_info(ko_system_context* context, ko_call_
 
         .audio_route = ctx->audio.route,
         .audio_rates = ctx->audio.rates,
-        .conf_clock_rate = ctx->audio.conf_clock_rate,
-        .conf_samples_per_frame = ctx->audio.conf_samples_per_frame,
-        .device_clock_rate = ctx->audio.device_clock_rate,
-        .device_samples_per_frame = ctx->audio.device_samples_per_frame,
 
         .option_bits = settings.option_bits,
         .enable_vqm = settings.enable_vqm,
@@ -252,8 +248,8 @@ pj_status_t ko_system_context_create_tone_playback_manager(ko_system_context* co
         .bridge = ctx->media.conf_bridge,
         .params = &ctx->voip_params,
         .peer_number = ctx->identities.peer_jid_text,
-        .clock_rate = ctx->audio.conf_clock_rate,
-        .samples_per_frame = ctx->audio.conf_samples_per_frame,
+        .clock_rate = ctx->media.sound_rates.conf_clock_rate,
+        .samples_per_frame = ctx->media.sound_rates.conf_samples_per_frame,
     };
     return tone_playback_manager_create(ctx->pool, setting, &ctx->tones);
 }

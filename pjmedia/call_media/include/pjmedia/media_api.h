@@ -1,6 +1,6 @@
 #pragma once
 
-/// The media of a call: its streams, devices and ports, made from the call's participants. Under the stream mutex,
+/// The media of a call: its streams, cameras and ports, made from the call's participants. Under the stream mutex,
 /// unless more is told.
 
 #include <span>
@@ -20,11 +20,6 @@ pj_status_t setup_media_endpt(pj_pool_factory* factory);
 pj_status_t init_video_codecs();
 /// After the codecs.
 pj_status_t init_video_devices();
-/// Makes the conference bridge and opens the sound device, unless that was done. KO_ECALL_NOT_ACTIVE when the
-/// application ended the call inside an event: ask a ko_call_watch.
-pj_status_t setup_audio_device(ko_system_context* context);
-/// Other parameters for the voice came into use: the running device follows. PJ_EBUG when there is none.
-pj_status_t update_ec_settings(ko_system_context* context);
 /// `window` is the application's, and may be none.
 pj_status_t init_vid_capture_port(ko_system_context* context, void* window, int32_t device_id, int32_t stream_id);
 

@@ -153,8 +153,8 @@ void fill_encoder(const media_report& report, pjmedia_stream* stream)
 
 uint32_t samples_per_frame(const media_report& report)
 {
-    const ko_call_info_view& call = report.call;
-    return call.device_samples_per_frame ? call.device_samples_per_frame : call.conf_samples_per_frame;
+    const ko_sound_rates& rates = report.media().sound_rates;
+    return rates.device_samples_per_frame ? rates.device_samples_per_frame : rates.conf_samples_per_frame;
 }
 
 void fill_silence(const media_report& report, uint32_t frame_size)
@@ -335,8 +335,9 @@ void fill_audio_rx_field_stats(const media_report& report, const pjmedia_rtcp_st
 
 void fill_call_sampling_rate_field_stats(const media_report& report)
 {
-    if (report.call.conf_samples_per_frame != 0)
-        report.add(call_sampling_rate, report.call.conf_clock_rate);
+    const ko_sound_rates& rates = report.media().sound_rates;
+    if (rates.conf_samples_per_frame != 0)
+        report.add(call_sampling_rate, rates.conf_clock_rate);
 }
 
 void fill_audio_tx_field_stats(const media_report& report)

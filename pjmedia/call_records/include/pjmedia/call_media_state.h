@@ -46,6 +46,16 @@ struct ko_device_state {
     uint32_t peer_screen_height = 0;
 };
 
+/// At which rates the sound runs.
+struct ko_sound_rates {
+    int32_t of_device[20] = {};  ///< Hz, that it can have; the better ones come last
+    uint32_t of_device_count = 0;
+    uint32_t device_clock_rate = 0;  ///< Hz
+    uint32_t device_samples_per_frame = 0;
+    uint32_t conf_clock_rate = 0;  ///< Hz, of the bridge
+    uint32_t conf_samples_per_frame = 0;
+};
+
 /// What the sound port's callbacks count, since they were last cleared.
 struct ko_audio_callback_counters {
     std::atomic<uint32_t> rec_sample_count{0};
@@ -97,6 +107,7 @@ struct call_media_state {
 
     // ---- sound ----
 
+    ko_sound_rates sound_rates;
     pjmedia_conf* conf_bridge = nullptr;
     pjmedia_snd_port* snd_port = nullptr;
     uint32_t ec_options = 0;  ///< of the echo canceller, as last applied
