@@ -78,7 +78,6 @@ struct ko_call_ctx {
     bool is_video_call = false;
     ko_call_setup_error_type setup_error = KO_SETUP_ERROR_NONE;
     ko_screen_size screen_size;
-    bool has_tones = false;  ///< media asked for the player of tones
     /// What the application does when it is told something. It may end the call.
     std::function<void(ko_media_event_code code)> on_event;
 

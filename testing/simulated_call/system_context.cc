@@ -292,21 +292,6 @@ pj_status_t ko_system_context_generate_device_ssrc(ko_system_context* context,
     return PJ_SUCCESS;
 }
 
-pj_status_t ko_system_context_create_tone_playback_manager(ko_system_context* context)
-{
-    simulated_call* call = ko_system_context_get_call_ctx(context);
-    if (!call)
-        return PJ_EINVAL;
-    call->has_tones = true;
-    return PJ_SUCCESS;
-}
-
-void ko_system_context_destroy_tone_playback_manager(ko_system_context* context)
-{
-    if (simulated_call* call = ko_system_context_get_call_ctx(context))
-        call->has_tones = false;
-}
-
 pj_status_t ko_system_context_refresh_capture_orientation(ko_system_context* context)
 {
     return ko_system_context_get_call_ctx(context) ? PJ_SUCCESS : PJ_EINVAL;

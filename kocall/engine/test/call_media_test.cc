@@ -1,16 +1,10 @@
-/// Sampling rates, the beginning of media, and the preview.
+/// The beginning of media, shared screens, and the preview.
 
 #include "state/call_media.h"
-
-#include <memory>
-
-#include <pjmedia/conference.h>
-#include <pjmedia/port.h>
 
 #include "engine_fixture.h"
 #include "state/group_call.h"
 #include "state/screen_share.h"
-#include "state/tone_playback.h"
 
 namespace {
 
@@ -67,50 +61,6 @@ TEST_F(CallMedia, ASharedScreenIsToldOnce)
         EXPECT_EQ(stop_peer_screen_share_and_notify(ctx(), peer, 0), PJ_SUCCESS);
     EXPECT_EQ(count_events(KO_EVENT_SCREEN_SHARE), 2);
     EXPECT_NE(stop_self_screen_share_and_notify(ctx(), 0, false), PJ_SUCCESS) << "nothing is shared";
-}
-
-/// Tones of five numbers each; a text that can't be read is refused, and nothing is heard.
-TEST_F(CallMedia, TonesAreDescribedInTheParameters)
-{
-    const auto repeated = [](int count) {
-        std::string text;
-        for (int i = 0; i < count; i++)
-            text += "400,";
-        return text;
-    };
-    const struct {
-        std::string text;
-        pj_status_t status;
-    } cases[] = {
-        {"480, 0, 200, 200, 0", PJ_SUCCESS}, {"tone: 480/0/200/200/0", PJ_SUCCESS},
-        {repeated(160), PJ_SUCCESS},         {repeated(161), PJ_EINVAL},
-        {"480, 0, 200", PJ_EINVAL},          {"", PJ_EINVAL},
-        {"no numbers", PJ_EINVAL},           {"99999, 0, 200, 200, 0", PJ_EINVAL},
-    };
-    const ko_stream_mutex_guard lock;
-    for (const auto& c : cases) {
-        test_pool pool;
-        const auto params = std::make_unique<ko_voip_params>();
-        set_text(params->media.connecting_tone_desc, c.text);
-        pjmedia_conf* bridge = nullptr;
-        ASSERT_EQ(pjmedia_conf_create(pool, 2, 16000, 1, 320, 16, PJMEDIA_CONF_NO_DEVICE, {.max_streams = 1}, &bridge),
-                  PJ_SUCCESS);
-        tone_playback_manager* tones = nullptr;
-        ASSERT_EQ(tone_playback_manager_create(
-                      pool, {.bridge = bridge, .params = params.get(), .clock_rate = 16000, .samples_per_frame = 320},
-                      &tones),
-                  PJ_SUCCESS);
-        EXPECT_EQ(tone_playback_manager_start_tone(tones, kToneTypeOfferSent), c.status) << c.text;
-
-        int16_t samples[320];
-        pjmedia_frame heard;
-        heard.buf = samples;
-        heard.capacity = sizeof samples;
-        EXPECT_EQ(pjmedia_port_get_frame(pjmedia_conf_get_master_port(bridge), &heard), PJ_SUCCESS);
-        EXPECT_EQ(heard.type == PJMEDIA_FRAME_AUDIO, c.status == PJ_SUCCESS) << c.text;
-        tone_playback_manager_destroy_ringback_port(tones);
-        pjmedia_conf_destroy(bridge);
-    }
 }
 
 }  // namespace

@@ -18,6 +18,7 @@
 #include <pjmedia/resample.h>
 #include <pjmedia/snd_port.h>
 #include <pjmedia/sound_device.h>
+#include <pjmedia/tone_playback.h>
 #include <pjmedia/utils/audio_level.h>
 
 namespace {
@@ -89,6 +90,12 @@ void on_recorded(const int16_t* samples, size_t size, void* user_data)
         media->callback_counters.loud_rec_frames++;
 }
 
+void log_failure(const char* what, pj_status_t status)
+{
+    if (status != PJ_SUCCESS)
+        PJ_LOG(4, SENDER, "Error %s: %d", what, status);
+}
+
 // ---- the bridge ----
 
 pj_status_t create_bridge(ko_system_context* context)
@@ -106,18 +113,6 @@ pj_status_t create_bridge(ko_system_context* context)
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "conf bridge creation failed: %d", status);
     return status;
-}
-
-void close_sound(ko_system_context* context)
-{
-    call_media_state* media = ko_system_context_get_call_media(context);
-    const ko_conf_mutex_guard lock;
-    if (media->snd_port) {
-        PJ_LOG(4, SENDER, "Closing sound port");
-        pjmedia_snd_port_destroy(std::exchange(media->snd_port, nullptr));
-    }
-    ko_system_context_destroy_tone_playback_manager(context);
-    pjmedia_conf_destroy(std::exchange(media->conf_bridge, nullptr));
 }
 
 // ---- the device ----
@@ -244,6 +239,24 @@ void note_setup_time(ko_system_context* context, const pj_timestamp& start)
 }
 
 }  // namespace
+
+void close_sound(ko_system_context* context)
+{
+    call_media_state* media = ko_system_context_get_call_media(context);
+    if (media->conf_bridge)
+        participant_remove_stream_port(context, KO_PORTS_SELF | KO_PORTS_PEERS);
+
+    const ko_conf_mutex_guard lock;
+    if (media->conf_bridge && media->snd_port)
+        log_failure("removing sound port", pjmedia_snd_port_disconnect(media->snd_port));
+    if (media->tones)
+        log_failure("tone_playback_manager_cleanup",
+                    tone_playback_manager_destroy_ringback_port(std::exchange(media->tones, nullptr)));
+    if (media->snd_port)
+        log_failure("closing sound port", pjmedia_snd_port_destroy(std::exchange(media->snd_port, nullptr)));
+    if (media->conf_bridge)
+        log_failure("destroying conf bridge", pjmedia_conf_destroy(std::exchange(media->conf_bridge, nullptr)));
+}
 
 pj_status_t setup_audio_device(ko_system_context* context)
 {

@@ -114,7 +114,7 @@ TEST_F(SoundOfACall, NothingIsLeftOfADeviceThatDoesNotOpen)
         EXPECT_EQ(start(), cause);
         EXPECT_EQ(call_.media.conf_bridge, nullptr);
         EXPECT_EQ(call_.media.snd_port, nullptr);
-        EXPECT_FALSE(call_.has_tones);
+        EXPECT_EQ(call_.media.tones, nullptr);
         EXPECT_EQ(call_.group.participants[0].media.audio_stream, nullptr);
     }
     EXPECT_EQ(call_.events().back(), KO_MEDIA_AUDIO_INIT_ERROR);

@@ -219,10 +219,6 @@ pj_status_t ko_system_context_post_media_event(ko_system_context* context, ko_me
 /// Fills the SSRCs of a participant's device.
 pj_status_t ko_system_context_generate_device_ssrc(ko_system_context* context,
                                                    const ko_participant_snapshot& participant);
-/// Once the call has a bridge.
-pj_status_t ko_system_context_create_tone_playback_manager(ko_system_context* context);
-/// Comes before the bridge is destroyed.
-void ko_system_context_destroy_tone_playback_manager(ko_system_context* context);
 pj_status_t ko_system_context_refresh_capture_orientation(ko_system_context* context);
 
 // Call messages to the peers.

@@ -20,7 +20,6 @@
 struct field_stats_manager;
 struct ko_call_timer_worker;
 struct ko_calling_history;
-struct tone_playback_manager;
 struct voip_settings_store;
 
 /// Ids of the call's timers.
@@ -227,24 +226,11 @@ struct ko_call_sfu_switches {
     int32_t from_simulcast = 0;
 };
 
-struct ko_audio_health_sample {
-    pj_timestamp time;
-    uint32_t rec_sample_count = 0;
-    uint32_t play_sample_count = 0;
-};
-
-/// The sound device and how well it works.
+/// The sound device.
 struct ko_call_audio_state {
     uint32_t rates = KO_AUDIO_RATE_8000 | KO_AUDIO_RATE_16000;  ///< ko_audio_rate, known to all
     ko_audio_route route = KO_AUDIO_ROUTE_EARPIECE;
     bool is_set_up = false;  ///< the device, after the first acknowledged offer
-
-    ko_audio_health_sample samples[5];
-    uint32_t sample_count = 0;  ///< taken so far
-    uint32_t restarts = 0;
-    uint16_t restart_reasons = 0;  ///< bit n: reason n
-    uint32_t agc_ns_switch_offs = 0;
-    pj_timestamp agc_ns_switched_off;
 };
 
 /// Ends of a wish for video, by cause.
@@ -368,7 +354,6 @@ struct ko_call_ctx {
     ko_call_rtcp_state rtcp;
     ko_call_pip_state pip;
 
-    tone_playback_manager* tones = nullptr;
     ts_log_identity ts_log;
     ko_voip_history* history = nullptr;
     int32_t redial_status = 0;  ///< 1 redialled, 2 not; 0: not known

@@ -189,28 +189,6 @@ void fill_connection(const call_report& report)
     fs_set_field_stat_value(report.row->call_t, report.active_ms, "call_t");
 }
 
-// ---- sound ----
-
-/// Of the last seconds.
-void fill_recent_frame_rates(const call_report& report)
-{
-    const ko_call_audio_state& audio = report.ctx->audio;
-    const ko_sound_rates& rates = report.ctx->media.sound_rates;
-    const uint32_t frame_size =
-        rates.device_samples_per_frame ? rates.device_samples_per_frame : rates.conf_samples_per_frame;
-    constexpr uint32_t SIZE = std::size(decltype(audio.samples){});
-    if (frame_size == 0 || audio.sample_count <= SIZE)
-        return;
-    const ko_audio_health_sample& oldest = audio.samples[audio.sample_count % SIZE];
-    const ko_audio_health_sample& newest = audio.samples[(audio.sample_count - 1) % SIZE];
-    const uint32_t msec = pj_elapsed_msec(&oldest.time, &newest.time);
-    if (msec == 0)
-        return;
-    const double frames_ps = 1000.0 / frame_size / msec;
-    report.add(call_recent_record_frames_ps, (newest.rec_sample_count - oldest.rec_sample_count) * frames_ps);
-    report.add(call_recent_playback_frames_ps, (newest.play_sample_count - oldest.play_sample_count) * frames_ps);
-}
-
 }  // namespace
 
 void fill_media_self_field_stats(const call_report& report)
@@ -256,15 +234,7 @@ void fill_network_field_stats(const call_report& report)
 void fill_sound_field_stats(const call_report& report)
 {
     const ko_call_ctx& ctx = *report.ctx;
-    if (!report.self.media->audio_stream)
-        return;
-    if (report.audio_active_ms != 0) {
-        report.add(call_audio_restart_count, ctx.audio.restarts);
-        report.add(call_audio_restart_reason, ctx.audio.restart_reasons);
-        report.add(call_ended_interrupted, report.self.is_interrupted);
-        fill_recent_frame_rates(report);
-    }
-    if (ctx.app_settings.low_data_usage) {
+    if (report.self.media->audio_stream && ctx.app_settings.low_data_usage) {
         constexpr int32_t DEFAULT_BITRATE = 16'000;
         const int32_t bitrate = ctx.voip_params.media.rc.low_data_usage_bitrate;
         report.add(low_data_usage_bitrate, bitrate < 1 ? DEFAULT_BITRATE : bitrate);

@@ -11,6 +11,7 @@
 #include <pjmedia/call_network.h>
 #include <pjmedia/early_bandwidth.h>
 #include <pjmedia/media_api.h>
+#include <pjmedia/tone_playback.h>
 
 #include "records/participant_devices.h"
 #include "records/shown_jid.h"
@@ -31,7 +32,6 @@
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "state/group_info.h"
-#include "state/tone_playback.h"
 
 namespace {
 
@@ -187,8 +187,9 @@ pj_status_t begin_conversation(ko_call_ctx* ctx, ko_call_participant* peer, cons
         return status;
 
     if (!call_is_group(ctx)) {
-        tone_playback_manager_stop_tone(ctx->tones, kToneTypeOfferSent);  // the peer may never have told that it rings
-        tone_playback_manager_stop_tone(ctx->tones, kToneTypeRingback);
+        tone_playback_manager_stop_tone(ctx->media.tones,
+                                        kToneTypeOfferSent);  // the peer may never have told that it rings
+        tone_playback_manager_stop_tone(ctx->media.tones, kToneTypeRingback);
     }
     if (const pj_status_t status = adapt_video(ctx, peer->device, codec_scheme); status != PJ_SUCCESS || call.is_over())
         return status;
@@ -436,7 +437,7 @@ pj_status_t handle_reject(ko_call_ctx* ctx, const reject_message& message)
     if (call.is_over())
         return PJ_SUCCESS;
     if (reason == "busy")
-        tone_playback_manager_start_tone(ctx->tones, kToneTypeBusy);
+        tone_playback_manager_start_tone(ctx->media.tones, kToneTypeBusy);
     if (!ctx->group.is_group_call) {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         call_result_from_reject_reason(ctx, reason);

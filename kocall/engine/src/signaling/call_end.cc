@@ -18,14 +18,13 @@
 #include <pjlib-util/wipe.h>
 #include <pjmedia/call_network.h>
 #include <pjmedia/call_transports.h>
-#include <pjmedia/conference.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/media_workers.h>
 #include <pjmedia/sfu_bitrate_controller.h>
-#include <pjmedia/snd_port.h>
+#include <pjmedia/sound_device.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/transport_srtp.h>
 #include <pjmedia/ts_logger.h>
@@ -41,12 +40,10 @@
 #include "state/call_times.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
-#include "state/group_housekeeping.h"
 #include "state/message_buffer.h"
 #include "state/own_side.h"
 #include "state/participant_life.h"
 #include "state/pending_call.h"
-#include "state/tone_playback.h"
 
 namespace {
 
@@ -168,30 +165,6 @@ void log_end(const ko_call_ctx* ctx)
 
 // ---- taking it apart ----
 
-void log_failure(const char* what, pj_status_t status)
-{
-    if (status != PJ_SUCCESS)
-        PJ_LOG(4, SENDER, "Error %s: %d", what, status);
-}
-
-void close_sound(ko_call_ctx* ctx)
-{
-    call_media_state& media = ctx->media;
-    if (media.conf_bridge)
-        participant_remove_stream_port(ctx, KO_PORTS_SELF | KO_PORTS_PEERS);
-
-    const ko_mutex_guard lock(ko_call_engine().conf_mutex);
-    if (media.conf_bridge && media.snd_port)
-        log_failure("removing sound port", pjmedia_snd_port_disconnect(media.snd_port));
-    if (ctx->tones)
-        log_failure("tone_playback_manager_cleanup",
-                    tone_playback_manager_destroy_ringback_port(std::exchange(ctx->tones, nullptr)));
-    if (media.snd_port)
-        log_failure("closing sound port", pjmedia_snd_port_destroy(std::exchange(media.snd_port, nullptr)));
-    if (media.conf_bridge)
-        log_failure("destroying conf bridge", pjmedia_conf_destroy(std::exchange(media.conf_bridge, nullptr)));
-}
-
 /// The peers' engines learn at once that no more packets come.
 void send_rtcp_byes(const ko_call_ctx* ctx)
 {
@@ -265,7 +238,7 @@ void end_call_no_msg(ko_call_ctx* ctx, ko_end_action action)
             tell_that_call_is_ending(ctx, &event);
         log_end(ctx);
 
-        close_sound(ctx);
+        close_sound(&ctx->context);
         send_rtcp_byes(ctx);
         destroy_participants(ctx);
         destroy_transport(ctx);

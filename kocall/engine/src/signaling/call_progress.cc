@@ -8,6 +8,7 @@
 #include <pj/time.h>
 #include <pjmedia/call_network.h>
 #include <pjmedia/call_transports.h>
+#include <pjmedia/tone_playback.h>
 
 #include "signaling/message_handlers.h"
 #include "signaling/message_makers.h"
@@ -16,7 +17,6 @@
 #include "state/call_state.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
-#include "state/tone_playback.h"
 
 namespace {
 
@@ -46,11 +46,11 @@ pj_status_t on_first_preaccept(ko_call_ctx* ctx, ko_call_participant* peer, cons
     }
 
     if (ctx->voip_params.ringback_mode == RINGBACK_AFTER_PREACCEPT && !call_is_group(ctx)) {
-        pj_status_t status = tone_playback_manager_stop_tone(ctx->tones, kToneTypeOfferSent);
+        pj_status_t status = tone_playback_manager_stop_tone(ctx->media.tones, kToneTypeOfferSent);
         if (status != PJ_SUCCESS)
             PJ_LOG(2, SENDER, "Error: on_first_preaccept failed to stop OfferSent tone: %d, continue call anyway...",
                    status);
-        status = tone_playback_manager_start_tone(ctx->tones, kToneTypeRingback);
+        status = tone_playback_manager_start_tone(ctx->media.tones, kToneTypeRingback);
         if (status != PJ_SUCCESS)
             PJ_LOG(2, SENDER, "Error: on_first_preaccept failed to start ringback: %d, continue call anyway...",
                    status);

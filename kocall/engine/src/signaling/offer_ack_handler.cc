@@ -14,6 +14,7 @@
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/sound_device.h>
+#include <pjmedia/tone_playback.h>
 
 #include "signaling/app_events.h"
 #include "signaling/call_setup.h"
@@ -26,7 +27,6 @@
 #include "state/group_call.h"
 #include "state/group_info.h"
 #include "state/message_buffer.h"
-#include "state/tone_playback.h"
 
 namespace {
 
@@ -191,16 +191,16 @@ pj_status_t play_ringback(ko_call_ctx* ctx)
     enum ringback_mode { AT_ONCE = 1, AFTER_PREACCEPT = 2 };
 
     const bool belongs_to_group = ctx->link.token[0] || ctx->identities.group;
-    if (is_call_connected_state(ctx->state) || !ctx->tones ||
+    if (is_call_connected_state(ctx->state) || !ctx->media.tones ||
         (ctx->group.is_group_call && belongs_to_group && !ctx->app_settings.enable_group_call_tones))
         return PJ_SUCCESS;
     switch (ctx->voip_params.ringback_mode) {
         case AT_ONCE:
-            return tone_playback_manager_start_tone(ctx->tones, kToneTypeRingback);
+            return tone_playback_manager_start_tone(ctx->media.tones, kToneTypeRingback);
         case AFTER_PREACCEPT:
-            if (tone_playback_manager_start_tone(ctx->tones, kToneTypeOfferSent) == PJ_SUCCESS)
+            if (tone_playback_manager_start_tone(ctx->media.tones, kToneTypeOfferSent) == PJ_SUCCESS)
                 return PJ_SUCCESS;
-            return tone_playback_manager_start_tone(ctx->tones, kToneTypeRingback);
+            return tone_playback_manager_start_tone(ctx->media.tones, kToneTypeRingback);
         default:
             return PJ_SUCCESS;
     }

@@ -10,7 +10,9 @@
 #include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/sfu_bitrate_controller.h>
+#include <pjmedia/sound_device.h>
 #include <pjmedia/stream.h>
+#include <pjmedia/tone_playback.h>
 #include <pjmedia/transport_feedback_util.h>
 #include <pjmedia/vid_stream.h>
 
@@ -19,10 +21,8 @@
 #include "state/call_media.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
-#include "state/group_housekeeping.h"
 #include "state/media_health.h"
 #include "state/rtcp_events.h"
-#include "state/tone_playback.h"
 
 namespace {
 
@@ -50,14 +50,14 @@ void update_own_streams(ko_call_ctx* ctx)
 void maybe_play_connecting_tone(ko_call_ctx* ctx)
 {
     const uint32_t delay_ms = ctx->voip_params.initial_connecting_sound_delay;
-    if (delay_ms == 0 || ctx->rx.has_started || tone_playback_manager_is_playing(ctx->tones, kToneTypeConnecting))
+    if (delay_ms == 0 || ctx->rx.has_started || tone_playback_manager_is_playing(ctx->media.tones, kToneTypeConnecting))
         return;
     const ko_stopwatch& accepted = ctx->is_caller ? ctx->times.accept_received : ctx->times.accept_sent;
     if (!ko_stopwatch_is_running(accepted) || ko_stopwatch_elapsed_ms(accepted) <= delay_ms)
         return;
-    call_disconnect_port_from_participants(ctx, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT);
+    call_disconnect_port_from_participants(&ctx->context, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT);
     ctx->rx.is_off_speaker = true;
-    tone_playback_manager_start_tone(ctx->tones, kToneTypeConnecting);
+    tone_playback_manager_start_tone(ctx->media.tones, kToneTypeConnecting);
     PJ_LOG(4, SENDER, "play connecting sound at call start");
 }
 
@@ -113,7 +113,7 @@ pj_status_t do_periodic_media_work(ko_call_ctx* ctx)
 
     tell_transport_about_call(ctx);
     if (ctx->state == kCallStateCallActive) {
-        tone_playback_manager_check_expired(ctx->tones);
+        tone_playback_manager_check_expired(ctx->media.tones);
         update_own_streams(ctx);
         if (const pj_status_t status = share_sfu_bandwidth(ctx))
             return status;

@@ -13,7 +13,9 @@
 #include <pjmedia/media_api.h>
 #include <pjmedia/rtcp.h>
 #include <pjmedia/sender_bwe.h>
+#include <pjmedia/sound_device.h>
 #include <pjmedia/stream.h>
+#include <pjmedia/tone_playback.h>
 
 #include "records/participant_devices.h"
 #include "signaling/answering_device.h"
@@ -33,7 +35,6 @@
 #include "state/group_housekeeping.h"
 #include "state/network_restart.h"
 #include "state/rtcp_events.h"
-#include "state/tone_playback.h"
 
 // Under the API and the stream mutex. Whoever tells the application something looks afterwards whether the call is
 // still there.
@@ -146,12 +147,12 @@ void handle_rx_stopped(ko_call_ctx* ctx)
     if (!ctx->media.conf_bridge)
         return;
     if (ctx->state == kCallStateCallActive && ctx->voip_params.enable_cng) {
-        call_disconnect_port_from_participants(ctx, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT);
+        call_disconnect_port_from_participants(&ctx->context, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT);
         ctx->rx.is_off_speaker = true;
     }
     ctx->rx.stops++;
     if (!ctx->voip_params.disable_reconnect_tone)
-        tone_playback_manager_start_tone(ctx->tones, kToneTypeReconnecting);
+        tone_playback_manager_start_tone(ctx->media.tones, kToneTypeReconnecting);
     ko_call_send_event(ctx, KO_EVENT_RX_TRAFFIC_STOPPED, nullptr);
 }
 
@@ -159,9 +160,9 @@ void handle_rx_stopped(ko_call_ctx* ctx)
 void put_peers_on_speaker(ko_call_ctx* ctx)
 {
     for (const ko_tone_type tone : {kToneTypeRingback, kToneTypeConnecting, kToneTypeReconnecting})
-        tone_playback_manager_stop_tone(ctx->tones, tone);
+        tone_playback_manager_stop_tone(ctx->media.tones, tone);
     if (std::exchange(ctx->rx.is_off_speaker, false) && !call_all_peers_interrupted(ctx))
-        call_connect_port_to_participants(ctx, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT, 0);
+        call_connect_port_to_participants(&ctx->context, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT, 0);
 }
 
 /// A callee's packets may be quicker than its accept.

@@ -16,6 +16,7 @@
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/quality_manager.h>
+#include <pjmedia/tone_playback.h>
 #include <pjmedia/vid_port.h>
 
 #include "records/video_codecs.h"
@@ -29,7 +30,6 @@
 #include "state/media_checks.h"
 #include "state/network_restart.h"
 #include "state/pending_call.h"
-#include "state/tone_playback.h"
 
 namespace {
 
@@ -201,7 +201,7 @@ void restart_initial_bwe(ko_call_ctx* ctx)
 pj_status_t do_video_upgrade(ko_call_ctx* ctx)
 {
     PJ_LOG(3, SENDER, "do_video_upgrade ENTER");
-    tone_playback_manager_stop_tone(ctx->tones, kToneTypeVideoUpgradeRequest);
+    tone_playback_manager_stop_tone(ctx->media.tones, kToneTypeVideoUpgradeRequest);
     ko_call_participant* self = call_get_self(ctx);
     if (self->info.video_state == kVideoStateEnabled)
         return PJ_SUCCESS;
@@ -238,7 +238,7 @@ pj_status_t do_video_upgrade(ko_call_ctx* ctx)
 pj_status_t do_video_downgrade(ko_call_ctx* ctx)
 {
     PJ_LOG(4, SENDER, "do_video_downgrade ENTER");
-    tone_playback_manager_stop_tone(ctx->tones, kToneTypeVideoUpgradeRequest);
+    tone_playback_manager_stop_tone(ctx->media.tones, kToneTypeVideoUpgradeRequest);
     stop_initial_bwe(ctx);
     const bool had_stream = call_get_self_video_stream(ctx) != nullptr;
     PJ_LOG(3, SENDER, "ko_call_video_downgrade self video state is %s video stream started %d",

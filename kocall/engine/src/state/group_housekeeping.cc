@@ -8,7 +8,6 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
-#include <pjmedia/conference.h>
 #include <pjmedia/participant_media.h>
 
 #include "signaling/message_makers.h"
@@ -43,20 +42,6 @@ pj_status_t check_can_invite(const ko_call_ctx* ctx, bool is_new_user)
     if (ctx->video.is_enabled && !ctx->group.is_group_call && !ctx->media.codec_mask)
         return KO_ECALL_NO_PEER_CODEC;
     return PJ_SUCCESS;
-}
-
-// ---- ports ----
-
-/// Calls the function for each participant that has a port on the bridge and lies in one of the directions.
-template <class Function>
-void for_each_port(ko_call_ctx* ctx, uint32_t directions, Function function)
-{
-    const ko_stream_mutex_guard lock;
-    for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
-        const uint32_t direction = participant->info.is_self ? KO_PORTS_SELF : KO_PORTS_PEERS;
-        if ((directions & direction) && participant_is_in_call(participant) && participant->media->conf_slot >= 0)
-            function(participant);
-    }
 }
 
 }  // namespace
@@ -185,46 +170,4 @@ bool call_check_group_segment_change(ko_call_ctx* ctx, const group_update_messag
     ctx->group.segment_index++;
     ctx->group.is_lonely_segment = true;
     return true;
-}
-
-// ---- ports ----
-
-pj_status_t call_connect_port_to_participants(ko_call_ctx* ctx, uint32_t directions, int32_t port, int32_t level)
-{
-    if (!ctx)
-        return pj_invalid_arg();
-    for_each_port(ctx, directions, [=](const ko_call_participant* participant) {
-        const int32_t own = participant->media->conf_slot;
-        if (participant->info.is_self)
-            pjmedia_conf_connect_port(ctx->media.conf_bridge, port, own, level);
-        else
-            pjmedia_conf_connect_port(ctx->media.conf_bridge, own, port, level);
-    });
-    return PJ_SUCCESS;
-}
-
-pj_status_t call_disconnect_port_from_participants(ko_call_ctx* ctx, uint32_t directions, int32_t port)
-{
-    if (!ctx)
-        return pj_invalid_arg();
-    for_each_port(ctx, directions, [=](const ko_call_participant* participant) {
-        const int32_t own = participant->media->conf_slot;
-        if (participant->info.is_self)
-            pjmedia_conf_disconnect_port(ctx->media.conf_bridge, port, own);
-        else
-            pjmedia_conf_disconnect_port(ctx->media.conf_bridge, own, port);
-    });
-    return PJ_SUCCESS;
-}
-
-pj_status_t participant_remove_stream_port(ko_call_ctx* ctx, uint32_t directions)
-{
-    pj_status_t status = PJ_SUCCESS;
-    for_each_port(ctx, directions, [&](ko_call_participant* participant) {
-        status = pjmedia_conf_remove_port(ctx->media.conf_bridge, participant->media->conf_slot);
-        if (status != PJ_SUCCESS)
-            PJ_LOG(1, SENDER, "Error removing stream port for participant %s: %d", participant->log_text, status);
-        participant->media->conf_slot = -1;
-    });
-    return status;
 }

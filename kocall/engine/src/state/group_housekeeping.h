@@ -1,6 +1,6 @@
 #pragma once
 
-/// Duties around a group call: invitations, requests without an answer, ports.
+/// Duties around a group call: invitations, and requests without an answer.
 
 #include <ko/call_ctx.h>
 
@@ -23,14 +23,3 @@ bool call_all_peers_interrupted(const ko_call_ctx* ctx);
 pj_status_t broadcast_call_status(ko_call_ctx* ctx);
 /// A new segment of statistics begins with this update.
 bool call_check_group_segment_change(ko_call_ctx* ctx, const group_update_message& update);
-
-// ---- the participants' ports on the conference bridge; these take the stream mutex ----
-
-enum ko_port_directions : uint32_t {
-    KO_PORTS_SELF = 1,   ///< from the port to the own stream
-    KO_PORTS_PEERS = 2,  ///< from the peers' streams to the port
-};
-pj_status_t call_connect_port_to_participants(ko_call_ctx* ctx, uint32_t directions, int32_t port, int32_t level);
-pj_status_t call_disconnect_port_from_participants(ko_call_ctx* ctx, uint32_t directions, int32_t port);
-/// Takes their own ports off the bridge.
-pj_status_t participant_remove_stream_port(ko_call_ctx* ctx, uint32_t directions);

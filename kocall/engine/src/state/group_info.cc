@@ -14,6 +14,7 @@
 #include <pj/time.h>
 #include <pjmedia/early_bandwidth.h>
 #include <pjmedia/media_api.h>
+#include <pjmedia/tone_playback.h>
 
 #include "records/participant_devices.h"
 #include "records/video_codecs.h"
@@ -29,7 +30,6 @@
 #include "state/participant_life.h"
 #include "state/screen_share.h"
 #include "state/timer_entries.h"
-#include "state/tone_playback.h"
 
 namespace {
 
@@ -448,7 +448,7 @@ pj_status_t check_loneliness(const participants_update& update)
         return PJ_SUCCESS;
 
     if (are_inactive)
-        tone_playback_manager_stop_tone(ctx->tones, kToneTypeRingback);
+        tone_playback_manager_stop_tone(ctx->media.tones, kToneTypeRingback);
     const pj_status_t status = reschedule_call_timer_entry(ctx, &ctx->timers.caller_lonely,
                                                            ctx->voip_params.caller_lonely_state_timeout_sec * 1000);
     if (status != PJ_SUCCESS)

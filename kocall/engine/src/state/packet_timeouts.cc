@@ -7,6 +7,7 @@
 #include <pj/status.h>
 #include <pjmedia/packet_watch.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/tone_playback.h>
 
 #include "signaling/message_makers.h"
 #include "state/call_outcome.h"
@@ -14,7 +15,6 @@
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "state/media_health.h"
-#include "state/tone_playback.h"
 
 namespace {
 
@@ -96,7 +96,7 @@ packet_timeouts check_rx_tx_timeouts(ko_call_ctx* ctx)
         peers++;
     }
     if (has_somebody_stopped && may_play_tone(ctx))
-        tone_playback_manager_start_tone(ctx->tones, kToneTypeGroupCallEventShortTone);
+        tone_playback_manager_start_tone(ctx->media.tones, kToneTypeGroupCallEventShortTone);
     if (peers > 0 && silent_peers == peers)
         PJ_LOG(1, SENDER, "rx timed out, stopped receiving packets from all %u peer participants", peers);
     timeouts.is_receiving = (peers > 0 && silent_peers == peers) || fails_to_decrypt(&ctx->context, ctx->times.active);

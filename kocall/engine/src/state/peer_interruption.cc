@@ -9,6 +9,8 @@
 #include <pjmedia/call_network.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/media_pauses.h>
+#include <pjmedia/sound_device.h>
+#include <pjmedia/tone_playback.h>
 
 #include "records/shown_jid.h"
 #include "reports/call_reports.h"
@@ -16,7 +18,6 @@
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "state/group_housekeeping.h"
-#include "state/tone_playback.h"
 
 namespace {
 
@@ -27,12 +28,12 @@ constexpr uint32_t MOST_CONNECTED_WITH_TONES = 8;
 void connect_peers_to_speaker(ko_call_ctx* ctx, bool all_interrupted, bool is_new_interruption)
 {
     if (all_interrupted) {
-        call_disconnect_port_from_participants(ctx, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT);
+        call_disconnect_port_from_participants(&ctx->context, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT);
         return;
     }
-    call_connect_port_to_participants(ctx, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT, 0);
+    call_connect_port_to_participants(&ctx->context, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT, 0);
     if (is_new_interruption && call_count_connected_participants(ctx) <= MOST_CONNECTED_WITH_TONES)
-        tone_playback_manager_start_tone(ctx->tones, kToneTypeGroupCallEventShortTone);
+        tone_playback_manager_start_tone(ctx->media.tones, kToneTypeGroupCallEventShortTone);
 }
 
 void follow_with_video(ko_call_ctx* ctx, bool all_interrupted)

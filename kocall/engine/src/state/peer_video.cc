@@ -10,6 +10,7 @@
 #include <pj/status.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pauses.h>
+#include <pjmedia/tone_playback.h>
 
 #include "records/participant_devices.h"
 #include "records/video_codecs.h"
@@ -19,7 +20,6 @@
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "state/media_checks.h"
-#include "state/tone_playback.h"
 
 namespace {
 
@@ -175,7 +175,7 @@ pj_status_t ask_user(ko_call_ctx* ctx, ko_call_participant* peer)
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
     PJ_LOG(3, SENDER, "handle_peer_video_request_upgrade Starting self preview as a part of video upgrade.");
-    tone_playback_manager_start_tone(ctx->tones, kToneTypeVideoUpgradeRequest);
+    tone_playback_manager_start_tone(ctx->media.tones, kToneTypeVideoUpgradeRequest);
     tell_peer_state(ctx, kVideoStateUpgradeRequest);
     return PJ_SUCCESS;
 }

@@ -15,6 +15,7 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pjlib-util/wipe.h>
+#include <pjmedia/tone_playback.h>
 
 #include "records/message_records.h"
 #include "signaling/app_events.h"
@@ -23,7 +24,6 @@
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "state/message_buffer.h"
-#include "state/tone_playback.h"
 
 namespace {
 
@@ -72,8 +72,8 @@ void clear_pending_call(ko_call_ctx* ctx)
 {
     if (pending_call* call = std::exchange(waiting, nullptr))
         release(call);
-    if (ctx->tones)
-        tone_playback_manager_stop_tone(ctx->tones, kToneTypeIncomingPendingCall);
+    if (ctx->media.tones)
+        tone_playback_manager_stop_tone(ctx->media.tones, kToneTypeIncomingPendingCall);
 }
 
 /// False also while the application is told that the call is over. It may do anything then.
@@ -221,8 +221,8 @@ pj_status_t handle_offer_of_pending_call(ko_call_ctx* ctx, const offer_message& 
         if (call.is_over())
             return PJ_SUCCESS;  // the application ended it, and the other call has come in
     }
-    if (ctx->tones)
-        tone_playback_manager_start_tone(ctx->tones, kToneTypeIncomingPendingCall);
+    if (ctx->media.tones)
+        tone_playback_manager_start_tone(ctx->media.tones, kToneTypeIncomingPendingCall);
     ko_call_send_event(ctx, KO_EVENT_CALL_WAITING_STATE_CHANGED, ko_call_event_number(CALL_WAITS));
     return PJ_SUCCESS;
 }

@@ -2,8 +2,6 @@
 
 #include <ko/system_context.h>
 
-#include <utility>
-
 #include <ko/call_ctx.h>
 #include <ko/call_events.h>
 #include <ko/mutex.h>
@@ -22,7 +20,6 @@
 #include "state/call_times.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
-#include "state/tone_playback.h"
 
 namespace {
 
@@ -237,28 +234,6 @@ pj_status_t ko_system_context_generate_device_ssrc(ko_system_context* context,
     if (!participant.valid)
         return pj_invalid_arg();
     return call_generate_device_ssrc(&participant.participant->device, ctx->identities.call_id);
-}
-
-pj_status_t ko_system_context_create_tone_playback_manager(ko_system_context* context)
-{
-    ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
-    if (!ctx)
-        return PJ_EINVAL;
-    const tone_playback_setting setting = {
-        .bridge = ctx->media.conf_bridge,
-        .params = &ctx->voip_params,
-        .peer_number = ctx->identities.peer_jid_text,
-        .clock_rate = ctx->media.sound_rates.conf_clock_rate,
-        .samples_per_frame = ctx->media.sound_rates.conf_samples_per_frame,
-    };
-    return tone_playback_manager_create(ctx->pool, setting, &ctx->tones);
-}
-
-void ko_system_context_destroy_tone_playback_manager(ko_system_context* context)
-{
-    ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
-    if (ctx && ctx->tones)
-        tone_playback_manager_destroy_ringback_port(std::exchange(ctx->tones, nullptr));
 }
 
 pj_status_t ko_system_context_refresh_capture_orientation(ko_system_context* context)

@@ -172,8 +172,30 @@ void fill_silence(const media_report& report, uint32_t frame_size)
     report.add(call_record_max_energy_ratio, 100.0 * counters.loud_rec_frames / frames);
 }
 
+/// Of the last seconds.
+void fill_recent_frame_rates(const media_report& report, uint32_t frame_size)
+{
+    const ko_sound_health& audio = report.media().sound_health;
+    constexpr uint32_t SIZE = std::size(decltype(audio.samples){});
+    if (audio.sample_count <= SIZE)
+        return;
+    const ko_audio_health_sample& oldest = audio.samples[audio.sample_count % SIZE];
+    const ko_audio_health_sample& newest = audio.samples[(audio.sample_count - 1) % SIZE];
+    const uint32_t msec = pj_elapsed_msec(&oldest.time, &newest.time);
+    if (msec == 0)
+        return;
+    const double frames_ps = 1000.0 / frame_size / msec;
+    report.add(call_recent_record_frames_ps, (newest.rec_sample_count - oldest.rec_sample_count) * frames_ps);
+    report.add(call_recent_playback_frames_ps, (newest.play_sample_count - oldest.play_sample_count) * frames_ps);
+}
+
 void fill_device_rates(const media_report& report)
 {
+    if (report.audio_active_ms != 0) {
+        report.add(call_audio_restart_count, report.media().sound_health.restarts);
+        report.add(call_audio_restart_reason, report.media().sound_health.restart_reasons);
+        report.add(call_ended_interrupted, report.self.is_interrupted);
+    }
     const uint32_t frame_size = samples_per_frame(report);
     if (frame_size == 0)
         return;
@@ -184,6 +206,7 @@ void fill_device_rates(const media_report& report)
     const double frames_ps = 1000.0 / frame_size / report.audio_active_ms;
     report.add(call_record_frames_ps, counters.rec_sample_count * frames_ps);
     report.add(call_playback_frames_ps, counters.play_sample_count * frames_ps);
+    fill_recent_frame_rates(report, frame_size);
 }
 
 void fill_bridge(const media_report& report)

@@ -33,6 +33,7 @@ struct pjmedia_vid_stream;
 struct sender_bwe;
 struct tfb_receive_state;
 struct tfb_send_buffer;
+struct tone_playback_manager;
 struct transport_p2p;
 
 constexpr int KO_SENDER_BWE_AUDIO = KO_VIDEO_STREAMS;  ///< index of the audio estimator, behind the video ones
@@ -64,6 +65,20 @@ struct ko_audio_callback_counters {
     std::atomic<uint32_t> loud_rec_frames{0};  ///< at the greatest energy
 
     void clear() { rec_sample_count = play_sample_count = silent_rec_frames = loud_rec_frames = 0; }
+};
+
+struct ko_audio_health_sample {
+    pj_timestamp time;
+    uint32_t rec_sample_count = 0;
+    uint32_t play_sample_count = 0;
+};
+
+/// How well the sound device works.
+struct ko_sound_health {
+    ko_audio_health_sample samples[5];
+    uint32_t sample_count = 0;  ///< taken so far
+    uint32_t restarts = 0;
+    uint16_t restart_reasons = 0;  ///< bit n: reason n
 };
 
 /// How results of sharing the bandwidth of a group call out came into effect.
@@ -110,10 +125,12 @@ struct call_media_state {
     ko_sound_rates sound_rates;
     pjmedia_conf* conf_bridge = nullptr;
     pjmedia_snd_port* snd_port = nullptr;
-    uint32_t ec_options = 0;  ///< of the echo canceller, as last applied
+    tone_playback_manager* tones = nullptr;  ///< none before there is a bridge
+    uint32_t ec_options = 0;                 ///< of the echo canceller, as last applied
     uint32_t audio_setup_ms = 0;
     uint32_t silence_check_samples = 0;  ///< recorded frames of at most so many may count as silent; 0: none does
     ko_audio_callback_counters callback_counters;
+    ko_sound_health sound_health;
     const pjmedia_stream* logged_stream = nullptr;  ///< writes files with its samples
     pj_timestamp samples_begun;                     ///< when the first stream of the call did; 0: none yet
 

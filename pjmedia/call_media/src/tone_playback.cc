@@ -1,6 +1,6 @@
 /// Chooses and plays the tones of a call.
 
-#include "state/tone_playback.h"
+#include <pjmedia/tone_playback.h>
 
 #include <algorithm>
 #include <array>
@@ -15,11 +15,10 @@
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/call_media_state.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/port.h>
 #include <pjmedia/tonegen.h>
-
-#include "state/engine_state.h"
 
 struct tone_playback_manager {
     pj_pool_t* pool = nullptr;
@@ -207,7 +206,7 @@ pj_status_t create_port(tone_playback_manager* manager)
 
 pj_status_t start_playback(tone_playback_manager* manager, ko_tone_type type, const tone_sequence& sequence)
 {
-    const ko_mutex_guard lock(ko_call_engine().conf_mutex);
+    const ko_conf_mutex_guard lock;
     if (manager->current == type)
         return PJ_SUCCESS;
     pjmedia_conf* bridge = manager->setting.bridge;
@@ -237,7 +236,7 @@ pj_status_t start_playback(tone_playback_manager* manager, ko_tone_type type, co
 
 void stop_playback(tone_playback_manager* manager, ko_tone_type type)
 {
-    const ko_mutex_guard lock(ko_call_engine().conf_mutex);
+    const ko_conf_mutex_guard lock;
     if (manager->current != type) {
         PJ_LOG(4, SENDER, "stop_playback_tone type %d not match current playback tone type %d", type, manager->current);
         return;
@@ -282,6 +281,23 @@ pj_status_t tone_playback_manager_create(pj_pool_t* pool, const tone_playback_se
     manager->setting = setting;
     *out = manager;
     return PJ_SUCCESS;
+}
+
+pj_status_t ko_system_context_create_tone_playback_manager(ko_system_context* context)
+{
+    call_media_state* media = ko_system_context_get_call_media(context);
+    if (!media)
+        return PJ_EINVAL;
+    ko_call_info_view call;
+    ko_system_context_get_call_info(context, &call);
+    const tone_playback_setting setting = {
+        .bridge = media->conf_bridge,
+        .params = ko_system_context_get_voip_params(context),
+        .peer_number = call.peer_jid_text,
+        .clock_rate = media->sound_rates.conf_clock_rate,
+        .samples_per_frame = media->sound_rates.conf_samples_per_frame,
+    };
+    return tone_playback_manager_create(ko_system_context_get_call_pool(context), setting, &media->tones);
 }
 
 pj_status_t tone_playback_manager_start_tone(tone_playback_manager* manager, ko_tone_type type)
@@ -331,7 +347,7 @@ pj_status_t tone_playback_manager_destroy_ringback_port(tone_playback_manager* m
 {
     if (!manager)
         return PJ_EINVAL;
-    const ko_mutex_guard lock(ko_call_engine().conf_mutex);
+    const ko_conf_mutex_guard lock;
     PJ_LOG(4, SENDER, "Removing ringback port");
     if (manager->slot >= 0)
         logged(pjmedia_conf_remove_port(manager->setting.bridge, manager->slot), "conf remove port");

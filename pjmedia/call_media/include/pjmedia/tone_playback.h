@@ -4,6 +4,7 @@
 
 #include <ko/voip_params.h>
 
+struct ko_system_context;
 struct pjmedia_conf;
 struct tone_playback_manager;
 
@@ -31,6 +32,8 @@ struct tone_playback_setting {
 
 pj_status_t tone_playback_manager_create(pj_pool_t* pool, const tone_playback_setting& setting,
                                          tone_playback_manager** out);
+/// That of the call, which has its bridge.
+pj_status_t ko_system_context_create_tone_playback_manager(ko_system_context* context);
 
 // A call has no manager before it has a bridge: then these do nothing and give PJ_EINVAL.
 
