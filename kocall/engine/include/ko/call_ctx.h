@@ -279,14 +279,6 @@ struct ko_call_rx_state {
     bool is_bye_reported = false;
 };
 
-/// Reports about the streams.
-struct ko_call_rtcp_state {
-    pj_timestamp audio_logged;  ///< when their figures went into the log last
-    pj_timestamp video_logged;
-    uint32_t received = 0;  ///< packets of the peers' voices, a second ago
-    uint32_t lost = 0;
-};
-
 /// The application shows the call in a small picture. Guarded by the call-info mutex.
 struct ko_call_pip_state {
     bool is_on = false;
@@ -351,7 +343,6 @@ struct ko_call_ctx {
     ko_call_video_state video;
     ko_call_network_state network;
     ko_call_rx_state rx;
-    ko_call_rtcp_state rtcp;
     ko_call_pip_state pip;
 
     ts_log_identity ts_log;

@@ -5,6 +5,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/call_rates.h>
 #include <pjmedia/participant_media.h>
 
 #include "records/shown_jid.h"
@@ -312,7 +313,7 @@ pj_status_t handle_flow_control(ko_call_ctx* ctx, const flow_control_message& me
     control.limit.frame_rate = limit_of(message.fps);
     PJ_LOG(4, SENDER, "handle_flow_control: br=%u, fps=%u, width=%u", control.limit.bitrate, control.limit.frame_rate,
            control.limit.max_width);
-    apply_flow_control_to_video_streams(ctx);
+    apply_flow_control_to_video_streams(&ctx->context);
     return PJ_SUCCESS;
 }
 

@@ -7,7 +7,5 @@
 
 /// Once a second. The application may end the call meanwhile.
 pj_status_t do_periodic_media_work(ko_call_ctx* ctx);
-/// Several times a second: transport-wide feedback, when it is time for it.
-pj_status_t send_transport_feedback(ko_call_ctx* ctx);
 /// The batch of latencies, when it is due. `force`: in any case.
 void send_batched_relay_latencies(ko_call_ctx* ctx, bool force);

@@ -7,6 +7,7 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/call_network.h>
+#include <pjmedia/call_rates.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/early_bandwidth.h>
 #include <pjmedia/event.h>
@@ -25,7 +26,6 @@
 #include "signaling/offer_resend.h"
 #include "signaling/periodic_media_work.h"
 #include "signaling/relays.h"
-#include "signaling/sfu_bandwidth.h"
 #include "signaling/transport_events.h"
 #include "state/call_media.h"
 #include "state/call_outcome.h"
@@ -34,7 +34,6 @@
 #include "state/group_call.h"
 #include "state/group_housekeeping.h"
 #include "state/network_restart.h"
-#include "state/rtcp_events.h"
 
 // Under the API and the stream mutex. Whoever tells the application something looks afterwards whether the call is
 // still there.
@@ -225,7 +224,7 @@ void handle_rtcp_bye(ko_call_ctx* ctx)
 void handle_audio_rtcp(ko_call_ctx* ctx, const ko_rtcp_received& rtcp)
 {
     if (call_get_self_audio_stream(ctx))
-        process_rtcp_event(ctx, rtcp.flags, rtcp.ssrc, false);
+        process_rtcp_event(&ctx->context, rtcp.flags, rtcp.ssrc, false);
     if (rtcp.flags & PJMEDIA_RTCP_BYE)
         handle_rtcp_bye(ctx);
 }
@@ -322,12 +321,14 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             break;
         case kVideoRtcpReceived: {
             const auto& rtcp = transport_event_data<kVideoRtcpReceived>(data);
-            process_rtcp_event(ctx, rtcp.flags, rtcp.ssrc, true);
+            process_rtcp_event(&ctx->context, rtcp.flags, rtcp.ssrc, true);
             break;
         }
         case kTransportFeedbackTick: {
             resend_pending_offers(ctx, pj_now());
-            return is_call_ongoing(ctx) ? send_transport_feedback(ctx) : PJ_SUCCESS;
+            if (is_call_ongoing(ctx))
+                send_transport_feedback(&ctx->context);
+            break;
         }
         case kAltNetworkResult:
             handle_network_test(ctx, transport_event_data<kAltNetworkResult>(data));
@@ -336,7 +337,7 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             maybe_switch_to_alternative_network(ctx, transport_event_data<kSwitchNetworkRequest>(data));
             break;
         case kFastRampEvent:
-            update_video_rate(ctx, 0, UPDATE_BITRATE_FROM_FAST_RAMP);
+            update_video_rate(&ctx->context, 0, UPDATE_BITRATE_FROM_FAST_RAMP);
             break;
         case kFastRampStopEvent:
             sender_bwe_clamp_bitrate(ctx->media.sender_bwe[0], 0, transport_event_data<kFastRampStopEvent>(data));
@@ -348,7 +349,7 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             ko_call_send_event(ctx, KO_EVENT_FILE_DESCRIPTOR_LEAK, nullptr);
             break;
         case kTrovUplinkReport:
-            return handle_uplink_report(ctx, transport_event_data<kTrovUplinkReport>(data));
+            return handle_uplink_report(&ctx->context, transport_event_data<kTrovUplinkReport>(data));
         case kSendBatchedRelayLatencies:
             send_batched_relay_latencies(ctx, true);
             break;

@@ -134,7 +134,7 @@ void begin_sound(ko_call_ctx* ctx)
 {
     call_media_state& media = ctx->media;
     if (pjmedia_stream* stream = call_get_self_audio_stream(ctx)) {
-        ko_rate_control_init(&ctx->context, stream, ctx->network.webrtc_payload_types != 0);
+        ko_rate_control_init(&ctx->context, stream, media.pt_remap.enabled);
         pjmedia_stream_set_rtcp_interval(stream, RTCP_INTERVAL_MS);
     }
     if (media.ts_logger)
@@ -255,18 +255,6 @@ pj_status_t recreate_and_connect_audio_stream(ko_call_ctx* ctx)
         return status;
     }
     PJ_LOG(3, SENDER, "recreate_and_connect_audio_stream Exit");
-    return PJ_SUCCESS;
-}
-
-pj_status_t call_update_video_rate_control_for_group(ko_call_ctx* ctx)
-{
-    if (ctx->voip_params.media.sfu.enable_trov_sfu)
-        return ko_trov_sfu_compute_bwa(&ctx->context, false);
-    for (int32_t stream = 0; stream < KO_VIDEO_STREAMS; stream++) {
-        if (const pj_status_t status =
-                process_rtcp_rr_for_participant(&ctx->context, stream, UPDATE_BITRATE_FROM_PERIODIC_EVENT))
-            return status;
-    }
     return PJ_SUCCESS;
 }
 

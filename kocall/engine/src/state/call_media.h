@@ -30,10 +30,6 @@ pj_status_t init_audio_device_sampling_rates(ko_call_ctx* ctx, int32_t configure
 
 // ---- pictures; under the stream mutex ----
 
-/// One step of the rate control for the own video: there are more or fewer peers, or other pictures.
-pj_status_t call_update_video_rate_control_for_group(ko_call_ctx* ctx);
-/// The bounds that peers have set for the own video come into effect.
-void apply_flow_control_to_video_streams(ko_call_ctx* ctx);
 void set_call_video_enabled(ko_call_ctx* ctx, bool enabled);
 pj_status_t init_video_codecs_and_devices();
 /// `window` is the application's, and may be none.

@@ -7,6 +7,7 @@
 #include <ko/voip_settings.h>
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/call_rates.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/participant_media.h>
@@ -160,7 +161,7 @@ pj_status_t update_running_media(ko_call_ctx* ctx, const critical_group_changes&
         handle_video_subscriptions_for_all_peers(ctx);
     if (ctx->video.is_enabled && call_count_connected_participants(ctx) > 1 &&
         ctx->voip_params.media.vid_rc.update_dyn_video_settings)
-        call_update_video_rate_control_for_group(ctx);
+        call_update_video_rate_control_for_group(&ctx->context);
     return status;
 }
 

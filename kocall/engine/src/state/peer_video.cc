@@ -8,6 +8,7 @@
 #include <ko/voip_settings.h>
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/call_rates.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pauses.h>
 #include <pjmedia/tone_playback.h>
@@ -138,7 +139,7 @@ void turn_picture(ko_call_ctx* ctx, ko_call_participant* peer, ko_device_orienta
     set_render_scale_type_for_participant(&ctx->context, participant_snapshot_of(peer),
                                           call_get_self(ctx)->device.video_orientation);
     if (ctx->app_settings.follow_peer_orientation && call_has_two_connected(ctx))
-        call_update_video_rate_control_for_group(ctx);
+        call_update_video_rate_control_for_group(&ctx->context);
     ko_call_send_event(ctx, KO_EVENT_PEER_DISPLAY_ORIENTATION_CHANGED, peer->user_jid);
 }
 

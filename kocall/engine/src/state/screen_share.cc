@@ -5,6 +5,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_network.h>
+#include <pjmedia/call_rates.h>
 #include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pauses.h>
@@ -29,7 +30,7 @@ void update_rates(ko_call_ctx* ctx, const char* operation)
 {
     if (!ctx->video.is_enabled || call_count_connected_participants(ctx) < 2)
         return;
-    if (call_update_video_rate_control_for_group(ctx) != PJ_SUCCESS)
+    if (call_update_video_rate_control_for_group(&ctx->context) != PJ_SUCCESS)
         PJ_LOG(2, SENDER, "%s: couldn't update vid_stream settings", operation);
 }
 

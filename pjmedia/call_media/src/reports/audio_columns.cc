@@ -1,6 +1,7 @@
 /// Columns about sound: the peer's jitter buffer and losses, the own voice, the sound device.
 
 #include <algorithm>
+#include <iterator>
 
 #include <ko/participant_list.h>
 #include <ko/voip_params.h>

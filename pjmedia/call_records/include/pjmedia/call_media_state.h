@@ -81,6 +81,14 @@ struct ko_sound_health {
     uint16_t restart_reasons = 0;  ///< bit n: reason n
 };
 
+/// Reports about the streams.
+struct ko_rtcp_state {
+    pj_timestamp audio_logged;  ///< when their figures went into the log last
+    pj_timestamp video_logged;
+    uint32_t received = 0;  ///< packets of the peers' voices, a second ago
+    uint32_t lost = 0;
+};
+
 /// How results of sharing the bandwidth of a group call out came into effect.
 struct simulcast_enc_update_stats {
     uint32_t successes = 0;
@@ -161,6 +169,7 @@ struct call_media_state {
 
     // ---- bandwidth and rates ----
 
+    ko_rtcp_state rtcp;
     struct sender_bwe* sender_bwe[KO_VIDEO_STREAMS + 1] = {};  ///< the two video streams, then audio
     ko_fast_ramp_controller* fast_ramp = nullptr;
     ko_probing_controller* probing = nullptr;
