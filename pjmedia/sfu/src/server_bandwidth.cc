@@ -172,7 +172,7 @@ pj_status_t share_sfu_bandwidth(ko_system_context* context)
         return PJ_SUCCESS;
     if (const pj_status_t status = update_estimates(context, session))
         return status;
-    ko_trov_mcs_update_self_network_info(session, group_call_snapshot_self(ko_system_context_get_group_call(context)));
+    tell_server_about_self(context);
     return allocate(context, session, true);
 }
 
@@ -186,4 +186,11 @@ pj_status_t handle_uplink_report(ko_system_context* context, uint16_t attributes
         return status;
     }
     return allocate(context, session, false);
+}
+
+void tell_server_about_self(ko_system_context* context)
+{
+    if (ko_trov_mcs* session = get_session(context))
+        ko_trov_mcs_update_self_network_info(session,
+                                             group_call_snapshot_self(ko_system_context_get_group_call(context)));
 }

@@ -4,9 +4,8 @@
 
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/call_pictures.h>
 #include <pjmedia/media_pauses.h>
-#include <pjmedia/participant_media.h>
-#include <pjmedia/vid_port.h>
 
 #include "state/audio_video_switch.h"
 #include "state/call_media.h"
@@ -111,14 +110,7 @@ pj_status_t ko_call_video_set_render_hwnd_md(const ko_jid* user, void* window)
             PJ_LOG(3, SENDER, "participant can not be null in ko_call_video_set_render_hwnd_md");
             return PJ_ENOTFOUND;
         }
-        participant->media->render_window = window;  // for the port that may come later
-        pjmedia_vid_port* port = participant->media->render_port;
-        if (!port)
-            return PJ_SUCCESS;
-        const pj_status_t status = pjmedia_vid_port_set_window(port, window);
-        if (status == PJ_SUCCESS)
-            pjmedia_vid_port_render_last_frame(port);
-        return status;
+        return set_peer_window(participant_snapshot_of(participant), window);
     });
 }
 

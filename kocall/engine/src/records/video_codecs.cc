@@ -11,7 +11,7 @@
 #include <ko/parse.h>
 #include <pj/log.h>
 #include <pj/status.h>
-#include <pjmedia/participant_media.h>
+#include <pjmedia/call_pictures.h>
 
 #include "state/engine_state.h"
 #include "state/group_call.h"
@@ -154,7 +154,7 @@ pj_status_t refresh_capture_video_orientation(ko_call_ctx* ctx)
         return PJ_EBUG;
     }
     pjmedia_vid_camera camera;
-    const pj_status_t status = pjmedia_vid_port_get_camera(self->media->vid_stream_slot[0].capture_port, &camera);
+    const pj_status_t status = get_own_camera(&ctx->context, &camera);
     if (status != PJ_SUCCESS) {
         PJ_LOG(1, SENDER, "refresh_capture_video_orientation: no information about the capture device: %d", status);
         return status;

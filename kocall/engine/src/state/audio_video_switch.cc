@@ -9,6 +9,7 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/call_network.h>
+#include <pjmedia/call_pictures.h>
 #include <pjmedia/early_bandwidth.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
@@ -17,7 +18,6 @@
 #include <pjmedia/participant_media.h>
 #include <pjmedia/quality_manager.h>
 #include <pjmedia/tone_playback.h>
-#include <pjmedia/vid_port.h>
 
 #include "records/video_codecs.h"
 #include "reports/call_reports.h"
@@ -73,14 +73,6 @@ void use_voip_params(ko_call_ctx* ctx, bool video)
 {
     apply_voip_settings(ctx, video, true);
     ctx->voip_params.media.sfu = {};
-}
-
-void refresh_capture_ports(ko_call_participant* self)
-{
-    for (const participant_vid_stream_slot& slot : self->media->vid_stream_slot) {
-        if (slot.capture_port)
-            pjmedia_vid_port_set_orientation(slot.capture_port, self->info.video_orientation);
-    }
 }
 
 pj_status_t rebuild_for_video(ko_call_ctx* ctx, ko_call_participant* self, ko_call_participant* peer)
@@ -400,7 +392,7 @@ pj_status_t refresh_self_video_orientation(ko_call_ctx* ctx)
         return PJ_SUCCESS;
     if (const pj_status_t status = refresh_capture_video_orientation(ctx))
         return status;
-    refresh_capture_ports(self);
+    turn_own_pictures(&ctx->context);
     if (ctx->voip_params.media.video.lock_video_orientation)
         return PJ_SUCCESS;
     return make_and_send_video_state_msg(ctx, kVideoStateEnabled, self->device.video_orientation);

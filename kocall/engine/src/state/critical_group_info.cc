@@ -7,12 +7,12 @@
 #include <ko/voip_settings.h>
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/call_pictures.h>
 #include <pjmedia/call_rates.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/quality_manager.h>
-#include <pjmedia/vid_port.h>
 
 #include "records/video_codecs.h"
 #include "signaling/message_makers.h"
@@ -84,14 +84,9 @@ pj_status_t rekey(ko_call_ctx* ctx, const call_group_info& group)
 /// A peer that is new knows nothing about this side yet.
 void greet_new_peer(ko_call_ctx* ctx)
 {
-    ko_call_participant* self = call_get_self(ctx);
-    const auto& slots = self->media->vid_stream_slot;
-    if (slots[0].capture_port && refresh_capture_video_orientation(ctx) == PJ_SUCCESS) {
-        for (const participant_vid_stream_slot& slot : slots) {
-            if (slot.capture_port)
-                pjmedia_vid_port_set_orientation(slot.capture_port, self->info.video_orientation);
-        }
-    }
+    if (call_get_self(ctx)->media->vid_stream_slot[0].capture_port &&
+        refresh_capture_video_orientation(ctx) == PJ_SUCCESS)
+        turn_own_pictures(&ctx->context);
     broadcast_call_status(ctx);
     vid_disable_resume(ctx->media.vqm, VQM_PEER_JOINED);
 }

@@ -4,14 +4,12 @@
 
 #include <pj/log.h>
 #include <pj/status.h>
-#include <pjmedia/call_network.h>
+#include <pjmedia/call_pictures.h>
 #include <pjmedia/call_rates.h>
-#include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pauses.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/vid_port.h>
-#include <pjmedia/vid_stream.h>
+#include <pjmedia/vid_pause_type.h>
 
 #include "state/call_media.h"
 #include "state/call_outcome.h"
@@ -36,18 +34,6 @@ void update_rates(ko_call_ctx* ctx, const char* operation)
 
 // ---- a peer's screen ----
 
-void show_as_screen(ko_call_ctx* ctx, const ko_call_participant* peer)
-{
-    const participant_media& media = *peer->media;
-    const bool is_screen = peer->info.is_sharing_screen;
-    if (!media.render_port)
-        return;
-    pjmedia_vid_port_set_rendering_screen_share_content(media.render_port, is_screen);
-    update_rates(ctx, "set_screen_content_receive_start_stop_in_vid_stream");
-    if (pjmedia_vid_stream* stream = media.vid_stream_slot[0].vid_stream)
-        pjmedia_vid_stream_set_simulcast_flag(stream, is_screen);
-}
-
 pj_status_t change_peer_sharing(ko_call_ctx* ctx, ko_call_participant* peer, bool is_sharing, int32_t version,
                                 int32_t reason)
 {
@@ -59,27 +45,15 @@ pj_status_t change_peer_sharing(ko_call_ctx* ctx, ko_call_participant* peer, boo
            is_sharing ? "start_peer_screen_share_and_notify" : "stop_peer_screen_share_and_notify", peer->log_text);
     peer->info.is_sharing_screen = is_sharing;
     if (const ko_call_participant* self = call_get_self(ctx); self && self != peer) {
-        set_render_scale_type_for_participant(&ctx->context, participant_snapshot_of(peer),
-                                              self->device.video_orientation);
-        show_as_screen(ctx, peer);
+        follow_peer_screen(&ctx->context, participant_snapshot_of(peer), self->device.video_orientation);
+        if (peer->media->render_port)
+            update_rates(ctx, "set_screen_content_receive_start_stop_in_vid_stream");
     }
     send_screen_share_event(ctx, {peer->user_jid, is_sharing ? STARTED : STOPPED, version, reason});
     return PJ_SUCCESS;
 }
 
 // ---- the own screen ----
-
-/// The device shows the camera again.
-pj_status_t stop_capturing_screen(pjmedia_vid_port* port)
-{
-    pjmedia_vid_port_stop_clock(port);
-    pjmedia_vid_dev_cap_value value;
-    pjmedia_vid_dev_cap_value_set_bool(&value, false);
-    const pj_status_t status =
-        pjmedia_vid_dev_stream_set_cap(pjmedia_vid_port_get_stream(port), PJMEDIA_VID_DEV_CAP_SCREEN_SHARE, &value);
-    pjmedia_vid_port_start_clock(port);
-    return status;
-}
 
 pj_status_t stop_self_screen_share_in_video_ports(ko_call_ctx* ctx, ko_call_participant* self)
 {
@@ -89,17 +63,10 @@ pj_status_t stop_self_screen_share_in_video_ports(ko_call_ctx* ctx, ko_call_part
         return PJ_EIGNORED;
     if (self->info.video_state != kVideoStateEnabled)
         return KO_ECALL_VIDEO_NOT_ENABLED;
-    for (const participant_vid_stream_slot& slot : self->media->vid_stream_slot) {
-        if (slot.capture_port && stop_capturing_screen(slot.capture_port) != PJ_SUCCESS)
-            break;
-    }
+    stop_sharing_own_screen(&ctx->context);
     self->info.is_sharing_screen = false;
-    for (participant_vid_stream_slot& slot : self->media->vid_stream_slot)
-        slot.is_screen_content = false;
     update_rates(ctx, "set_screen_share_start_stop_in_vid_stream");
-    ko_trov_mcs* session = get_control_session(ctx->media);
-    if (ctx->voip_params.media.sfu.enable_trov_sfu && session)
-        ko_trov_mcs_update_self_network_info(session, participant_snapshot_of(self));
+    tell_server_about_self(&ctx->context);
     return PJ_SUCCESS;
 }
 

@@ -3,11 +3,9 @@
 #include <ko/call_events.h>
 #include <pj/log.h>
 #include <pj/status.h>
-#include <pjmedia/errors.h>
+#include <pjmedia/call_pictures.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/stream.h>
-#include <pjmedia/vid_port.h>
 
 #include "state/call_media.h"
 #include "state/call_terms.h"
@@ -29,41 +27,8 @@ void clear_video(ko_call_participant* participant)
     info.video_decode_paused = false;
 }
 
-/// The call goes on without the own picture.
-pj_status_t fail_preview(ko_call_ctx* ctx, const char* what, pj_status_t status)
+void note_preview(ko_call_ctx* ctx, void* window)
 {
-    PJ_LOG(1, SENDER, "%s (capture) failed: %d", what, status);
-    ko_call_send_event(ctx, KO_EVENT_VIDEO_PREVIEW_FAILED, nullptr);
-    return status;
-}
-
-pj_status_t start_capture(ko_call_ctx* ctx, ko_call_participant* self, void* window, int32_t device_id)
-{
-    pjmedia_vid_port*& port = self->media->vid_stream_slot[0].capture_port;
-    if (!port) {
-        pj_status_t status = init_vid_capture_port(&ctx->context, window, device_id, 0);
-        if (status == PJ_SUCCESS && !port)
-            status = pj_invalid_arg(PJ_EBUG);
-        if (status != PJ_SUCCESS)
-            return fail_preview(ctx, "init_vid_capture_port", status);
-    }
-    if (participant_snapshot_video_paused_or_stopped(participant_snapshot_of(self)))
-        return PJ_SUCCESS;  // a preview may come in mid-call: the camera stays off
-    if (const pj_status_t status = pjmedia_vid_port_start(port))
-        return fail_preview(ctx, "pjmedia_vid_port_start", status);
-    PJ_LOG(4, SENDER, "pjmedia_vid_port_start done at preview time");
-    return PJ_SUCCESS;
-}
-
-pj_status_t show_preview(ko_call_ctx* ctx, ko_call_participant* self, void* window)
-{
-    const pj_status_t status = pjmedia_vid_port_set_window(self->media->vid_stream_slot[0].capture_port, window);
-    // A camera that shows no preview by itself still gives the application its pictures.
-    if (status != PJ_SUCCESS && status != PJMEDIA_EVID_INVCAP) {
-        PJ_LOG(1, SENDER, "PJMEDIA_VID_DEV_STREAM_SET_CAP OUTPUT_PREVIEW failed: %d", status);
-        ko_call_send_event(ctx, KO_EVENT_VIDEO_PREVIEW_FAILED, nullptr);
-        return status;
-    }
     ko_call_video_state& video = ctx->video;
     video.preview_window = window;
     if (!video.is_preview_ready) {
@@ -72,7 +37,6 @@ pj_status_t show_preview(ko_call_ctx* ctx, ko_call_participant* self, void* wind
     }
     if (video.is_preview_minimize_pending)
         minimize_video_preview(ctx);
-    return PJ_SUCCESS;
 }
 
 }  // namespace
@@ -82,17 +46,13 @@ void set_call_video_enabled(ko_call_ctx* ctx, bool enabled)
     if (!ko_system_context_stream_mutex_is_held())
         return;
     ctx->video.is_enabled = enabled;
-    for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
-        if (!participant_is_in_call(participant))
-            continue;
-        if (participant->media->audio_stream)
-            pjmedia_stream_piggyback_set_video_enabled(participant->media->audio_stream, enabled);
-        if (!enabled)
-            clear_video(participant);
-    }
+    set_streams_for_video_call(&ctx->context, enabled);
     if (!enabled) {
+        for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
+            if (participant_is_in_call(participant))
+                clear_video(participant);
+        }
         ctx->video.is_preview_ready = false;
-        ctx->media.capture_started = false;
     }
     tell_transport_about_call(ctx);
 }
@@ -125,12 +85,13 @@ pj_status_t setup_video_preview(ko_call_ctx* ctx, void* window, int32_t device_i
         PJ_LOG(4, SENDER, "setup_video_preview EXIT when call is ending");
         return KO_ECALL_NOT_ACTIVE;
     }
-    ko_call_participant* self = call_get_self(ctx);
-    if (!self)
+    if (!call_get_self(ctx))
         return pj_invalid_arg(PJ_EBUG);
-    pj_status_t status = start_capture(ctx, self, window, device_id);
+    const pj_status_t status = open_video_preview(&ctx->context, window, device_id);
     if (status == PJ_SUCCESS)
-        status = show_preview(ctx, self, window);
+        note_preview(ctx, window);
+    else  // the call goes on without the own picture
+        ko_call_send_event(ctx, KO_EVENT_VIDEO_PREVIEW_FAILED, nullptr);
     PJ_LOG(4, SENDER, "setup_video_preview EXIT");
     return status;
 }
@@ -144,11 +105,9 @@ void minimize_video_preview(ko_call_ctx* ctx)
     if (!video.is_enabled || !video.is_preview_ready || !self || !self->media->vid_stream_slot[0].capture_port)
         return;
     const ko_call_watch call(ctx);
-    for (const ko_call_participant* peer : ko_participants(ctx->group_call)) {
-        const participant_media& media = *peer->media;
-        if (peer == self || !participant_is_in_call(peer) || !media.vid_stream_slot[0].vid_stream || !media.render_port)
+    for (ko_call_participant* peer : ko_participants(ctx->group_call)) {
+        if (peer == self || !show_peer_pictures(participant_snapshot_of(peer)))
             continue;
-        pjmedia_vid_port_set_window(media.render_port, media.render_window);
         video.is_preview_minimize_pending = false;
         ko_call_send_event(ctx, KO_EVENT_VIDEO_PREVIEW_MINIMIZED, nullptr);
         if (call.is_over())

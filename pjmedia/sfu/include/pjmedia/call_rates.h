@@ -28,3 +28,5 @@ void send_transport_feedback(ko_system_context* context);
 void update_video_rate(ko_system_context* context, int32_t stream_id, sender_bwe_update_source source);
 /// One step for all of the own video: there are more or fewer peers, or other pictures.
 pj_status_t call_update_video_rate_control_for_group(ko_system_context* context);
+/// The server learns at once what this side shows and hears.
+void tell_server_about_self(ko_system_context* context);
