@@ -12,7 +12,6 @@
 #include <pjmedia/call_rates.h>
 #include <pjmedia/media_texts.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/quality_manager.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/rtcp.h>
 #include <pjmedia/sfu_bitrate_controller.h>
@@ -125,28 +124,6 @@ void take_server_allocation(ko_system_context* context, bool is_estimate, uint32
 
 }  // namespace
 
-void update_video_rate(ko_system_context* context, int32_t stream_id, sender_bwe_update_source source)
-{
-    ko_vid_quality_manager* vqm = ko_system_context_get_call_media(context)->vqm;
-    const pj_status_t status = info_of(context).enable_vqm
-                                   ? ko_vid_quality_manager_process_rtcp_remb_for_video(vqm, context, stream_id, source)
-                                   : process_rtcp_rr_for_participant(context, stream_id, source);
-    if (status != PJ_SUCCESS)
-        PJ_PERROR(4, SENDER, status, "The rate of the own video stream %d stays", stream_id);
-}
-
-pj_status_t call_update_video_rate_control_for_group(ko_system_context* context)
-{
-    if (params_of(context).sfu.enable_trov_sfu)
-        return ko_trov_sfu_compute_bwa(context, false);
-    for (int32_t stream = 0; stream < KO_VIDEO_STREAMS; stream++) {
-        if (const pj_status_t status =
-                process_rtcp_rr_for_participant(context, stream, UPDATE_BITRATE_FROM_PERIODIC_EVENT))
-            return status;
-    }
-    return PJ_SUCCESS;
-}
-
 void process_rtcp_event(ko_system_context* context, uint32_t flags, uint32_t ssrc, bool is_video)
 {
     constexpr uint32_t REPORTS = PJMEDIA_RTCP_SR | PJMEDIA_RTCP_RR;
@@ -172,24 +149,6 @@ void process_rtcp_event(ko_system_context* context, uint32_t flags, uint32_t ssr
     }
     if (flags & (REPORTS | ESTIMATES | PJMEDIA_RTCP_TRANSPORT_FEEDBACK))
         update_transport_feedback_interval(ko_system_context_get_call_media(context));
-}
-
-void apply_flow_control_to_video_streams(ko_system_context* context)
-{
-    for (const ko_participant_snapshot& peer : ko_participants_of(ko_system_context_get_group_call(context))) {
-        const participant_media& media = *peer.media;
-        if (peer.is_connected && media.flow_control.is_received && media.vid_stream_slot[0].vid_stream)
-            pjmedia_vid_stream_set_peer_flow_control_params(media.vid_stream_slot[0].vid_stream,
-                                                            media.flow_control.limit);
-    }
-    if (!ko_system_context_get_self_video_stream(context))
-        return;
-    ko_vid_quality_manager* vqm = ko_system_context_get_call_media(context)->vqm;
-    const pj_status_t status = info_of(context).enable_vqm
-                                   ? ko_vid_state_manager_process_rtcp_remb_for_video(vqm, context, 0)
-                                   : process_rtcp_remb_for_participant(context, 0);
-    if (status != PJ_SUCCESS)
-        PJ_PERROR(4, SENDER, status, "The own video doesn't follow what peers ask for");
 }
 
 // ---- own reports ----

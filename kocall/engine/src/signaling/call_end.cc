@@ -17,6 +17,7 @@
 #include <pj/time.h>
 #include <pjlib-util/wipe.h>
 #include <pjmedia/call_network.h>
+#include <pjmedia/call_streams.h>
 #include <pjmedia/call_transports.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/media_api.h>
@@ -25,7 +26,6 @@
 #include <pjmedia/media_workers.h>
 #include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/sound_device.h>
-#include <pjmedia/stream.h>
 #include <pjmedia/transport_srtp.h>
 #include <pjmedia/ts_logger.h>
 
@@ -50,7 +50,6 @@ namespace {
 constexpr char SENDER[] = "ko_call_signaling";
 constexpr uint32_t LONGEST_LOG_WAIT_MS = 1000;
 constexpr uint32_t IDLE_POLL_TIMEOUT_MS = 500;
-constexpr int RTCP_BYES = 3;
 
 /// From here on nobody else uses the call: whoever takes a mutex sees that it ends. False when it ends already, or when
 /// there is none.
@@ -165,17 +164,11 @@ void log_end(const ko_call_ctx* ctx)
 
 // ---- taking it apart ----
 
-/// The peers' engines learn at once that no more packets come.
-void send_rtcp_byes(const ko_call_ctx* ctx)
+void say_goodbye(ko_call_ctx* ctx)
 {
-    pjmedia_stream* stream = call_get_self_audio_stream(ctx);
-    if (ctx->outcome.ended_by_me == 0 || !stream)
-        return;
-    const bool is_setup_error =
-        ctx->outcome.result == kCallResultSetupError || ctx->outcome.setup_error != KO_SETUP_ERROR_NONE;
-    PJ_LOG(4, SENDER, "Sending RTCP bye %d time(s) to notify call terminated", RTCP_BYES);
-    for (int i = 0; i < RTCP_BYES; i++)
-        pjmedia_stream_send_rtcp_bye(stream, is_setup_error ? "KO_CALL_SETUP_ERROR" : "KO_CALL_TERMINATED");
+    if (ctx->outcome.ended_by_me != 0)
+        send_rtcp_byes(&ctx->context,
+                       ctx->outcome.result == kCallResultSetupError || ctx->outcome.setup_error != KO_SETUP_ERROR_NONE);
 }
 
 /// Their records stay readable: the last change of state tells about them.
@@ -239,7 +232,7 @@ void end_call_no_msg(ko_call_ctx* ctx, ko_end_action action)
         log_end(ctx);
 
         close_sound(&ctx->context);
-        send_rtcp_byes(ctx);
+        say_goodbye(ctx);
         destroy_participants(ctx);
         destroy_transport(ctx);
     }

@@ -7,6 +7,7 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/call_network.h>
+#include <pjmedia/call_streams.h>
 #include <pjmedia/call_transports.h>
 #include <pjmedia/tone_playback.h>
 
@@ -91,7 +92,7 @@ pj_status_t start_media_after_accept(ko_call_ctx* ctx)
 void wait_for_others(ko_call_ctx* ctx)
 {
     const ko_call_watch call(ctx);
-    destroy_streams(ctx);  // they are attached to the transport
+    destroy_streams(&ctx->context);  // they are attached to the transport
     if (call.is_over())
         return;
     if (const pj_status_t status = stop_transport_media(&ctx->context); status != PJ_SUCCESS)

@@ -11,8 +11,7 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/time.h>
-#include <pjmedia/endpoint.h>
-#include <pjmedia/rtcp_registrar.h>
+#include <pjmedia/call_streams.h>
 
 #include "state/call_media.h"
 #include "state/call_outcome.h"
@@ -79,22 +78,10 @@ pj_status_t set_self(ko_call_ctx* ctx)
                              ko_jid_get_user_jid_text(who.self_device)->ptr);
 }
 
-pj_status_t start_media_support(ko_call_ctx* ctx)
+pj_status_t start_media(ko_call_ctx* ctx)
 {
     clear_call_media_health_flags(ctx);
-    if (const pj_status_t status = pjmedia_rtcp_registrar_init(ctx->pool)) {
-        PJ_LOG(1, SENDER, "pjmedia_rtcp_registrar_init error: %d", status);
-        return status;
-    }
-    if (const pj_status_t status = hbh_srtp_relay_init(ctx->pool, &ctx->media.hbh_relay)) {
-        PJ_LOG(1, SENDER, "init_hbh_srtp_states error: %d", status);
-        return status;
-    }
-    if (const pj_status_t status = pjmedia_endpt_start_threads(ko_global_media_context_get_endpt())) {
-        PJ_LOG(1, SENDER, "ko_media_init_local_state error: %d", status);
-        return pj_invalid_arg(status);
-    }
-    return PJ_SUCCESS;
+    return start_media_support(&ctx->context);
 }
 
 pj_status_t start_timers(ko_call_ctx* ctx)
@@ -131,7 +118,7 @@ pj_status_t init_call_ctx(ko_call_ctx* ctx, const char* call_id, bool use_altern
         ctx->identities.use_alternative_identity = use_alternative_identity;
     }
 
-    for (const auto step : {create_records, load_app_settings, set_self, start_media_support, start_timers})
+    for (const auto step : {create_records, load_app_settings, set_self, start_media, start_timers})
         if (const pj_status_t status = step(ctx))
             return status;
 

@@ -6,6 +6,7 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/call_rates.h>
+#include <pjmedia/call_streams.h>
 #include <pjmedia/participant_media.h>
 
 #include "records/shown_jid.h"
@@ -287,7 +288,7 @@ pj_status_t handle_video_state_ack(ko_call_ctx* ctx, const video_state_ack_messa
         self->info.video_state == kVideoStateDisabled && peer->info.video_state == kVideoStateDisabled;
     if (!is_audio_only || apply_voip_settings(ctx, false, is_new && !is_for_video) != PJ_SUCCESS)
         return PJ_SUCCESS;
-    const pj_status_t status = recreate_and_connect_audio_stream(ctx);
+    const pj_status_t status = recreate_and_connect_audio_stream(&ctx->context);
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "handle_video_state_ack: can not restart audio stream with updated voip params");
     return status;

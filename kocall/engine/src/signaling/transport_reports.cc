@@ -8,6 +8,7 @@
 #include <pj/time.h>
 #include <pjmedia/call_network.h>
 #include <pjmedia/call_rates.h>
+#include <pjmedia/call_streams.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/early_bandwidth.h>
 #include <pjmedia/event.h>
@@ -15,7 +16,6 @@
 #include <pjmedia/rtcp.h>
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/sound_device.h>
-#include <pjmedia/stream.h>
 #include <pjmedia/tone_playback.h>
 
 #include "records/participant_devices.h"
@@ -206,10 +206,9 @@ void handle_rx_started(ko_call_ctx* ctx)
 /// The peer hung up, and its message may still be on its way.
 void handle_rtcp_bye(ko_call_ctx* ctx)
 {
-    const pjmedia_stream* stream = call_get_self_audio_stream(ctx);
     bool is_setup_error = false;
-    if (!stream || ctx->group.is_created_on_server || ctx->rx.is_bye_reported ||
-        !rtcp_bye_ko_call_terminated(stream, &is_setup_error))
+    if (ctx->group.is_created_on_server || ctx->rx.is_bye_reported ||
+        !has_peer_said_bye(&ctx->context, &is_setup_error))
         return;
     ctx->rx.is_bye_reported = true;
     if (is_setup_error) {

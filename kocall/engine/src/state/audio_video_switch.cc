@@ -10,13 +10,13 @@
 #include <pj/time.h>
 #include <pjmedia/call_network.h>
 #include <pjmedia/call_pictures.h>
+#include <pjmedia/call_rates.h>
 #include <pjmedia/early_bandwidth.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/media_pauses.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/quality_manager.h>
 #include <pjmedia/tone_playback.h>
 
 #include "records/video_codecs.h"
@@ -170,14 +170,6 @@ upgrade_end upgrade_end_of(int32_t reason, ko_video_state by_user, ko_video_stat
         default:
             return {by_timeout, &ko_call_upgrade_ends::by_timeout};
     }
-}
-
-/// The quality manager doesn't take a camera that the user turned off for a poor network.
-void tell_quality_manager(ko_call_ctx* ctx, bool camera_on)
-{
-    const bool pauses_video = ctx->app_settings.enable_vqm || ctx->voip_params.media.enable_ul_vid_pause_standalone;
-    if (ctx->media.vqm && pauses_video && ctx->voip_params.optimize_user_enable)
-        vqm_set_user_enabled(ctx->media.vqm, camera_on);
 }
 
 }  // namespace
@@ -371,7 +363,7 @@ pj_status_t call_video_turn_camera_off(ko_call_ctx* ctx)
         status = pause_video_stream(&ctx->context, KO_VIDEO_PART_SENDING, true, kVideoStateStopped);
     }
     if (status == PJ_SUCCESS)
-        tell_quality_manager(ctx, false);
+        follow_camera(&ctx->context, false);
     return status;
 }
 
@@ -381,7 +373,7 @@ pj_status_t call_video_turn_camera_on(ko_call_ctx* ctx)
         return status;
     const pj_status_t status = call_resume_video(&ctx->context, KO_VIDEO_PART_SENDING, true, kVideoStateStopped);
     if (status == PJ_SUCCESS)
-        tell_quality_manager(ctx, true);
+        follow_camera(&ctx->context, true);
     return status;
 }
 

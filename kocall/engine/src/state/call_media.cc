@@ -9,6 +9,7 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/call_network.h>
+#include <pjmedia/call_streams.h>
 #include <pjmedia/call_transports.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/media_api.h>
@@ -35,7 +36,6 @@ namespace {
 
 constexpr char SENDER[] = "ko_call_media";
 constexpr char SIGNALING_SENDER[] = "ko_call_signaling";
-constexpr uint32_t RTCP_INTERVAL_MS = 1000;
 
 // ---- streams ----
 
@@ -129,23 +129,6 @@ pj_status_t create_streams(ko_call_ctx* ctx)
 
 // ---- the beginning of the conversation ----
 
-/// Rate controls and statistics of the sound begin with the media, not with the call.
-void begin_sound(ko_call_ctx* ctx)
-{
-    call_media_state& media = ctx->media;
-    if (pjmedia_stream* stream = call_get_self_audio_stream(ctx)) {
-        ko_rate_control_init(&ctx->context, stream, media.pt_remap.enabled);
-        pjmedia_stream_set_rtcp_interval(stream, RTCP_INTERVAL_MS);
-    }
-    if (media.ts_logger)
-        aud_bitrate_controller_set_ts_logger(&ctx->context, media.ts_logger);
-    media.callback_counters.clear();
-    if (media.snd_port)
-        pjmedia_snd_port_reset_health(media.snd_port);
-    if (media.conf_bridge)
-        pjmedia_conf_reset_mix_stats(media.conf_bridge);
-}
-
 /// This side has joined a call that others may be in already.
 void note_joining(ko_call_ctx* ctx, ko_call_state previous_state)
 {
@@ -229,35 +212,6 @@ pj_status_t init_audio_device_sampling_rates(ko_call_ctx* ctx, int32_t configure
     return set_audio_device_rates(&ctx->context, std::span(rates, std::clamp(count, 0, CAPACITY)));
 }
 
-void destroy_streams(ko_call_ctx* ctx)
-{
-    if (ctx->video.is_enabled)
-        disconnect_and_destroy_video_stream(&ctx->context, false);
-    disconnect_and_destroy_audio_stream(&ctx->context);
-}
-
-pj_status_t recreate_and_connect_audio_stream(ko_call_ctx* ctx)
-{
-    const ko_stream_mutex_guard lock;
-    const ko_call_watch call(ctx);
-    if (const pj_status_t status = disconnect_and_destroy_audio_stream(&ctx->context)) {
-        PJ_LOG(1, SENDER,
-               "recreate_and_connect_audio_stream Exit with status %d, failed to destroy_and_disconnect_audio_stream",
-               status);
-        return status;
-    }
-    if (call.is_over())
-        return KO_ECALL_NOT_ACTIVE;
-    if (const pj_status_t status = create_and_connect_audio_stream(&ctx->context)) {
-        PJ_LOG(1, SENDER,
-               "recreate_and_connect_audio_stream Exit with status %d, failed to create_and_connect_audio_stream",
-               status);
-        return status;
-    }
-    PJ_LOG(3, SENDER, "recreate_and_connect_audio_stream Exit");
-    return PJ_SUCCESS;
-}
-
 void tell_transport_about_call(ko_call_ctx* ctx)
 {
     const ko_call_participant* self = call_get_self(ctx);
@@ -277,7 +231,7 @@ void mark_call_active(ko_call_ctx* ctx)
     if (previous_state == kCallStateCallActive || !is_call_ongoing(ctx))
         return;
     const ko_call_watch call(ctx);
-    begin_sound(ctx);
+    begin_sound(&ctx->context);
     if (ctx->video.is_enabled)
         minimize_video_preview(ctx);
     if (!call.is_over())

@@ -15,10 +15,6 @@ pj_status_t start_transport_media_and_stream(ko_call_ctx* ctx);
 pj_status_t start_stream(ko_call_ctx* ctx);
 /// Nothing happens when it is active already. Takes the stream mutex.
 void mark_call_active(ko_call_ctx* ctx);
-/// Of all participants. Under the stream mutex, which is given up meanwhile: the call may end.
-void destroy_streams(ko_call_ctx* ctx);
-/// Takes the stream mutex.
-pj_status_t recreate_and_connect_audio_stream(ko_call_ctx* ctx);
 /// Whoever changes whether this is a video call, whether the own video is sent, since when the call is connected, or
 /// how packets are marked, calls this. Under the stream mutex.
 void tell_transport_about_call(ko_call_ctx* ctx);

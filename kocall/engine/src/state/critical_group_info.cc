@@ -9,10 +9,10 @@
 #include <pj/status.h>
 #include <pjmedia/call_pictures.h>
 #include <pjmedia/call_rates.h>
+#include <pjmedia/call_streams.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/quality_manager.h>
 
 #include "records/video_codecs.h"
 #include "signaling/message_makers.h"
@@ -88,16 +88,16 @@ void greet_new_peer(ko_call_ctx* ctx)
         refresh_capture_video_orientation(ctx) == PJ_SUCCESS)
         turn_own_pictures(&ctx->context);
     broadcast_call_status(ctx);
-    vid_disable_resume(ctx->media.vqm, VQM_PEER_JOINED);
+    follow_change_of_peers(&ctx->context, true);
 }
 
 void go_on_without_peer(ko_call_ctx* ctx)
 {
     if (call_has_two_connected(ctx)) {
         refresh_self_video_orientation(ctx);
-        vid_disable_resume(ctx->media.vqm, VQM_PEER_LEFT);
+        follow_change_of_peers(&ctx->context, false);
     } else if (call_count_connected_peers(ctx) == 0 && app_settings_group_lonely_wait_enabled(ctx->app_settings)) {
-        destroy_streams(ctx);
+        destroy_streams(&ctx->context);
     }
 }
 
@@ -139,7 +139,7 @@ pj_status_t restart_media(ko_call_ctx* ctx, const critical_group_changes& change
     else if (changes.peer_left)
         go_on_without_peer(ctx);
     if (changes.peer_left && ctx->group.is_group_call && ctx->voip_params.reset_vid_dis_part_left)
-        vqm_reset_monitors(ctx->media.vqm);
+        forget_links(&ctx->context);
     return status;
 }
 

@@ -7,8 +7,8 @@
 
 #include <pj/status.h>
 #include <pj/string.h>
+#include <pjmedia/call_streams.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/stream.h>
 
 namespace {
 
@@ -178,10 +178,9 @@ bool participant_is_outgoing_with_offer(const ko_call_participant* participant)
 int32_t participant_get_audio_level(const ko_call_participant* participant, uint8_t threshold)
 {
     constexpr int32_t SILENCE = 127;
-    if (!participant_is_connected(participant) || participant->info.speaking_state != 0 ||
-        !participant->media->audio_stream)
+    if (!participant_is_connected(participant) || participant->info.speaking_state != 0)
         return 0;
-    const int32_t level = pjmedia_stream_get_audio_level(participant->media->audio_stream);
+    const int32_t level = get_voice_level(*participant->media);
     return level != 0 && SILENCE - level >= threshold ? SILENCE - level : 0;
 }
 

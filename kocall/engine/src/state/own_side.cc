@@ -7,7 +7,7 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/call_network.h>
-#include <pjmedia/stream.h>
+#include <pjmedia/call_streams.h>
 
 #include "signaling/message_makers.h"
 #include "state/call_media.h"
@@ -47,9 +47,8 @@ pj_status_t ko_call_mute_self(ko_call_ctx* ctx, bool muted, const ko_call_partic
     }
 
     // Nobody may be taken for muted whose sound still goes out.
-    if (pjmedia_stream* stream = call_get_self_audio_stream(ctx))
-        if (const pj_status_t status = muted ? pjmedia_stream_mute(stream) : pjmedia_stream_unmute(stream))
-            return status;
+    if (const pj_status_t status = mute_own_voice(&ctx->context, muted))
+        return status;
     self->info.is_muted = muted;
     if (const pj_status_t status = make_and_send_mute_v2_msg(ctx, muted))
         return status;

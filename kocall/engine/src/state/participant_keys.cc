@@ -9,8 +9,8 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/call_streams.h>
 #include <pjmedia/media_api.h>
-#include <pjmedia/transport_srtp.h>
 
 #include "state/group_call.h"
 #include "state/timer_entries.h"
@@ -68,8 +68,7 @@ pj_status_t call_update_participant_keys(ko_call_ctx* ctx, const uint8_t* key, s
     std::copy_n(key, length, ctx->key.key);
     ctx->key.length = static_cast<uint32_t>(length);
     ctx->key.version = version;
-    if (ctx->media.transport_srtp)
-        srtp_release_old_contexts(ctx->media.transport_srtp);
+    release_old_keys(&ctx->context);
 
     pj_status_t status = PJ_SUCCESS;
     for (ko_call_participant* participant : ko_participants(ctx->group_call)) {

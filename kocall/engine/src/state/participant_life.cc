@@ -11,13 +11,9 @@
 #include <pj/string.h>
 #include <pj/time.h>
 #include <pjlib-util/wipe.h>
-#include <pjmedia/media_api.h>
+#include <pjmedia/call_streams.h>
 #include <pjmedia/media_workers.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/quality_manager.h>
-#include <pjmedia/rate_control.h>
-#include <pjmedia/transport_srtp.h>
-#include <pjmedia/vid_rate_control.h>
 
 #include "records/message_records.h"
 #include "records/participant_devices.h"
@@ -121,22 +117,6 @@ bool set_devices(ko_group_call* group, ko_call_participant* participant, const k
     return true;
 }
 
-bool create_rate_controls(ko_call_ctx* ctx, ko_call_participant* self)
-{
-    auto& slots = self->media->vid_stream_slot;
-    for (int32_t i = 0; i < KO_VIDEO_STREAMS; i++) {
-        const pj_status_t status = ko_vid_rate_control_create(ctx->group_call->pool, i, &slots[i].rate_control);
-        if (status != PJ_SUCCESS) {
-            pj_invalid_arg();
-            PJ_LOG(1, SENDER, "ko_vid_rate_control_create error: %d", status);
-            return false;
-        }
-        slots[i].rc_params = &vrc_get_config(slots[i].rate_control);
-    }
-    return !ctx->app_settings.enable_vqm || ko_vid_quality_manager_create(ctx->group_call->pool, ctx->voip_params.media,
-                                                                          self->media, &ctx->media.vqm) == PJ_SUCCESS;
-}
-
 bool set_up_self(ko_call_ctx* ctx, ko_call_participant* self)
 {
     const ko_screen_size screen = ko_call_engine().screen_size;
@@ -145,7 +125,7 @@ bool set_up_self(ko_call_ctx* ctx, ko_call_participant* self)
     self->device.capability = voip_capabilities_of_self(ctx->app_settings);
     self->info.is_audio_video_switch_supported = true;
     self->info.is_audio_video_switch_enabled = ctx->app_settings.audio_video_switch;
-    return create_rate_controls(ctx, self);
+    return create_own_rate_controls(&ctx->context, self->media) == PJ_SUCCESS;
 }
 
 /// The user calls one of its own other devices: the call's peer is who really answers.
@@ -276,11 +256,7 @@ pj_status_t ko_call_group_destroy_participant(ko_call_ctx* ctx, ko_call_particip
         if (participant->user_jid != user)
             return KO_ECALL_NOT_ACTIVE;  // it was destroyed while the pause gave the mutexes up
 
-        if (ctx->media.transport_srtp && !keep_record)
-            pjmedia_transport_srtp_remove(ctx->media.transport_srtp, participant->info.device_raw_jid);
-        const ko_participant_snapshot snapshot = participant_snapshot_of(participant);
-        disconnect_video_streams_for_participant(&ctx->context, snapshot, true);
-        disconnect_and_destroy_audio_stream_for_participant(&ctx->context, snapshot);
+        end_participant_media(&ctx->context, participant_snapshot_of(participant), !keep_record);
     }
 
     participant->keys = {};
