@@ -53,8 +53,8 @@ pjmedia_stream* open_stream()
     info.rx_pt.media = VOICE;
     info.rtp_clock_khz = 16;
     info.dir = PJMEDIA_DIR_DECODING;
-    info.tuning.fec_mode = PJMEDIA_STREAM_FEC_RECEIVE;
-    info.tuning.audio_nack_algo_mask = AUDIO_NACK_ON_PLAYOUT | AUDIO_NACK_ON_GAP;
+    info.tuning.fec.fec_mode = PJMEDIA_STREAM_FEC_RECEIVE;
+    info.tuning.nack.audio_nack_algo_mask = AUDIO_NACK_ON_PLAYOUT | AUDIO_NACK_ON_GAP;
     pjmedia_stream* stream = nullptr;
     pjmedia_stream_create(endpoint, nullptr, info, &transport, &stream);
 

@@ -209,9 +209,9 @@ void set_speaker_status(const call_facts& facts, pjmedia_stream_tuning* tuning)
 {
     if (facts.is_two_party || facts.is_video_call)
         return;
-    tuning->speaker_status_events = true;
-    tuning->speaker_status_rx = true;
-    tuning->compute_rx_audio_level = true;
+    tuning->voice.speaker_status_events = true;
+    tuning->voice.speaker_status_rx = true;
+    tuning->voice.compute_rx_audio_level = true;
 }
 
 }  // namespace

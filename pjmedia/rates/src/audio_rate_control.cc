@@ -374,10 +374,10 @@ void aud_rc_update_fec(ko_system_context* context, ko_rate_control* control)
             continue;
         pjmedia_stream_info info;
         pjmedia_stream_copy_info(participant.media->audio_stream, &info);
-        info.tuning.fec_mode = rc.fec_mode;
-        info.tuning.fec_frames = rc.fec_frames;
-        info.tuning.fec_pkts = rc.fec_pkts;
-        info.tuning.fec_nack = rc.fec_nack;
+        info.tuning.fec.fec_mode = rc.fec_mode;
+        info.tuning.fec.fec_frames = rc.fec_frames;
+        info.tuning.fec.fec_pkts = rc.fec_pkts;
+        info.tuning.fec.fec_nack = rc.fec_nack;
         pjmedia_stream_update_info(participant.media->audio_stream, info, PJMEDIA_STREAM_UPDATE_FEC);
     }
 }

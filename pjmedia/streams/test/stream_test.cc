@@ -121,25 +121,25 @@ TEST(AudioStream, MendsLossesInManyWays)
     } const cases[] = {
         {"earlier frames in each packet",
          [](pjmedia_stream_tuning* tuning) {
-             tuning->nack = false;
-             tuning->fec_mode = PJMEDIA_STREAM_FEC_SEND;
-             tuning->fec_frames = 2;
-             tuning->opus_fec_cache_size = 16;
+             tuning->nack.is_on = false;
+             tuning->fec.fec_mode = PJMEDIA_STREAM_FEC_SEND;
+             tuning->fec.fec_frames = 2;
+             tuning->fec.opus_fec_cache_size = 16;
          },
          0, [](const pjmedia_stream_rx_counters& counters) { return counters.fec_ext_frames; }},
         {"parity packets",
          [](pjmedia_stream_tuning* tuning) {
-             tuning->nack = false;
-             tuning->enable_audio_oob_fec_feature = tuning->enable_audio_oob_fec_for_sender = true;
-             tuning->audio_oob_fec_ratio = 1;
-             tuning->audio_oob_fec_min_pkts = 1;
-             tuning->audio_oob_fec_max_pkts = 2;
+             tuning->nack.is_on = false;
+             tuning->fec.enable_audio_oob_fec_feature = tuning->fec.enable_audio_oob_fec_for_sender = true;
+             tuning->fec.audio_oob_fec_ratio = 1;
+             tuning->fec.audio_oob_fec_min_pkts = 1;
+             tuning->fec.audio_oob_fec_max_pkts = 2;
          },
          0, [](const pjmedia_stream_rx_counters& counters) { return counters.ulp_fec_packets; }},
-        {"every packet twice", [](pjmedia_stream_tuning* tuning) { tuning->nack = false; }, 60,
+        {"every packet twice", [](pjmedia_stream_tuning* tuning) { tuning->nack.is_on = false; }, 60,
          [](const pjmedia_stream_rx_counters& counters) { return counters.late_packets; }},
         {"asked for as soon as the next one comes",
-         [](pjmedia_stream_tuning* tuning) { tuning->audio_nack_algo_mask = AUDIO_NACK_ON_GAP; }, 0,
+         [](pjmedia_stream_tuning* tuning) { tuning->nack.audio_nack_algo_mask = AUDIO_NACK_ON_GAP; }, 0,
          [](const pjmedia_stream_rx_counters& counters) { return counters.retransmits_received; }},
     };
     for (const auto& c : cases) {
@@ -361,7 +361,7 @@ TEST(AudioStream, KnowsWhoSpeaksAndHowItIsHeard)
 {
     test_talk talk;
     pjmedia_stream_tuning& tuning = talk.info.tuning;
-    tuning.speaker_status_events = tuning.speaker_status_rx = tuning.compute_rx_audio_level = true;
+    tuning.voice.speaker_status_events = tuning.voice.speaker_status_rx = tuning.voice.compute_rx_audio_level = true;
     tuning.aqs_config.aqs_bitmap = AQS_BY_GAPS | AQS_BY_PRESENT_GAPS;
     tuning.aqs_config.aqs_trigger_gap_in_ms = 1000;
     talk.alice.voice = spoken_words(16000);
@@ -384,8 +384,8 @@ TEST(AudioStream, KnowsWhoSpeaksAndHowItIsHeard)
 TEST(AudioStream, RestsWhileTheRelayHoldsItBack)
 {
     test_talk talk;
-    talk.info.tuning.enable_audio_capping_on_duvezar = talk.info.tuning.enable_valid_pause_check = true;
-    talk.info.tuning.audio_capping_pause_sn_window_msec = 500;
+    talk.info.tuning.capping.enable_audio_capping_on_duvezar = talk.info.tuning.capping.enable_valid_pause_check = true;
+    talk.info.tuning.capping.audio_capping_pause_sn_window_msec = 500;
     talk.alice.voice = spoken_words(16000);
     talk.begin();
     talk.run(1'200);  // 20 packets
@@ -410,7 +410,7 @@ TEST(AudioStream, IsUsedByAllThreadsOfACall)
 {
     test_talk talk;
     talk.alice.voice = talk.bob.voice = spoken_words(16000);
-    talk.info.tuning.speaker_status_events = talk.info.tuning.speaker_status_rx = true;
+    talk.info.tuning.voice.speaker_status_events = talk.info.tuning.voice.speaker_status_rx = true;
     talk.begin();
     talk.clock.reset();
     std::atomic<bool> is_over{false};

@@ -351,7 +351,7 @@ void fill_audio_rx_field_stats(const media_report& report, const pjmedia_rtcp_st
         report.add(audio_codec_decoded_plc_frames, codec.dec.plc_frames);
         report.add(audio_codec_decoded_fec_frames, codec.dec.fec_frames);
     }
-    if (info.tuning.enable_audio_capping_on_duvezar)
+    if (info.tuning.capping.enable_audio_capping_on_duvezar)
         fill_capping(report, counters.rx);
 }
 

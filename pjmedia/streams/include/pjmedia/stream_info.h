@@ -21,6 +21,55 @@ struct pjmedia_stream_pts {
     uint8_t nack = 0;
 };
 
+/// Sending lost packets again.
+struct audio_nack_tuning {
+    bool is_on = true;                     ///< `encode.nack`
+    uint8_t oob_nack = 0;                  ///< bit 0: packets that are sent again have a session of their own
+    uint32_t audio_nack_algo_mask = 0;     ///< audio_nack_algo
+    uint32_t audio_nack_max_jb_delay = 0;  ///< ms; with less to play, a packet is asked for at once
+    bool audio_nack_disable_rtp_retransmit = false;
+    bool audio_nack_discarded_frames = false;
+    uint32_t audio_nack_max_seq_req = 0;  ///< packets in one request; 0: 100
+    float audio_nack_jitter_multiplier = 0;
+    uint32_t audio_nack_seq_min_delay = 0;  ///< ms between two requests for the same packet
+    bool audio_nack_pri_fec = false;        ///< not for frames that error correction brought
+    bool dtx_enable_nack_during_delay_reset = false;
+    uint8_t aud_nack_type = 0;
+};
+
+/// Error correction.
+struct audio_fec_tuning {
+    int32_t fec_mode = 0;  ///< pjmedia_stream_fec_mode
+    uint8_t fec_frames = 0;
+    uint8_t fec_pkts = 0;
+    bool fec_nack = true;  ///< frames that came only as error correction are asked for too
+    uint32_t opus_fec_cache_size = 0;
+    bool enable_audio_oob_fec_feature = false;
+    bool enable_audio_oob_fec_for_sender = false;
+    float audio_oob_fec_ratio = 0;
+    uint8_t audio_oob_fec_min_pkts = 0;
+    uint8_t audio_oob_fec_max_pkts = 0;
+    bool audio_piggyback_enable_cache = false;
+};
+
+/// Who speaks, and how loudly.
+struct audio_voice_tuning {
+    bool speaker_status_events = false;  ///< `enable_speaker_status_changed_events`, for the own voice
+    bool speaker_status_rx = false;      ///< `enable_speaker_status_rx`
+    bool compute_rx_audio_level = false;
+    uint16_t transition_to_speech_thres_ms = 0;
+    bool send_audio_level = false;
+    ko_media_params::audio_level_history_params audio_level_history_param;
+    bool get_detailed_v2v_afl_stats = false;
+};
+
+/// The relay holds back the sound of who doesn't speak.
+struct audio_capping_tuning {
+    bool enable_audio_capping_on_duvezar = false;
+    uint32_t audio_capping_pause_sn_window_msec = 0;
+    bool enable_valid_pause_check = false;
+};
+
 /// The parameters that only the stream reads. They are called as in ko_media_params, where nothing else is told.
 struct pjmedia_stream_tuning {
     int32_t max_audio_ts_jitter_ms = 200;  ///< the clock of the packets follows that of the call beyond this distance
@@ -33,44 +82,10 @@ struct pjmedia_stream_tuning {
     uint32_t endpt_event_waiting_timeout_msec = 0;  ///< `aud_strm_endpt_event_waiting_timeout_msec`
     bool early_rtt_computation = false;             ///< answers the first report at once
 
-    // Sending lost packets again
-
-    bool nack = true;                      ///< `encode.nack`
-    uint8_t oob_nack = 0;                  ///< bit 0: packets that are sent again have a session of their own
-    uint32_t audio_nack_algo_mask = 0;     ///< audio_nack_algo
-    uint32_t audio_nack_max_jb_delay = 0;  ///< ms; with less to play, a packet is asked for at once
-    bool audio_nack_disable_rtp_retransmit = false;
-    bool audio_nack_discarded_frames = false;
-    uint32_t audio_nack_max_seq_req = 0;  ///< packets in one request; 0: 100
-    float audio_nack_jitter_multiplier = 0;
-    uint32_t audio_nack_seq_min_delay = 0;  ///< ms between two requests for the same packet
-    bool audio_nack_pri_fec = false;        ///< not for frames that error correction brought
-    bool dtx_enable_nack_during_delay_reset = false;
-    uint8_t aud_nack_type = 0;
-
-    // Error correction
-
-    int32_t fec_mode = 0;  ///< pjmedia_stream_fec_mode
-    uint8_t fec_frames = 0;
-    uint8_t fec_pkts = 0;
-    bool fec_nack = true;  ///< frames that came only as error correction are asked for too
-    uint32_t opus_fec_cache_size = 0;
-    bool enable_audio_oob_fec_feature = false;
-    bool enable_audio_oob_fec_for_sender = false;
-    float audio_oob_fec_ratio = 0;
-    uint8_t audio_oob_fec_min_pkts = 0;
-    uint8_t audio_oob_fec_max_pkts = 0;
-    bool audio_piggyback_enable_cache = false;
-
-    // Who speaks, and how loudly
-
-    bool speaker_status_events = false;  ///< `enable_speaker_status_changed_events`, for the own voice
-    bool speaker_status_rx = false;      ///< `enable_speaker_status_rx`
-    bool compute_rx_audio_level = false;
-    uint16_t transition_to_speech_thres_ms = 0;
-    bool send_audio_level = false;
-    ko_media_params::audio_level_history_params audio_level_history_param;
-    bool get_detailed_v2v_afl_stats = false;
+    audio_nack_tuning nack;
+    audio_fec_tuning fec;
+    audio_voice_tuning voice;
+    audio_capping_tuning capping;
 
     // Bandwidth
 
@@ -94,12 +109,6 @@ struct pjmedia_stream_tuning {
     int32_t peer_low_bwe = 0;
     int32_t peer_high_bwe = 0;
     ko_media_params::quality_score_params aqs_config;
-
-    // The relay holds back the sound of who doesn't speak
-
-    bool enable_audio_capping_on_duvezar = false;
-    uint32_t audio_capping_pause_sn_window_msec = 0;
-    bool enable_valid_pause_check = false;
 };
 
 enum pjmedia_stream_fec_mode : int32_t {

@@ -422,7 +422,7 @@ void pjmedia_stream_set_dtx_params(pjmedia_stream* stream, bool fast_remb, bool 
     pjmedia_stream_tuning& tuning = stream->info.tuning;
     tuning.enable_fast_remb = fast_remb;
     tuning.video_has_remb = video_has_remb;
-    tuning.send_audio_level = send_levels;
+    tuning.voice.send_audio_level = send_levels;
     tuning.disable_rtcp_remb = disable_remb;
     audio_stream_create_voice_tools(stream);
     if (stream->receiver)

@@ -16,7 +16,7 @@ uint32_t stream_nack_jitter_ms(const pjmedia_stream* stream)
 {
     constexpr uint32_t LEAST_JITTER_MS = 20;
     const uint32_t jitter = std::max(audio_stream_peer_times(stream).jitter / 1000, LEAST_JITTER_MS);
-    const float factor = stream->info.tuning.audio_nack_jitter_multiplier;
+    const float factor = stream->info.tuning.nack.audio_nack_jitter_multiplier;
     return factor == 0 ? jitter : static_cast<uint32_t>(static_cast<float>(jitter) * factor);
 }
 
@@ -37,7 +37,7 @@ uint32_t stream_max_rtt_us(const pjmedia_stream* stream)
 
 bool stream_nack_allowed(const pjmedia_stream* stream, uint16_t seq, pj_timestamp now)
 {
-    const uint32_t interval = stream->info.tuning.audio_nack_seq_min_delay;
+    const uint32_t interval = stream->info.tuning.nack.audio_nack_seq_min_delay;
     pj_timestamp asked;
     return interval == 0 || !nack_req_history_find(stream->receiver->nacks, seq, &asked) ||
            pj_elapsed_msec(&asked, &now) > interval;
@@ -45,7 +45,7 @@ bool stream_nack_allowed(const pjmedia_stream* stream, uint16_t seq, pj_timestam
 
 size_t most_in_one_request(const pjmedia_stream* stream)
 {
-    const uint32_t wanted = stream->info.tuning.audio_nack_max_seq_req;
+    const uint32_t wanted = stream->info.tuning.nack.audio_nack_max_seq_req;
     return wanted ? std::min<size_t>(wanted, PJMEDIA_RTCP_MAX_NACKS) : PJMEDIA_RTCP_MAX_NACKS;
 }
 
@@ -63,7 +63,7 @@ bool stream_dtx_allows_nack(const pjmedia_stream* stream)
 {
     const pjmedia_jbuf_dtx_state state = pjmedia_jbuf_get_dtx_status(stream->receiver->jbuf);
     return state == PJMEDIA_JBUF_SOUND ||
-           (state == PJMEDIA_JBUF_DTX_ENDED && stream->info.tuning.dtx_enable_nack_during_delay_reset);
+           (state == PJMEDIA_JBUF_DTX_ENDED && stream->info.tuning.nack.dtx_enable_nack_during_delay_reset);
 }
 
 void stream_schedule_nack(pjmedia_stream* stream, const audio_gap& gap, audio_nack_list* out)
@@ -84,13 +84,13 @@ void stream_schedule_nack(pjmedia_stream* stream, const audio_gap& gap, audio_na
     auto budget_ms = static_cast<int32_t>(delay_ms + rtt_ms);
     for (int32_t before = count; before > 0; before--, budget_ms -= static_cast<int32_t>(packet_ms)) {
         const int32_t first_frame = gap.last_frame - frames * (before + 1) + 1;
-        const bool has_time = budget_ms > static_cast<int32_t>(tuning.audio_nack_max_jb_delay);
+        const bool has_time = budget_ms > static_cast<int32_t>(tuning.nack.audio_nack_max_jb_delay);
         bool is_wanted = true;
         if (has_time && !takes_all)
             is_wanted = pjmedia_jbuf_is_late_missing(jbuf, first_frame, rtt_ms);
-        else if (tuning.audio_nack_pri_fec)
+        else if (tuning.nack.audio_nack_pri_fec)
             is_wanted = !pjmedia_jbuf_has_frame(jbuf, first_frame);
-        takes_all = is_wanted && !tuning.audio_nack_pri_fec;
+        takes_all = is_wanted && !tuning.nack.audio_nack_pri_fec;
         const auto seq = static_cast<uint16_t>(gap.seq - before);
         if (is_wanted && stream_nack_allowed(stream, seq, now))
             out->seq[out->count++] = seq;
@@ -106,14 +106,15 @@ void stream_schedule_nack(pjmedia_stream* stream, const audio_gap& gap, audio_na
 void stream_nack_on_playout(pjmedia_stream* stream, audio_nack_list* out)
 {
     const pjmedia_stream_tuning& tuning = stream->info.tuning;
-    if (!tuning.nack || !(tuning.audio_nack_algo_mask & AUDIO_NACK_ON_PLAYOUT) || tuning.aud_nack_type != 0 ||
-        tuning.audio_nack_disable_rtp_retransmit || !stream_dtx_allows_nack(stream))
+    if (!tuning.nack.is_on || !(tuning.nack.audio_nack_algo_mask & AUDIO_NACK_ON_PLAYOUT) ||
+        tuning.nack.aud_nack_type != 0 || tuning.nack.audio_nack_disable_rtp_retransmit ||
+        !stream_dtx_allows_nack(stream))
         return;
     const jb_nack_query query = {
         .rtt_us = audio_stream_peer_times(stream).last_rtt,
         .min_age_ms = packet_reorder_buffer_get_target_delay(stream->receiver->reordering),
-        .fec_is_missing = tuning.fec_nack,
-        .discarded_is_missing = tuning.audio_nack_discarded_frames,
+        .fec_is_missing = tuning.fec.fec_nack,
+        .discarded_is_missing = tuning.nack.audio_nack_discarded_frames,
     };
     // The frame before may have found some.
     const std::span room = std::span(out->seq).first(std::max(most_in_one_request(stream), out->count));
@@ -130,8 +131,8 @@ void pjmedia_stream_set_nack_params(pjmedia_stream* stream, uint32_t algo_mask, 
 {
     const audio_settings_guard lock(stream);
     pjmedia_stream_tuning& tuning = stream->info.tuning;
-    tuning.audio_nack_algo_mask = algo_mask;
-    tuning.audio_nack_max_jb_delay = max_jb_delay;
-    tuning.audio_nack_disable_rtp_retransmit = disable_retransmit;
-    tuning.audio_nack_discarded_frames = discarded_frames;
+    tuning.nack.audio_nack_algo_mask = algo_mask;
+    tuning.nack.audio_nack_max_jb_delay = max_jb_delay;
+    tuning.nack.audio_nack_disable_rtp_retransmit = disable_retransmit;
+    tuning.nack.audio_nack_discarded_frames = discarded_frames;
 }

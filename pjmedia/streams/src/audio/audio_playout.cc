@@ -83,7 +83,7 @@ void count_gap(const pjmedia_stream* stream, uint32_t msec, bool is_within_speec
     add_gap(&gaps[AUDIO_GAP_ALL], msec);
     if (is_within_speech)
         add_gap(&gaps[AUDIO_GAP_VOICE_TO_VOICE], msec);
-    if (is_within_speech || !stream->info.tuning.get_detailed_v2v_afl_stats)
+    if (is_within_speech || !stream->info.tuning.voice.get_detailed_v2v_afl_stats)
         add_gap(&gaps[category_of(stream->receiver->playout)], msec);
 }
 
@@ -206,7 +206,7 @@ void stream_update_speaker(pjmedia_stream* stream, const pjmedia_frame& frame)
     speaker_detector* speaker = stream->receiver->speaker;
     if (!speaker)
         return;
-    const bool needs_level = stream->info.tuning.compute_rx_audio_level &&
+    const bool needs_level = stream->info.tuning.voice.compute_rx_audio_level &&
                              (frame.has_voice || speaker_detector_get_state(speaker) == SPEAKER_TALKING);
     const auto level = static_cast<uint8_t>(needs_level ? pjmedia_frame_audio_level(&frame) : 0);
     speaker_detector_update(speaker, frame.has_voice, needs_level ? &level : nullptr);

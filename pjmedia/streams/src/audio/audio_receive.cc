@@ -68,7 +68,7 @@ pj_status_t decode(const pjmedia_stream* stream, pjmedia_rtp_session* rtp, uint8
 void check_order(pjmedia_stream* stream, pjmedia_rtp_session* rtp, received_packet* packet)
 {
     const uint8_t pt = pjmedia_rtp_payload_type(packet->rtp.header);
-    const bool is_fec_ext = pt == AUDIO_PT_WITH_FEC_EXT && stream->info.tuning.fec_mode != PJMEDIA_STREAM_FEC_OFF;
+    const bool is_fec_ext = pt == AUDIO_PT_WITH_FEC_EXT && stream->info.tuning.fec.fec_mode != PJMEDIA_STREAM_FEC_OFF;
     const uint32_t old_ssrc = rtp->peer_ssrc;
     pjmedia_rtp_session_update2(rtp, packet->rtp.header, &packet->order, !is_fec_ext);
     if (packet->order.flags & PJMEDIA_RTP_SEQ_BAD_PT)
@@ -278,8 +278,8 @@ bool stream_codec_parse_and_put(pjmedia_stream* stream, const received_packet& p
     } else if (packet.order.flags & PJMEDIA_RTP_SEQ_OUT_OF_ORDER) {
         counters.late_packets++;
         counters.late_discarded += !is_accepted;
-    } else if (nacks && packet.order.diff > 1 && stream->info.tuning.nack &&
-               (stream->info.tuning.audio_nack_algo_mask & AUDIO_NACK_ON_GAP) && stream_dtx_allows_nack(stream)) {
+    } else if (nacks && packet.order.diff > 1 && stream->info.tuning.nack.is_on &&
+               (stream->info.tuning.nack.audio_nack_algo_mask & AUDIO_NACK_ON_GAP) && stream_dtx_allows_nack(stream)) {
         const uint32_t last = pjmedia_rtp_timestamp(packet.rtp.header) / stream->rtp_per_received_frame();
         stream_schedule_nack(stream,
                              {.seq = packet.seq(),
@@ -364,7 +364,7 @@ void stream_end_pause(pjmedia_stream* stream, pjmedia_rtcp_session* session, uin
     if (!pause.is_on)
         return;
     const uint32_t elapsed = pj_msec_since(pause.start);
-    if (elapsed < stream->info.tuning.audio_capping_pause_sn_window_msec && !is_newer(seq, pause.last_seq)) {
+    if (elapsed < stream->info.tuning.capping.audio_capping_pause_sn_window_msec && !is_newer(seq, pause.last_seq)) {
         receiver->counters.packets_in_pause++;
         return;
     }
@@ -441,7 +441,7 @@ bool take_packet(pjmedia_stream* stream, uint8_t* data, size_t size, received_pa
     session->peer_ssrc = receiver->rtp.media.peer_ssrc;
     take_extensions(stream, session, packet->ext);
     packet->is_answer =
-        !(stream->info.tuning.oob_nack & 1) && nack_req_history_find(receiver->nacks, packet->seq(), nullptr);
+        !(stream->info.tuning.nack.oob_nack & 1) && nack_req_history_find(receiver->nacks, packet->seq(), nullptr);
     const bool is_used = take_payload(stream, *packet, news ? &news->nacks : nullptr);
     count(stream, session, *packet, size, is_used);
     if (packet->origin == packet_origin::RECOVERED)
@@ -601,13 +601,13 @@ void pjmedia_stream_capping_pause(pjmedia_stream* stream, uint16_t last_seq)
         return;
     const pj_mutex_guard lock(receiver->mutex);
     const pjmedia_stream_tuning& tuning = stream->info.tuning;
-    if (!tuning.enable_audio_capping_on_duvezar)
+    if (!tuning.capping.enable_audio_capping_on_duvezar)
         return;
     audio_capping_pause& pause = receiver->capping;
     const auto max_seq = static_cast<uint16_t>(receiver->rtp.media.seq.max_seq);
     pause.last_notification = pj_now();
     receiver->counters.pause_notifications++;
-    if (tuning.enable_valid_pause_check && last_seq != max_seq && !is_newer(last_seq, max_seq)) {
+    if (tuning.capping.enable_valid_pause_check && last_seq != max_seq && !is_newer(last_seq, max_seq)) {
         PJ_LOG(4, SENDER, "Not processing outdated capping notification - pid: %d, last SN: %d, max received SN: %d",
                stream->info.participant_id, last_seq, max_seq);
         return;

@@ -41,13 +41,13 @@ pj_status_t create_error_correction(pjmedia_stream* stream)
 {
     const pjmedia_stream_info& info = stream->info;
     audio_receiver* receiver = stream->receiver;
-    if (info.tuning.fec_mode != PJMEDIA_STREAM_FEC_OFF) {
+    if (info.tuning.fec.fec_mode != PJMEDIA_STREAM_FEC_OFF) {
         receiver->fec_ext_frames = static_cast<uint8_t*>(pj_pool_alloc(stream->pool, AUDIO_MAX_PACKET));
         if (!receiver->fec_ext_frames)
             return PJ_ENOMEM;
     }
     const pjmedia_rtp_fec_setting setting = {
-        .fec_mode = info.tuning.enable_audio_oob_fec_feature ? PJMEDIA_RTP_FEC_RANDOM : PJMEDIA_RTP_FEC_OFF,
+        .fec_mode = info.tuning.fec.enable_audio_oob_fec_feature ? PJMEDIA_RTP_FEC_RANDOM : PJMEDIA_RTP_FEC_OFF,
         .fec_ssrc = info.rx_ssrc.fec,
         .media_ssrc = info.rx_ssrc.media};
     return setting.fec_mode == PJMEDIA_RTP_FEC_OFF

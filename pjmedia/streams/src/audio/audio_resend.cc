@@ -102,7 +102,7 @@ pj_status_t take_packet(pjmedia_stream* stream, std::span<stream_cache_entry* co
     for (stream_cache_entry* entry : entries.first(packet.frames))
         ko_stream_cache_mark_sent(entry, STREAM_CACHE_PIGGYBACKED);
     sender->counters.piggybacked_packets++;
-    if (stream->info.tuning.audio_piggyback_enable_cache)
+    if (stream->info.tuning.fec.audio_piggyback_enable_cache)
         pjmedia_transport_call(stream->transport, &pjmedia_transport_op::save_pkt_tx_cache,
                                static_cast<const void*>(buffer), *size);
     return PJ_SUCCESS;
@@ -142,7 +142,7 @@ pj_status_t pjmedia_stream_get_unsent_packet(pjmedia_stream* stream, uint8_t* bu
 void stream_fec_add_packet(pjmedia_stream* stream, const uint8_t* packet, size_t size)
 {
     pjmedia_rtp_fec_sender* fec = stream->sender->fec;
-    if (!fec || !stream->info.tuning.enable_audio_oob_fec_for_sender)
+    if (!fec || !stream->info.tuning.fec.enable_audio_oob_fec_for_sender)
         return;
     pjmedia_rtp_fec_sender_add_media_packet(fec, packet, size, 0, true);
     audio_stream_send_fec_packets(stream);
@@ -201,7 +201,7 @@ pj_status_t pjmedia_stream_get_unsent_packet_for_video(pjmedia_stream* stream, u
 void pjmedia_stream_enable_sending_fec(pjmedia_stream* stream, bool enabled)
 {
     const audio_settings_guard lock(stream);
-    bool& is_enabled = stream->info.tuning.enable_audio_oob_fec_for_sender;
+    bool& is_enabled = stream->info.tuning.fec.enable_audio_oob_fec_for_sender;
     if (is_enabled == enabled)
         return;
     PJ_LOG(4, SENDER, "pjmedia_stream_enable_sending_fec: %d", enabled);

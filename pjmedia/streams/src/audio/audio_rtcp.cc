@@ -177,7 +177,7 @@ void ask_to_answer_report(pjmedia_stream* stream, pjmedia_rtcp_session* session)
 void pass_nacks_on(pjmedia_stream* stream, pjmedia_rtcp_session* session)
 {
     pjmedia_rtcp_nack_list& list = session->stat.rtcp.last_nack_received;
-    if (list.count == 0 || !stream->info.tuning.nack)
+    if (list.count == 0 || !stream->info.tuning.nack.is_on)
         return;
     pjmedia_event_nack nack = {.count = static_cast<uint16_t>(list.count), .media_ssrc = session->sender->ssrc};
     std::copy_n(list.seq, list.count, nack.seq);

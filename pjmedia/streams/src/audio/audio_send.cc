@@ -39,7 +39,7 @@ void stream_update_zero_rate_tx(pjmedia_stream* stream)
     bool is_done = use_zero_rate(&sender->rtp.media, "rtp", stream->pool);
     if (sender->fec)
         is_done &= use_zero_rate(&sender->rtp.fec, "fec_rtp", stream->pool);
-    if (stream->info.tuning.oob_nack & 1)
+    if (stream->info.tuning.nack.oob_nack & 1)
         is_done &= use_zero_rate(&sender->rtp.nack, "oob_nack_rtp", stream->pool);
     sender->zero_rate = is_done ? kZeroRateStateAdded : kZeroRateStateWaiting;
 }
@@ -195,10 +195,10 @@ pj_status_t stream_append_opus_fec(pjmedia_stream* stream, uint32_t first_frame,
 size_t earlier_frames(const pjmedia_stream* stream)
 {
     const pjmedia_stream_tuning& tuning = stream->info.tuning;
-    if (tuning.fec_mode != PJMEDIA_STREAM_FEC_SEND || !stream->sender->fec_cache)
+    if (tuning.fec.fec_mode != PJMEDIA_STREAM_FEC_SEND || !stream->sender->fec_cache)
         return 0;
-    const size_t by_frames = tuning.fec_frames;
-    const size_t by_packets = size_t{tuning.fec_pkts} * stream->sender->frames_per_packet;
+    const size_t by_frames = tuning.fec.fec_frames;
+    const size_t by_packets = size_t{tuning.fec.fec_pkts} * stream->sender->frames_per_packet;
     return by_frames && by_packets ? std::min(by_frames, by_packets) : std::max(by_frames, by_packets);
 }
 
@@ -449,7 +449,7 @@ void audio_stream_set_extensions(pjmedia_stream* stream, const stream_cache_entr
     if (kinds.audio_level) {
         bool is_speaking = false;
         uint8_t level = 0;
-        const bool is_known = stream->info.tuning.send_audio_level && sender->levels && sender->speaker &&
+        const bool is_known = stream->info.tuning.voice.send_audio_level && sender->levels && sender->speaker &&
                               ko_audio_level_history_get(sender->levels, &is_speaking, &level) == PJ_SUCCESS;
         rtp_extender_set_enabled(kinds.audio_level, is_known);
         if (is_known)

@@ -30,8 +30,8 @@ pj_status_t create_caches(audio_sender* sender, pj_pool_t* pool, const pjmedia_s
     if (const pj_status_t status =
             ko_stream_cache_create(pool, DEFAULT_CACHE_ENTRIES, AUDIO_MAX_PACKET, &sender->cache))
         return status;
-    const uint32_t fec_entries = info.tuning.opus_fec_cache_size;
-    return info.tuning.fec_mode != PJMEDIA_STREAM_FEC_OFF && fec_entries
+    const uint32_t fec_entries = info.tuning.fec.opus_fec_cache_size;
+    return info.tuning.fec.fec_mode != PJMEDIA_STREAM_FEC_OFF && fec_entries
                ? ko_stream_cache_create(pool, fec_entries, AUDIO_MAX_PACKET, &sender->fec_cache)
                : PJ_SUCCESS;
 }
@@ -39,10 +39,10 @@ pj_status_t create_caches(audio_sender* sender, pj_pool_t* pool, const pjmedia_s
 pjmedia_rtp_fec_setting fec_setting(const pjmedia_stream_info& info)
 {
     const pjmedia_stream_tuning& tuning = info.tuning;
-    return {.fec_ratio = tuning.audio_oob_fec_ratio,
-            .block_max_frames = tuning.audio_oob_fec_max_pkts,
-            .min_fec_packets = tuning.audio_oob_fec_min_pkts,
-            .fec_mode = tuning.enable_audio_oob_fec_feature ? PJMEDIA_RTP_FEC_RANDOM : PJMEDIA_RTP_FEC_OFF,
+    return {.fec_ratio = tuning.fec.audio_oob_fec_ratio,
+            .block_max_frames = tuning.fec.audio_oob_fec_max_pkts,
+            .min_fec_packets = tuning.fec.audio_oob_fec_min_pkts,
+            .fec_mode = tuning.fec.enable_audio_oob_fec_feature ? PJMEDIA_RTP_FEC_RANDOM : PJMEDIA_RTP_FEC_OFF,
             .fec_ssrc = info.tx_ssrc.fec,
             .media_ssrc = info.tx_ssrc.media};
 }
@@ -154,7 +154,7 @@ void create_rtp_extenders(pjmedia_stream* stream)
     create_rtp_extenders_of_types(stream, &sender->rtp.media, stream->info.rtp_ext_mask);
     if (sender->fec)
         create_rtp_extenders_of_types(stream, &sender->rtp.fec, stream->info.rtp_ext_mask);
-    if (stream->info.tuning.oob_nack & 1)
+    if (stream->info.tuning.nack.oob_nack & 1)
         create_rtp_extenders_of_types(stream, &sender->rtp.nack, 0);
     audio_stream_update_fast_remb(stream);
 }

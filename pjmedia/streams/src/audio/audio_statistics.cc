@@ -29,7 +29,7 @@ void log_dtx(const char* direction, const pjmedia_dtx_stat& dtx)
 
 void log_sender(const pjmedia_stream* stream, const pjmedia_stream_tx_counters& tx)
 {
-    if (stream->info.tuning.nack) {
+    if (stream->info.tuning.nack.is_on) {
         PJ_LOG(3, SENDER, "Audio NACK Tx Stats: rtp_retransmit_sent_count = %u, rtp_retransmit_fail_count = %u",
                tx.retransmits_sent, tx.retransmits_failed);
         PJ_LOG(3, SENDER,
@@ -63,7 +63,7 @@ constexpr struct {
 
 void log_receiver(const pjmedia_stream* stream, const pjmedia_stream_rx_counters& rx)
 {
-    if (stream->info.tuning.nack)
+    if (stream->info.tuning.nack.is_on)
         PJ_LOG(3, SENDER,
                "Audio NACK Rx Stats: nack_req_pkts_sent = %u, nack_req_pkts_recvd = %u, rtp_retransmit_req_count = %u, "
                "rtp_retransmit_recvd_count = %u, rtp_retransmit_discard_count = %u",

@@ -84,7 +84,7 @@ pj_status_t attach_sender(pjmedia_stream* stream)
         attach(stream, sender->rtp.media, info.tx_pt.media, info.tx_ssrc.media, user, &sender->attached.media);
     if (status == PJ_SUCCESS && sender->fec)
         status = attach(stream, sender->rtp.fec, info.tx_pt.fec, info.tx_ssrc.fec, user, &sender->attached.fec);
-    if (status == PJ_SUCCESS && info.tuning.fec_mode != PJMEDIA_STREAM_FEC_OFF)
+    if (status == PJ_SUCCESS && info.tuning.fec.fec_mode != PJMEDIA_STREAM_FEC_OFF)
         status = attach(stream, sender->rtp.media, AUDIO_PT_WITH_FEC_EXT, info.tx_ssrc.media, user,
                         &sender->attached.fec_ext);
     return status;
@@ -100,10 +100,10 @@ pj_status_t attach_receiver(pjmedia_stream* stream)
     if (status == PJ_SUCCESS && receiver->fec)
         status = attach(stream, receiver->rtp.fec, info.rx_pt.fec, info.rx_ssrc.fec, {.rtp_cb = audio_stream_on_rx_fec},
                         &receiver->attached.fec);
-    if (status == PJ_SUCCESS && info.tuning.fec_mode != PJMEDIA_STREAM_FEC_OFF)
+    if (status == PJ_SUCCESS && info.tuning.fec.fec_mode != PJMEDIA_STREAM_FEC_OFF)
         status = attach(stream, receiver->rtp.media, AUDIO_PT_WITH_FEC_EXT, info.rx_ssrc.media,
                         {.rtp_cb = audio_stream_on_rx_rtp}, &receiver->attached.fec_ext);
-    if (status == PJ_SUCCESS && (info.tuning.oob_nack & 1) && info.rx_pt.nack)
+    if (status == PJ_SUCCESS && (info.tuning.nack.oob_nack & 1) && info.rx_pt.nack)
         status = attach(stream, receiver->rtp.nack, info.rx_pt.nack, info.rx_ssrc.nack,
                         {.rtp_cb = audio_stream_on_rx_oob_nack}, &receiver->attached.nack);
     return status;
@@ -174,12 +174,13 @@ void wait_for_workers(pjmedia_stream* stream)
 
 void update_fec(pjmedia_stream* stream, const pjmedia_stream_info& info)
 {
-    pjmedia_stream_tuning& tuning = stream->info.tuning;
+    const audio_fec_tuning& now = info.tuning.fec;
+    audio_fec_tuning& tuning = stream->info.tuning.fec;
     if (tuning.fec_mode != PJMEDIA_STREAM_FEC_OFF)  // else there is nothing to receive it with
-        tuning.fec_mode = std::max<int32_t>(info.tuning.fec_mode, PJMEDIA_STREAM_FEC_RECEIVE);
-    tuning.fec_frames = info.tuning.fec_frames;
-    tuning.fec_pkts = info.tuning.fec_pkts;
-    tuning.fec_nack = info.tuning.fec_nack;
+        tuning.fec_mode = std::max<int32_t>(now.fec_mode, PJMEDIA_STREAM_FEC_RECEIVE);
+    tuning.fec_frames = now.fec_frames;
+    tuning.fec_pkts = now.fec_pkts;
+    tuning.fec_nack = now.fec_nack;
 }
 
 void update_mtu(pjmedia_stream* stream, const pjmedia_stream_info& info)
@@ -216,10 +217,11 @@ void update_jitter_buffer(pjmedia_stream* stream, const pjmedia_stream_info& inf
 
 void update_speaker(pjmedia_stream* stream, const pjmedia_stream_info& info)
 {
-    pjmedia_stream_tuning& tuning = stream->info.tuning;
-    tuning.speaker_status_events = info.tuning.speaker_status_events;
-    tuning.speaker_status_rx = info.tuning.speaker_status_rx;
-    tuning.compute_rx_audio_level = info.tuning.compute_rx_audio_level;
+    const audio_voice_tuning& now = info.tuning.voice;
+    audio_voice_tuning& tuning = stream->info.tuning.voice;
+    tuning.speaker_status_events = now.speaker_status_events;
+    tuning.speaker_status_rx = now.speaker_status_rx;
+    tuning.compute_rx_audio_level = now.compute_rx_audio_level;
     audio_stream_create_voice_tools(stream);
 }
 
@@ -236,10 +238,8 @@ void update_levels(pjmedia_stream* stream, const pjmedia_stream_info& info)
 {
     const pjmedia_stream_tuning& now = info.tuning;
     pjmedia_stream_tuning& tuning = stream->info.tuning;
-    tuning.send_audio_level = now.send_audio_level;
-    tuning.enable_audio_capping_on_duvezar = now.enable_audio_capping_on_duvezar;
-    tuning.audio_capping_pause_sn_window_msec = now.audio_capping_pause_sn_window_msec;
-    tuning.enable_valid_pause_check = now.enable_valid_pause_check;
+    tuning.voice.send_audio_level = now.voice.send_audio_level;
+    tuning.capping = now.capping;
     tuning.process_packet_on_jbuf_reset = now.process_packet_on_jbuf_reset;
     tuning.enable_fast_remb = now.enable_fast_remb;
     tuning.disable_rtcp_remb = now.disable_rtcp_remb;
@@ -271,8 +271,8 @@ void update_all(pjmedia_stream* stream, const pjmedia_stream_info& info)
     const pjmedia_stream_tuning old = own.tuning;
     own.tuning = info.tuning;
     // What would need parts that weren't made.
-    own.tuning.fec_mode = old.fec_mode;
-    own.tuning.oob_nack = old.oob_nack;
+    own.tuning.fec.fec_mode = old.fec.fec_mode;
+    own.tuning.nack.oob_nack = old.nack.oob_nack;
     own.tuning.video_has_remb = old.video_has_remb;
 }
 
@@ -291,7 +291,9 @@ constexpr struct {
     {PJMEDIA_STREAM_UPDATE_SFU | PJMEDIA_STREAM_UPDATE_HBH_NACK,
      [](pjmedia_stream* stream, const pjmedia_stream_info& info) { stream->info.hbh_nack = info.hbh_nack; }},
     {PJMEDIA_STREAM_UPDATE_NACK,
-     [](pjmedia_stream* stream, const pjmedia_stream_info& info) { stream->info.tuning.nack = info.tuning.nack; }},
+     [](pjmedia_stream* stream, const pjmedia_stream_info& info) {
+         stream->info.tuning.nack.is_on = info.tuning.nack.is_on;
+     }},
     {PJMEDIA_STREAM_UPDATE_QUALITY_SCORE, update_quality_score},
     {PJMEDIA_STREAM_UPDATE_MTU, update_mtu},
     {PJMEDIA_STREAM_UPDATE_FEC, update_fec},
@@ -313,18 +315,18 @@ void audio_stream_create_voice_tools(pjmedia_stream* stream)
     const pjmedia_stream_tuning& tuning = stream->info.tuning;
     const auto create_detector = [&](bool is_wanted, uint32_t frame_ms, speaker_detector** detector) {
         if (is_wanted && !*detector &&
-            speaker_detector_create(stream->pool, static_cast<uint16_t>(frame_ms), tuning.transition_to_speech_thres_ms,
-                                    detector) != PJ_SUCCESS)
+            speaker_detector_create(stream->pool, static_cast<uint16_t>(frame_ms),
+                                    tuning.voice.transition_to_speech_thres_ms, detector) != PJ_SUCCESS)
             PJ_LOG(1, AUDIO_STREAM_SENDER, "%s: failed to create speaker status detector", stream->name);
     };
     if (audio_receiver* receiver = stream->receiver)
-        create_detector(tuning.speaker_status_rx, receiver->frame_ms, &receiver->speaker);
+        create_detector(tuning.voice.speaker_status_rx, receiver->frame_ms, &receiver->speaker);
     audio_sender* sender = stream->sender;
     if (!sender)
         return;
-    create_detector(tuning.speaker_status_events, stream->frame_ms, &sender->speaker);
-    if (tuning.send_audio_level && !sender->levels)
-        ko_audio_level_history_create(stream->pool, tuning.audio_level_history_param, &sender->levels);
+    create_detector(tuning.voice.speaker_status_events, stream->frame_ms, &sender->speaker);
+    if (tuning.voice.send_audio_level && !sender->levels)
+        ko_audio_level_history_create(stream->pool, tuning.voice.audio_level_history_param, &sender->levels);
 }
 
 pj_status_t pjmedia_stream_create(pjmedia_endpt* endpoint, pj_pool_t* pool, const pjmedia_stream_info& info,
@@ -443,8 +445,8 @@ void pjmedia_stream_set_jbuf_params(pjmedia_stream* stream, const ko_media_param
 {
     const audio_settings_guard lock(stream);
     pjmedia_jbuf_param_set_silence(&stream->info.jbuf, params);
-    stream->info.tuning.get_detailed_v2v_afl_stats = params.get_detailed_v2v_afl_stats;
-    stream->info.tuning.audio_nack_max_seq_req = params.audio_nack_max_seq_req;
+    stream->info.tuning.voice.get_detailed_v2v_afl_stats = params.get_detailed_v2v_afl_stats;
+    stream->info.tuning.nack.audio_nack_max_seq_req = params.audio_nack_max_seq_req;
     if (stream->receiver)
         pjmedia_jbuf_set_dtx_params(stream->receiver->jbuf, stream->info.jbuf);
 }

@@ -44,9 +44,9 @@ pjmedia_jbuf_param jitter_buffer_settings(const ko_media_params& params)
     return jbuf;
 }
 
-void set_nack(pjmedia_stream_tuning* tuning, const ko_media_params& params)
+void set_nack(audio_nack_tuning* tuning, const ko_media_params& params)
 {
-    tuning->nack = params.encode.nack;
+    tuning->is_on = params.encode.nack;
     tuning->oob_nack = params.oob_nack;
     tuning->audio_nack_algo_mask = params.rc.audio_nack_algo_mask;
     tuning->audio_nack_max_jb_delay = params.rc.audio_nack_max_jb_delay;
@@ -60,7 +60,7 @@ void set_nack(pjmedia_stream_tuning* tuning, const ko_media_params& params)
     tuning->aud_nack_type = params.aud_nack_type;
 }
 
-void set_error_correction(pjmedia_stream_tuning* tuning, const ko_media_params& params)
+void set_error_correction(audio_fec_tuning* tuning, const ko_media_params& params)
 {
     tuning->fec_mode = params.rc.fec_mode;
     tuning->fec_frames = params.rc.fec_frames;
@@ -77,17 +77,17 @@ void set_error_correction(pjmedia_stream_tuning* tuning, const ko_media_params& 
 
 void set_voice(pjmedia_stream_tuning* tuning, const ko_media_params& params)
 {
-    tuning->speaker_status_events = params.enable_speaker_status_changed_events;
-    tuning->speaker_status_rx = params.enable_speaker_status_rx;
-    tuning->compute_rx_audio_level = params.compute_rx_audio_level;
-    tuning->transition_to_speech_thres_ms = params.transition_to_speech_thres_ms;
-    tuning->send_audio_level = params.rc.send_audio_level;
-    tuning->audio_level_history_param = params.audio_level_history_param;
-    tuning->get_detailed_v2v_afl_stats = params.get_detailed_v2v_afl_stats;
+    tuning->voice.speaker_status_events = params.enable_speaker_status_changed_events;
+    tuning->voice.speaker_status_rx = params.enable_speaker_status_rx;
+    tuning->voice.compute_rx_audio_level = params.compute_rx_audio_level;
+    tuning->voice.transition_to_speech_thres_ms = params.transition_to_speech_thres_ms;
+    tuning->voice.send_audio_level = params.rc.send_audio_level;
+    tuning->voice.audio_level_history_param = params.audio_level_history_param;
+    tuning->voice.get_detailed_v2v_afl_stats = params.get_detailed_v2v_afl_stats;
     tuning->aqs_config = params.aqs_config;
-    tuning->enable_audio_capping_on_duvezar = params.enable_audio_capping_on_duvezar;
-    tuning->audio_capping_pause_sn_window_msec = params.audio_capping_pause_sn_window_msec;
-    tuning->enable_valid_pause_check = params.enable_valid_pause_check;
+    tuning->capping.enable_audio_capping_on_duvezar = params.enable_audio_capping_on_duvezar;
+    tuning->capping.audio_capping_pause_sn_window_msec = params.audio_capping_pause_sn_window_msec;
+    tuning->capping.enable_valid_pause_check = params.enable_valid_pause_check;
     tuning->process_packet_on_jbuf_reset = params.process_packet_on_jbuf_reset;
 }
 
@@ -140,8 +140,8 @@ void pjmedia_stream_info_set_params(pjmedia_stream_info* info, const ko_media_pa
     tuning->aud_pkt_reorder_pct = params.aud_pkt_reorder_pct;
     tuning->rtp_incoming_secure_buf = params.rtp_incoming_secure_buf;
     tuning->endpt_event_waiting_timeout_msec = params.aud_strm_endpt_event_waiting_timeout_msec;
-    set_nack(tuning, params);
-    set_error_correction(tuning, params);
+    set_nack(&tuning->nack, params);
+    set_error_correction(&tuning->fec, params);
     set_voice(tuning, params);
     set_bandwidth(tuning, params);
     set_reports(tuning, params);
