@@ -54,7 +54,7 @@ void take_settings(pjmedia_vid_port* port, const char* name, const pjmedia_vid_p
     port->starts_clock_on_connect = param.start_clock_on_connect;
 }
 
-pj_status_t create_pools(pjmedia_vid_port* port, pj_pool_factory* factory)
+pj_status_t create_pools(pjmedia_vid_port* port, pj_pool_factory* factory) PJ_UNCHECKED
 {
     port->pool = pj_pool_create(factory, port->label, 500, 500);
     port->conversion.pool = pj_pool_create(factory, "video port converter", 500, 500);
@@ -91,8 +91,11 @@ pj_status_t build_port(pjmedia_vid_port* port, pj_pool_factory* factory, pjmedia
 
 void log_end(pjmedia_vid_port* port)
 {
-    const std::lock_guard lock(port->figures.lock);
-    const pjmedia_vid_port_stat& stat = port->figures.stat;
+    pjmedia_vid_port_stat stat;
+    {
+        const std::lock_guard lock(port->figures.lock);
+        stat = port->figures.stat;
+    }
     PJ_LOG(4, SENDER,
            "pjmedia_vid_port_destroy: Closing %s. device callback %d, clock callback %d, frame overwritten %d, get "
            "frame empty %d, render skip because video is early %d,render skip because video is late %d, render skip "
@@ -140,7 +143,7 @@ pj_status_t pjmedia_vid_port_create(pj_pool_t* pool, const char* name, ko_system
     return PJ_SUCCESS;
 }
 
-void pjmedia_vid_port_destroy(pjmedia_vid_port* port)
+void pjmedia_vid_port_destroy(pjmedia_vid_port* port) PJ_UNCHECKED
 {
     if (!port) {
         pj_invalid_arg();

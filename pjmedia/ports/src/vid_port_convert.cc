@@ -27,8 +27,8 @@ void log_growth(const pjmedia_vid_port* port, const char* reason, const pjmedia_
                after);
 }
 
-/// Under its lock.
 pj_status_t create_converter(vid_port_conversion& conversion, bool captures, const char* label)
+    PJ_UNDER(conversion.lock)
 {
     if (conversion.converter)
         pjmedia_converter_destroy(conversion.converter);
@@ -65,11 +65,11 @@ bool fits(const pjmedia_frame& frame, const pjmedia_format& format)
            (!has_size || (frame.width == format.vid.width && frame.height == format.vid.height));
 }
 
-pj_status_t run_converter(pjmedia_vid_port* port, const pjmedia_frame& source, const pjmedia_format& format,
-                          pjmedia_frame* out)
+pj_status_t run_converter(pjmedia_vid_port* port, vid_port_conversion& conversion, const pjmedia_frame& source,
+                          const pjmedia_format& format, pjmedia_frame* out) PJ_UNDER(conversion.lock)
 {
     const pj_timestamp start = pj_now();
-    const pj_status_t status = pjmedia_converter_convert(port->conversion.converter, &source, out);
+    const pj_status_t status = pjmedia_converter_convert(conversion.converter, &source, out);
     const pj_timestamp end = pj_now();
     {
         const std::lock_guard lock(port->figures.lock);
@@ -140,7 +140,7 @@ picture* vid_port_convert(pjmedia_vid_port* port, picture* source)
         return source;
     if (is_whole && conversion.converter &&
         make_room(out, static_cast<size_t>(pjmedia_format_get_video_frame_size(&to))) &&
-        run_converter(port, frame, to, &out->frame) == PJ_SUCCESS)
+        run_converter(port, conversion, frame, to, &out->frame) == PJ_SUCCESS)
         return out;
     PJ_LOG(1, SENDER, "discarding frame during conversion, src: buf:%p, size:%zu, dst: buf:%p, size:%zu", frame.buf,
            frame.size, out->frame.buf, out->frame.size);

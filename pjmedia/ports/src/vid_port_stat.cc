@@ -37,28 +37,26 @@ void tell_client(pjmedia_vid_port* port, pj_timestamp now, const render_freeze& 
                      vid_port_moment(port, now));
 }
 
-/// Under the lock of the figures, like the next one. The gap around a pause is no freeze: true while it lasts, and for
-/// the picture that ends it.
-bool is_pause(pjmedia_vid_port* port, int64_t now, bool with_picture)
+/// The gap around a pause is no freeze: true while it lasts, and for the picture that ends it.
+bool is_pause(vid_port_figures& figures, int64_t now, bool with_picture) PJ_UNDER(figures.lock)
 {
-    if (!port->figures.tracks_resume || !port->figures.is_resume_pending)
+    if (!figures.tracks_resume || !figures.is_resume_pending)
         return false;
-    if (with_picture && !port->figures.is_paused) {
-        port->figures.is_resume_pending = false;
-        if (port->figures.is_resume_latency_wanted && ko_stopwatch_is_running(port->figures.active_since))
-            running_stat_add(&port->figures.stat.resume_latency,
-                             static_cast<int32_t>(ko_stopwatch_elapsed_ms(port->figures.active_since)));
-        port->figures.is_resume_latency_wanted = false;
+    if (with_picture && !figures.is_paused) {
+        figures.is_resume_pending = false;
+        if (figures.is_resume_latency_wanted && ko_stopwatch_is_running(figures.active_since))
+            running_stat_add(&figures.stat.resume_latency,
+                             static_cast<int32_t>(ko_stopwatch_elapsed_ms(figures.active_since)));
+        figures.is_resume_latency_wanted = false;
     }
-    port->figures.history.counted_until = now;
+    figures.history.counted_until = now;
     return true;
 }
 
-render_freeze count_gap(pjmedia_vid_port* port, int64_t now, bool with_picture)
+render_freeze count_gap(vid_port_figures& figures, int64_t now, bool with_picture) PJ_UNDER(figures.lock)
 {
-    vid_port_figures& figures = port->figures;
     render_freeze freeze;
-    if (figures.history.last_render == NEVER || !is_pause(port, now, with_picture))
+    if (figures.history.last_render == NEVER || !is_pause(figures, now, with_picture))
         freeze = count_freeze(&figures.history, &figures.stat, now, with_picture);
     if (with_picture) {
         figures.stat.rendered++;
@@ -84,7 +82,7 @@ void dec_clock_cb(pjmedia_vid_port* port, bool with_picture)
     uint32_t freezes = 0;
     {
         const std::lock_guard lock(port->figures.lock);
-        freeze = count_gap(port, moment, with_picture);
+        freeze = count_gap(port->figures, moment, with_picture);
         freezes = port->figures.stat.freezes;
     }
     if (freeze.gap_ms == 0)

@@ -16,6 +16,7 @@
 #include <mutex>
 
 #include <ko/system_context.h>
+#include <pj/sync.h>
 #include <pjmedia/clock.h>
 #include <pjmedia/converter.h>
 #include <pjmedia/event.h>
@@ -33,14 +34,14 @@ struct vid_port_subscription {
 
 /// Both sides' formats, and what converts between them. For vid_port_convert.cc.
 struct vid_port_conversion {
-    std::mutex lock;  ///< guards all but the result, and is held through a conversion
-    pjmedia_format client_format;
-    pjmedia_format device_format;
+    std::mutex lock;  ///< held through a conversion
+    pjmedia_format client_format PJ_GUARDED_BY(lock);
+    pjmedia_format device_format PJ_GUARDED_BY(lock);
     int32_t filter_mode = 0;
-    pj_pool_t* pool = nullptr;               ///< only the converter's: emptied whenever another one is made
-    pjmedia_converter* converter = nullptr;  ///< none when both sides have the same pictures
-    bool is_missing = false;                 ///< they differ, but nothing converts between them
-    picture result;                          ///< the clock's
+    pj_pool_t* pool PJ_GUARDED_BY(lock) = nullptr;  ///< only the converter's: emptied whenever another one is made
+    pjmedia_converter* converter PJ_GUARDED_BY(lock) = nullptr;  ///< none when both sides have the same pictures
+    bool is_missing PJ_GUARDED_BY(lock) = false;                 ///< they differ, but nothing converts between them
+    picture result;                                              ///< the clock's
 };
 
 /// For vid_port_capture.cc.
@@ -73,15 +74,15 @@ struct vid_port_rendering {
 
 /// For vid_port_stat.cc; others count().
 struct vid_port_figures {
-    std::mutex lock;  ///< guards all but the atomic
-    pjmedia_vid_port_stat stat;
-    render_history history;
+    std::mutex lock;
+    pjmedia_vid_port_stat stat PJ_GUARDED_BY(lock);
+    render_history history PJ_GUARDED_BY(lock);
     std::atomic<bool> tracks_resume{false};
-    bool is_paused = false;
-    bool is_resume_pending = false;  ///< a picture since the last pause is still to come
-    bool is_resume_latency_wanted = false;
-    pj_timestamp paused_since;  ///< stopwatches
-    pj_timestamp active_since;
+    bool is_paused PJ_GUARDED_BY(lock) = false;
+    bool is_resume_pending PJ_GUARDED_BY(lock) = false;  ///< a picture since the last pause is still to come
+    bool is_resume_latency_wanted PJ_GUARDED_BY(lock) = false;
+    pj_timestamp paused_since PJ_GUARDED_BY(lock);  ///< stopwatches
+    pj_timestamp active_since PJ_GUARDED_BY(lock);
 };
 
 struct pjmedia_vid_port {

@@ -98,7 +98,7 @@ struct transport_p2p : pjmedia_transport, transport_mutexes {
     pj_initial_bwe* initial_bwe = nullptr;
     ko_one_side_bwe* one_side_bwe = nullptr;
     std::atomic<ko_trov_mcs*> trov_mcs{nullptr};  ///< the media-control session with the relays, or none; lives as long
-    transport_time_log time_log;
+    transport_time_log time_log PJ_GUARDED_BY(stats_mutex);
 };
 
 inline bool transport_is_group_call(const transport_p2p* transport)
