@@ -144,11 +144,8 @@ pj_status_t get_app_settings(ko_app_settings* settings, const char*, void*)
     kovoip_binding_state& state = binding_state();
     *settings = {};
     settings->audio_video_switch = state.audio_video_switch;
-    settings->md_mode = state.md_mode;
     settings->enable_callee_message_buffer = true;
     settings->enable_caller_message_buffer = true;
-    settings->option_1 = true;
-    settings->option_2 = true;
 
     const std::lock_guard lock(state.settings_mutex);
     if (state.init_string.empty())

@@ -597,7 +597,6 @@ TEST_F(GroupUpdate, TheServiceRefusesWishes)
     EXPECT_EQ(ctx()->outcome.lobby_nack_code, 404U);
 
     EXPECT_EQ(receive_ack("lobby", "<ack><error call-id='A'/></ack>", 462, "A@call"), PJ_SUCCESS);
-    EXPECT_TRUE(ctx()->group.is_lobby_full);
     EXPECT_EQ(count_events(KO_EVENT_LOBBY_NACK_RECEIVED), 1U);
 }
 

@@ -13,7 +13,7 @@ TEST(CallRecord, TellsHowFastTheVideoWent)
     ends.run(3000);
 
     simulated_call& call = ends.media_call();
-    call.is_video_call = call.info.was_video_at_start = true;
+    call.is_video_call = true;
     call.add("100@@", 1).media.vid_stream_slot[0].vid_stream = ends.alice.own;
     call.add("200@@", 2).media.vid_stream_slot[0].vid_stream = ends.alice.other;
     ko_detailed_transport_record record;

@@ -161,13 +161,11 @@ struct ko_call_info_view {
     ko_voip_history* history = nullptr;
 
     bool is_active = false;
-    bool is_idle = false;     ///< there is no call
-    bool is_ringing = false;  ///< a call came in and was not answered yet
+    bool is_idle = false;  ///< there is no call
     bool is_caller = false;
     bool is_accepted = false;  ///< by this side, or by the other one
     bool is_group_call = false;
     bool is_group_call_created_on_server = false;
-    bool was_video_at_start = false;
     bool had_video_segment = false;  ///< was a video call before it went back to audio
     bool is_first_segment = false;   ///< no report of statistics went out yet
     uint32_t max_connected = 0;      ///< participants at one time, so far

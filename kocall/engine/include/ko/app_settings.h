@@ -48,7 +48,6 @@ struct ko_app_settings {
 
     // Offers.
 
-    bool video_description_first = false;  ///< on in every call
     bool enable_silence_reason = false;
     bool enable_scheduled_id = false;
 
@@ -66,10 +65,4 @@ struct ko_app_settings {
     bool report_setup_errors = false;
     bool low_data_usage = false;
     uint64_t option_bits = 0;  ///< ko_app_option
-
-    // Set by the application and read by nobody.
-
-    bool md_mode = false;
-    bool option_1 = false;
-    bool option_2 = false;
 };

@@ -64,7 +64,6 @@ struct ko_call_times {
     pj_timestamp offer_sent;
     pj_timestamp offer_receipt;  ///< the peer has the offer
     pj_timestamp offer_handled;
-    pj_timestamp first_preaccept;
     pj_timestamp accept_requested;
     pj_timestamp accept_sent;
     pj_timestamp accept_receipt;  ///< the peer has the accept
@@ -130,7 +129,6 @@ struct ko_call_signaling {
     bool is_accept_received = false;
     bool is_preaccept_received = false;
     bool is_reject_received = false;
-    bool is_offer_resent = false;
     bool is_callee_device_determined = false;
     bool is_critical_group_update_received = false;
     int32_t outstanding_offers = 0;  ///< sent and not acknowledged
@@ -181,13 +179,11 @@ struct ko_call_group_state {
     bool was_lobby_query_sent_while_connected = false;
     bool is_lobby_ack_received = false;
     bool was_accepted_before_lobby_ack = false;
-    bool is_lobby_full = false;
     bool joined_alone = false;
     int32_t removed_users = 0;  ///< at this user's wish
     int32_t refused_removals = 0;
     int32_t segment_index = -1;    ///< of statistics
     bool is_first_segment = true;  ///< no report went out yet
-    bool is_lonely_segment = false;
 };
 
 /// Mute requests between participants.
@@ -247,9 +243,8 @@ struct ko_call_video_state {
     bool is_front_camera = false;
     bool is_preview_ready = false;
     bool is_preview_minimize_pending = false;
-    void* preview_window = nullptr;  ///< the application's
-    bool had_segment = false;        ///< was a video call before it went back to audio
-    uint32_t own_codecs = 0;         ///< ko_video_codec, that this device can send
+    bool had_segment = false;  ///< was a video call before it went back to audio
+    uint32_t own_codecs = 0;   ///< ko_video_codec, that this device can send
     /// The peer asked for video before this side was connected: what its device is able to do.
     std::optional<signaling_video_info> early_request;
 
@@ -264,9 +259,8 @@ struct ko_call_video_state {
 struct ko_call_network_state {
     ko_network_medium medium = kNetworkMediumNone;
     pj_timestamp medium_changed;
-    uint32_t changes = 0;  ///< of the medium, during the call
-    uint32_t updates = 0;  ///< that the application sent
-    uint32_t alt_network_switches = 0;
+    uint32_t changes = 0;               ///< of the medium, during the call
+    uint32_t updates = 0;               ///< that the application sent
     bool is_hostile = false;            ///< the network blocks calls
     uint32_t webrtc_payload_types = 0;  ///< packed; 0: packets have the engine's own ones
 };

@@ -57,10 +57,6 @@ pj_status_t on_first_preaccept(ko_call_ctx* ctx, ko_call_participant* peer, cons
                    status);
     }
     ctx->signaling.is_preaccept_received = true;
-    {
-        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        ctx->times.first_preaccept = pj_now();
-    }
     const ko_call_watch call(ctx);
     ko_call_send_event(ctx, KO_EVENT_CALL_PREACCEPT_RECEIVED, nullptr);
     if (!call.is_over())

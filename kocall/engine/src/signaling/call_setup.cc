@@ -52,10 +52,7 @@ pj_status_t load_app_settings(ko_call_ctx* ctx)
     const ko_call_callbacks& callbacks = ko_call_engine().callbacks;
     if (!callbacks.app_settings)
         return pj_invalid_arg(PJ_EINVALIDOP);
-    const pj_status_t status =
-        callbacks.app_settings(&ctx->app_settings, ctx->identities.call_id, callbacks.app_settings_user_data);
-    ctx->app_settings.video_description_first = true;
-    return status;
+    return callbacks.app_settings(&ctx->app_settings, ctx->identities.call_id, callbacks.app_settings_user_data);
 }
 
 pj_status_t set_self(ko_call_ctx* ctx)

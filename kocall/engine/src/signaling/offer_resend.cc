@@ -120,8 +120,6 @@ pj_status_t resend_call_offer_to_device(ko_call_ctx* ctx, const ko_jid* device, 
     else
         PJ_LOG(2, SENDER, "Retry target %.*s is skipped because offer in non-md format.", SHOWN(device));
     PJ_LOG(4, SENDER, "resend call offer status %d", status);
-    if (status == PJ_SUCCESS)
-        ctx->signaling.is_offer_resent = true;
     return status;
 }
 

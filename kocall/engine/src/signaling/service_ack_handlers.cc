@@ -257,10 +257,8 @@ pj_status_t handle_lobby_ack(ko_call_ctx* ctx, const lobby_ack_message& message)
     ctx->group.is_lobby_ack_received = true;
     if (message.error_code != 0) {
         PJ_LOG(1, SENDER, "handle_lobby_ack: error code: %u", message.error_code);
-        if (message.error_code == LOBBY_IS_FULL) {
-            ctx->group.is_lobby_full = true;
+        if (message.error_code == LOBBY_IS_FULL)
             return PJ_SUCCESS;
-        }
         leave_lobby(ctx, kLobbyExitLobbyNack, message.error_code);
         set_call_joinable(ctx, false, false, nullptr);
         const ko_server_error_event event = error_event(message, message.error_code);

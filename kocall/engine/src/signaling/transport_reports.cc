@@ -241,7 +241,6 @@ void switch_network(ko_call_ctx* ctx)
         PJ_LOG(1, SENDER, "transport_p2p_cb: failed to switch network, status=%d", status);
         return;
     }
-    ctx->network.alt_network_switches++;
     if (was_on_wifi && get_network_medium_of_interface(ctx) == kNetworkMediumCellular) {
         PJ_LOG(3, SENDER, "transport_p2p_cb: switched to non-default cellular");
         ko_call_send_event(ctx, KO_EVENT_SWITCHED_TO_CELLULAR, nullptr);

@@ -168,6 +168,5 @@ bool call_check_group_segment_change(ko_call_ctx* ctx, const group_update_messag
     if (connected != 1 || call_count_connected_participants(ctx) < 2)
         return false;
     ctx->group.segment_index++;
-    ctx->group.is_lonely_segment = true;
     return true;
 }

@@ -137,12 +137,10 @@ pj_status_t ko_system_context_get_call_info(ko_system_context* context, ko_call_
 
         .is_active = ctx->state == kCallStateCallActive,
         .is_idle = ctx->state == kCallStateNone,
-        .is_ringing = ctx->state == kCallStateReceivedCall,
         .is_caller = ctx->is_caller,
         .is_accepted = ctx->signaling.is_accept_sent || is_call_connected_state(ctx->state),
         .is_group_call = ctx->group.is_group_call,
         .is_group_call_created_on_server = ctx->group.is_created_on_server,
-        .was_video_at_start = ctx->video.was_enabled_at_start,
         .had_video_segment = ctx->video.had_segment,
         .is_first_segment = ctx->group.is_first_segment,
         .max_connected = ctx->group.max_connected,

@@ -27,10 +27,9 @@ void clear_video(ko_call_participant* participant)
     info.video_decode_paused = false;
 }
 
-void note_preview(ko_call_ctx* ctx, void* window)
+void note_preview(ko_call_ctx* ctx)
 {
     ko_call_video_state& video = ctx->video;
-    video.preview_window = window;
     if (!video.is_preview_ready) {
         video.is_preview_ready = true;
         ko_call_send_event(ctx, KO_EVENT_VIDEO_PREVIEW_READY, nullptr);
@@ -89,7 +88,7 @@ pj_status_t setup_video_preview(ko_call_ctx* ctx, void* window, int32_t device_i
         return pj_invalid_arg(PJ_EBUG);
     const pj_status_t status = open_video_preview(&ctx->context, window, device_id);
     if (status == PJ_SUCCESS)
-        note_preview(ctx, window);
+        note_preview(ctx);
     else  // the call goes on without the own picture
         ko_call_send_event(ctx, KO_EVENT_VIDEO_PREVIEW_FAILED, nullptr);
     PJ_LOG(4, SENDER, "setup_video_preview EXIT");
