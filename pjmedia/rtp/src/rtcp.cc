@@ -166,8 +166,6 @@ void pjmedia_rtcp_reset_interval_stats(pjmedia_rtcp_session* session)
         each->interval = {};
     stat->rx.lost_in_initial_window_valid = false;
     session->reception.initial_window_over = false;
-    stat->rx.lost_at_interval_start = session->reception.loss_ring.expected - session->reception.loss_ring.received;
-    stat->rx.packets_at_interval_start = stat->rx.packets;
     stat->rx.peak_rate = 0;
     session->sender->sent.peak_rate = 0;
     begin_interval(session);

@@ -238,10 +238,8 @@ void pjmedia_rtcp_update_rx_rtp(pjmedia_rtcp_session* session, const pjmedia_rtc
     const pj_timestamp now = pj_now();
     if (rx->packets == 0)
         start(session, *packet, now);
-    if (packet->discard) {
-        reception.loss_ring.discarded++;
+    if (packet->discard)
         return;
-    }
 
     rx->packets++;
     if (rtcp_in_init_stats_window(session))

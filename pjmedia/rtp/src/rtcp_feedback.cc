@@ -212,7 +212,6 @@ void parse_rtcp_rpsi(pjmedia_rtcp_session* session, std::span<uint8_t> packet, c
         return;
     }
     pjmedia_rtcp_feedback* feedback = &session->feedback;
-    feedback->rpsi_payload_type = packet[13] & 0x7F;
     feedback->rpsi_ltr_index = packet[14];
     feedback->rpsi_rtp_seq_valid = has_seq;
     if (has_seq)
@@ -303,7 +302,6 @@ pj_status_t read_pauses(pjmedia_rtcp_session* session, std::span<const uint8_t> 
         return PJ_ETOOBIG;
     }
     list->count = count;
-    list->is_consumed = false;
     return PJ_SUCCESS;
 }
 

@@ -85,10 +85,8 @@ uint8_t take_fraction_lost(pjmedia_rtcp_session* session)
 /// Writes BLOCK_SIZE bytes.
 void pjmedia_rtcp_build_report_block(pjmedia_rtcp_session* session, uint32_t estimate, uint8_t* block)
 {
-    const pjmedia_loss_ring& ring = session->reception.loss_ring;
     pjmedia_rtcp_rx_stat* rx = &session->stat.rx;
     rtcp_update_lost(session);
-    rx->lost_without_discarded = rx->lost - std::min(rx->lost, ring.discarded);
     rx->fraction_lost = take_fraction_lost(session);
     rtcp_ema_u32(&rx->fraction_lost_average, rx->fraction_lost, session->params.plr_ema_alpha);
 
@@ -188,7 +186,6 @@ bool accept_report_seq(pjmedia_rtcp_session* session, std::span<const uint8_t> b
 void read_sender_info(pjmedia_rtcp_session* session, const uint8_t* info)
 {
     session->last_sr.lsr = read_be32(info) << 16 | read_be16(info + 4);
-    session->stat.lsr_ms = static_cast<uint32_t>(uint64_t{session->last_sr.lsr} * 1000 >> 16);
     session->last_sr.rtp_ts = read_be32(info + 8);
     session->last_sr.arrival = rtcp_get_now_ref(session->arrival);
     session->last_sr.is_set = true;

@@ -85,7 +85,6 @@ TEST(RtcpAccounting, EachKindOfPacketCountsInItsOwnWay)
     EXPECT_EQ(rx.payload_bytes, 3 * 320u);
     EXPECT_EQ(rx.duplicates, 1u);
     EXPECT_EQ(rx.discarded, 1u) << "a jump that nothing confirms";
-    EXPECT_EQ(peer.session.reception.loss_ring.discarded, 1u);
     EXPECT_NEAR(rx.average_packet_size, 327, 5);
 }
 

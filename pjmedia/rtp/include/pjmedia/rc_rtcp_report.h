@@ -83,9 +83,8 @@ struct rc_rtcp_report {
 
     // ---- video only ----
 
-    bool from_transport_feedback = false;  ///< and not from receiver reports
-    uint32_t peer_packets = 0;             ///< that the peer received
-    float local_loss = 0;                  ///< of what comes from the peer
+    uint32_t peer_packets = 0;  ///< that the peer received
+    float local_loss = 0;       ///< of what comes from the peer
     float local_loss_average = 0;
     rc_loss_spread loss_spread = RC_LOSS_UNKNOWN;
     uint32_t rtt_average = 0;  ///< microseconds

@@ -219,9 +219,7 @@ struct pjmedia_rtcp_interval {
 /// How this side receives what the peer sends.
 struct pjmedia_rtcp_rx_stat {
     uint32_t packets = 0;
-    uint32_t bad_packets = 0;  ///< could not be read; the stream counts them
     pj_timestamp last_packet;  ///< the stream stamps it
-    uint32_t packets_at_interval_start = 0;
     uint32_t packets_in_initial_window = 0;
     uint64_t bytes = 0;
     uint64_t payload_bytes = 0;  ///< of them, without error correction
@@ -231,10 +229,8 @@ struct pjmedia_rtcp_rx_stat {
     ema_filter bitrate_filter;
     uint32_t discarded = 0;
     uint32_t lost = 0;
-    uint32_t lost_at_interval_start = 0;
     uint32_t lost_in_initial_window = 0;
     bool lost_in_initial_window_valid = false;
-    uint32_t lost_without_discarded = 0;
     uint32_t reordered = 0;
     uint32_t duplicates = 0;
     pjmedia_interval_stat loss_period;  ///< microseconds
@@ -267,7 +263,6 @@ struct pjmedia_rtcp_packet_stat {
     uint32_t transport_feedback_bytes_received = 0;
 
     pjmedia_rtcp_nack_list last_nack_sent;      ///< the stream writes it before it sends, like `last_npsi_sent`
-    uint32_t last_nack_sent_type = 0;           ///< not 0: it goes through the relay
     pjmedia_rtcp_nack_list last_nack_received;  ///< the stream empties it when it has answered
     uint32_t last_nack_received_seq = PJMEDIA_RTCP_NO_SEQ;  ///< of the packet itself
     pjmedia_rtcp_npsi last_npsi_sent;
@@ -295,7 +290,6 @@ struct pjmedia_rtcp_stat {
     pj_timestamp start;
     pj_timestamp interval_start;
     pjmedia_rtt_stat rtt;  ///< from report blocks
-    uint32_t lsr_ms = 0;
     pjmedia_rtcp_tx_stat tx;
     pjmedia_rtcp_tx_stat previous_tx;  ///< before the last report block
     pjmedia_rtcp_rx_stat rx;
@@ -335,7 +329,6 @@ struct pjmedia_loss_ring {
     uint32_t next_seq = 0;        ///< first one without a verdict
     uint32_t received = 0;        ///< with a verdict
     uint32_t expected = 0;
-    uint32_t discarded = 0;
     uint32_t loss_run = 0;  ///< missing packets right before `next_seq`
     uint8_t longest_loss_run = 0;
 };
@@ -368,7 +361,6 @@ struct pjmedia_paused_stream {
 struct pjmedia_stream_pause_list {
     pjmedia_paused_stream entries[PJMEDIA_RTCP_MAX_PAUSES];
     uint32_t count = 0;
-    bool is_consumed = false;
 };
 
 /// Feedback that came and that the stream has not acted on yet. It clears what it has dealt with.
@@ -381,7 +373,6 @@ struct pjmedia_rtcp_feedback {
     bool fir = false;
     bool npsi = false;  ///< see pjmedia_rtcp_packet_stat::last_npsi_received
     bool rpsi = false;
-    uint8_t rpsi_payload_type = 0;
     uint8_t rpsi_ltr_index = 0;
     bool rpsi_rtp_seq_valid = false;
     uint16_t rpsi_rtp_seq = 0;
@@ -557,7 +548,7 @@ struct pjmedia_rtcp_rx_packet {
     uint32_t payload_size = 0;
     bool not_payload = false;  ///< the stream does not use it
     bool size_only = false;    ///< rebuilt from error correction: only its size enters the average
-    bool discard = false;      ///< sent again on request: counts as discarded and as nothing else
+    bool discard = false;      ///< sent again on request: only its size counts
     bool update_lost = false;  ///< bring the count of lost packets up to date: streams through the relay server
 };
 

@@ -66,7 +66,6 @@ struct sender_bwe_conservative_stats {
     uint32_t held_ms = 0;
     uint32_t capped_ms = 0;
     uint32_t exploring_ms = 0;
-    bool was_stopped = false;
 };
 
 /// How often each test of the round-trip time found congestion.

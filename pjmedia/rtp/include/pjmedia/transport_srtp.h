@@ -118,7 +118,6 @@ struct transport_srtp_stats {
     uint32_t tx_bytes = 0;
     uint32_t tx_max_packet = 0;  ///< bytes
     uint32_t tx_protected_packets = 0;
-    uint32_t tx_protected_bytes = 0;  ///< before protection
 };
 
 /// RTCP between this client and its relay.

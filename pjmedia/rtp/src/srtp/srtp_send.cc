@@ -98,7 +98,6 @@ pj_status_t transport_send_rtp2(pjmedia_transport* transport, uint8_t* packet, s
         if (status != PJ_SUCCESS)
             return status;
         ++stats.tx_protected_packets;
-        stats.tx_protected_bytes += static_cast<uint32_t>(size);
     }
     return pjmedia_transport_call(srtp->member, &pjmedia_transport_op::send_rtp2, buffer->data, buffer->size, flags,
                                   token);

@@ -169,7 +169,6 @@ bool pjmedia_vid_stream_is_ltr_active(const pjmedia_vid_stream* stream);
 /// Bits per second that come in now.
 uint32_t pjmedia_vid_stream_get_cur_rx_bitrate(const pjmedia_vid_stream* stream);
 /// The same, smoothed.
-uint32_t pjmedia_vid_stream_get_rx_bitrate_average(const pjmedia_vid_stream* stream);
 ko_afb_module* pjmedia_vid_stream_get_afb_module(const pjmedia_vid_stream* stream);
 /// Milliseconds for which the stream ran, with those before it.
 uint32_t pjmedia_vid_stream_get_total_active_time(pjmedia_vid_stream* stream);

@@ -432,7 +432,6 @@ bool take_packet(pjmedia_stream* stream, uint8_t* data, size_t size, received_pa
     session->stat.rx.last_packet = pj_now();
     if (const pj_status_t status = decode(stream, &receiver->rtp.media, data, size, packet)) {
         PJ_PERROR(3, SENDER, status, "RTP decode error");
-        session->stat.rx.bad_packets++;
         return false;
     }
     stream_end_pause(stream, session, packet->seq());

@@ -318,7 +318,6 @@ void take_packet(pjmedia_vid_stream* stream, received_video_packet* packet, vide
     pjmedia_rtp_session& rtp = packet->origin == video_packet_origin::RESENT_APART ? sessions.nack : sessions.media;
     if (const pj_status_t status = decode(stream, &rtp, packet)) {
         PJ_PERROR(3, SENDER, status, "RTP decode error");
-        session->stat.rx.bad_packets++;
         return;
     }
     take_signature(stream, packet->ext);

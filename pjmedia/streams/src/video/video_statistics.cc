@@ -126,14 +126,6 @@ uint32_t pjmedia_vid_stream_get_cur_rx_bitrate(const pjmedia_vid_stream* stream)
     return stream && stream->peer_count == 1 ? pjmedia_rtcp_get_rx_bitrate(stream->peers[0].session) : 0;
 }
 
-uint32_t pjmedia_vid_stream_get_rx_bitrate_average(const pjmedia_vid_stream* stream)
-{
-    const std::lock_guard lock(video_rtcp_mutex());
-    return stream && stream->peer_count == 1
-               ? static_cast<uint32_t>(stream->peers[0].session->stat.rx.bitrate_filter.value)
-               : 0;
-}
-
 // ---- the stream ----
 
 void pjmedia_vid_stream_get_stat(pjmedia_vid_stream* stream, vid_stream_carried_stat* out)

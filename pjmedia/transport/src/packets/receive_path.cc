@@ -327,11 +327,11 @@ void take_relay_media(transport_p2p* transport, const relay_datagram& datagram, 
 // ---- what relays send ----
 
 /// False for one that nobody may look at.
-bool check_relay_message(const transport_p2p* transport, relay_datagram* datagram)
+bool check_relay_message(const transport_p2p* transport, const relay_datagram& datagram)
 {
     ko_stun_type type;
     ko_transaction_id id;
-    const std::span<const uint8_t> message(datagram->data, datagram->size);
+    const std::span<const uint8_t> message(datagram.data, datagram.size);
     if (!ko_stun_read_header(message, &type, &id))
         return false;
     if (type != KO_STUN_ALLOCATE_SUCCESS && type != KO_STUN_SIZED_PING_RESPONSE)
@@ -340,7 +340,6 @@ bool check_relay_message(const transport_p2p* transport, relay_datagram* datagra
         PJ_LOG(1, SENDER, "Error: Dropping incoming relay message (integrity check failed).");
         return false;
     }
-    datagram->was_checked = true;
     return true;
 }
 
@@ -354,7 +353,7 @@ bool take_relay_answer(transport_p2p* transport, relay_datagram datagram)
     }
     if (!ko_is_relay_message(message))
         return false;
-    if (transport->requests.key_length > 0 && !check_relay_message(transport, &datagram))
+    if (transport->requests.key_length > 0 && !check_relay_message(transport, datagram))
         return true;
     if (ko_is_allocate_response(message)) {
         transport_on_allocate_answer(transport, datagram);
@@ -449,7 +448,7 @@ void receive(transport_p2p* transport, incoming datagram, int32_t protocol)
             return;
         if (relay >= 0)
             return ko_transport_on_rx_relay(transport,
-                                            {relay, protocol, 0, datagram.data, datagram.size, false, datagram.source});
+                                            {relay, protocol, 0, datagram.data, datagram.size, datagram.source});
     }
     ko_transport_on_p2p_media(transport, datagram);
 }
@@ -471,8 +470,8 @@ void receive_on_other_network(transport_p2p* transport, size_t connection, incom
         ko_transport_xor_decrypt_rx(transport->options.xor_cipher, &datagram.data, &datagram.size);
     const int32_t relay = transport_find_relay(transport, datagram.source, nullptr);
     if (relay >= 0 && ko_is_ping_response(datagram.bytes()))
-        transport_on_ping_answer(transport, {relay, kTransportProtocolUDP, connection, datagram.data, datagram.size,
-                                             false, datagram.source});
+        transport_on_ping_answer(
+            transport, {relay, kTransportProtocolUDP, connection, datagram.data, datagram.size, datagram.source});
 }
 
 }  // namespace

@@ -53,6 +53,4 @@ struct transport_traffic {
     std::atomic<uint32_t> stale_hbh_packets{0};  ///< RTCP from a relay that is no longer in use
     std::atomic<uint64_t> rx_bind_bytes{0};
     std::atomic<uint32_t> no_free_slot{0};  ///< sends that found every slot busy
-    std::atomic<uint32_t> unsigned_binds{0};
-    std::atomic<uint32_t> unknown_bind_answers{0};
 };

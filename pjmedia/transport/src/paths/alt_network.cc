@@ -297,7 +297,6 @@ pj_status_t ko_transport_alt_network_start_test(transport_p2p* transport, bool f
     }
     set_state(transport, kAltNetworkTesting);
     if (transport->connection_count <= 1 && !open_alternatives(transport)) {
-        network.tests_without_choice++;
         set_state(transport, kAltNetworkIdle);
         return PJ_EIGNORED;
     }

@@ -12,8 +12,7 @@ struct ko_alt_network {
     ko_alt_network_state state = kAltNetworkIdle;
     uint32_t pongs[KO_MAX_CONNECTIONS] = {};
     uint32_t round = 0;
-    pj_sockaddr chosen;  ///< the interface that did best; no family: none
-    uint32_t tests_without_choice = 0;
+    pj_sockaddr chosen;       ///< the interface that did best; no family: none
     bool is_allowed = false;  ///< by the user
 
     // What went over a cellular network that the user may not know to be in use.

@@ -93,7 +93,6 @@ bool take_answer(transport_p2p* transport, const relay_datagram& datagram, const
     if (!found) {
         const bool is_strict = transport->options.tp.enable_strict_stun_tid_check;
         PJ_LOG(1, SENDER, "Unknown STUN tid for incoming allocate response, %s", is_strict ? "ignored" : "continuing");
-        transport->traffic.unknown_bind_answers++;
         if (is_strict)
             return false;
     }

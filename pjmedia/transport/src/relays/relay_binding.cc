@@ -97,10 +97,8 @@ pj_status_t send_binds_to_relay_addr(transport_p2p* transport, int32_t index, in
     if (type != KO_STUN_DEALLOCATE)
         relay.binds[protocol].last_bind.mark();  // what could not be sent is tried again at once
     ko_transport_count_sent(transport, kTrafficBind, length, request.relay);
-    if (request.integrity_key.empty()) {
+    if (request.integrity_key.empty())
         PJ_LOG(3, SENDER, "%s: detected relay bind/unbind request without message integrity", __func__);
-        transport->traffic.unsigned_binds++;
-    }
     return PJ_SUCCESS;
 }
 

@@ -77,7 +77,6 @@ struct relay_datagram {
     size_t connection = 0;
     uint8_t* data = nullptr;
     size_t size = 0;
-    bool was_checked = false;  ///< its integrity: the attribute for that is cut off
     pj_sockaddr source;
 };
 void transport_on_allocate_answer(transport_p2p* transport, const relay_datagram& datagram);
