@@ -224,7 +224,6 @@ pj_status_t get_info(pjmedia_aud_dev_factory* factory, uint32_t index, pjmedia_a
     pj_strncpy_status(out->driver, sizeof out->driver, audio.name.c_str());
     out->input_count = device.input_count;
     out->output_count = device.output_count;
-    out->default_samples_per_sec = device.clock_rate;
     for (const auto& [cap, value] : audio.settings)
         out->caps |= cap;
     return audio.info_status;

@@ -138,7 +138,6 @@ void take_bandwidth(ko_trov_mcs* session, uint16_t kbps)
     const uint32_t connected_ms = trov_connected_ms(session);
     if (stats.bandwidth_report_count++ == 0)
         stats.first_bandwidth_report_ms = connected_ms;
-    stats.last_bandwidth_report_time = pj_now();
     uint32_t bitrate = kbps * 1000u;
     // The server's estimator needs a while to find out what the link gives.
     const auto& config = session->config;
@@ -228,10 +227,6 @@ pj_status_t take_uplink_report(ko_trov_mcs* session, uint32_t arrival_ms, const 
     if (stats.uplink_report_count++ == 0)
         stats.first_uplink_report_ms = trov_connected_ms(session);
     stats.last_uplink_report_time = pj_now();
-    if (report.bitrate != 0) {
-        stats.uplink_rx_bitrate = report.bitrate * 1000u;
-        stats.uplink_rx_bitrate_time = stats.last_uplink_report_time;
-    }
     uint8_t& acknowledged = session->bwe_configuration.acknowledged;
     if (is_newer_configuration(report.bwe_config_index, acknowledged))
         acknowledged = report.bwe_config_index;

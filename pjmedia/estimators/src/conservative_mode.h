@@ -24,7 +24,6 @@ public:
     /// For good.
     void stop() { is_stopped_ = true; }
     void stop_by_initial_bitrate(uint32_t bitrate);
-    bool is_stopped() const { return is_stopped_; }
 
     /// What the last update left lasted for `since_update_ms`.
     void begin_update(uint32_t estimate, uint32_t since_update_ms, const pj_timestamp& now);

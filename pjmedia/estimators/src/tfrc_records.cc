@@ -79,7 +79,6 @@ void tfrc_sender_bwe::get_stats(sender_bwe_stats* stats)
         .freezes = freezes_,
         .has_history_min_rtt = history_min_rtt_ms_ != 0,
     };
-    stats->conservative.was_stopped = conservative_.is_stopped();
     stats->rtt.highest = highest_rtt_count_;
     if (min_rtt_ >= 1000)
         stats->history_min_rtt_ratio = static_cast<float>(history_min_rtt_ms_) / static_cast<float>(min_rtt_ / 1000);

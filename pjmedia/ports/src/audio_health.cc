@@ -56,7 +56,6 @@ void report(ko_audio_health* health)
     if (health->short_freezes || health->reconnect_freezes || health->long_freezes)
         PJ_LOG(3, SENDER, "ko_freeze_counts: short= %u, reconnect= %u, long= %u", health->short_freezes,
                health->reconnect_freezes, health->long_freezes);
-    running_stat_add(&health->call_power, static_cast<int32_t>(health->average_power));
     running_stat_add(&health->recent_power, static_cast<int32_t>(health->average_power));
     health->short_term_power = {};
 }

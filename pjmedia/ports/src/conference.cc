@@ -243,7 +243,6 @@ pj_status_t create_master_port(pjmedia_conf* conf)
 {
     const pj_str_t name = pj_str_of("Conf");
     conf->master.owner = conf;
-    conf->master.owner_data = PJMEDIA_CONF_SOUND_SLOT;
     conf->master.get_frame = conf_master_get_frame;
     conf->master.put_frame = conf_master_put_frame;
     conf->master.on_destroy = conf_master_destroy;

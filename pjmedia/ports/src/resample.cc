@@ -168,15 +168,6 @@ void pjmedia_resample_run(pjmedia_resample* resample, const int16_t* input, int1
     std::copy_n(resample->output + wanted * channels, resample->surplus * channels, resample->output);
 }
 
-uint32_t pjmedia_resample_get_input_size(const pjmedia_resample* resample)
-{
-    if (!resample) {
-        pj_invalid_arg();
-        return 0;
-    }
-    return resample->input_frames * resample->channel_count;
-}
-
 void pjmedia_resample_destroy(pjmedia_resample* resample)
 {
     if (resample && resample->converter)

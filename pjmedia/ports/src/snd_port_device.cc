@@ -124,7 +124,6 @@ pj_status_t set_software_echo(pjmedia_snd_port* port, pj_pool_t* pool, uint32_t 
         std::swap(echo, port->echo);
         if (port->echo)
             port->echo_settings = settings;
-        port->echo_tail_ms = tail_ms;
     }
     if (echo)
         pjmedia_echo_destroy(echo);

@@ -121,7 +121,6 @@ struct pjmedia_snd_port {
     pj_rwmutex_t* ec_rwmutex = nullptr;
     pjmedia_echo_state* echo = nullptr;
     pjmedia_echo_settings echo_settings;
-    uint32_t echo_tail_ms = 0;
     snd_port_echo_counters echo_counters;
 
     snd_port_buffer buffered;

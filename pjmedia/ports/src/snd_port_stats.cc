@@ -126,9 +126,7 @@ pj_status_t pjmedia_snd_port_get_stat(pjmedia_snd_port* port, pjmedia_snd_port_s
     out->buffer_overflows = port->buffered.overflows;
 
     const pj_mutex_guard lock(port->health_mutex);
-    out->rec_power = port->rec_health.call_power;
     out->rec_recent_power = port->rec_health.recent_power;
-    out->play_power = port->play_health.call_power;
     out->play_recent_power = port->play_health.recent_power;
     out->short_freezes = port->rec_health.short_freezes;
     out->reconnect_freezes = port->rec_health.reconnect_freezes;

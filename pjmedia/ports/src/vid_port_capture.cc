@@ -156,14 +156,11 @@ void put_empty_frame(pjmedia_vid_port* port, const pjmedia_format& format)
     pjmedia_port_put_frame(port->client, &frame);
 }
 
-void mark_sample(pjmedia_vid_port* port, uint32_t tick, pjmedia_frame* frame)
+void mark_sample(const pjmedia_vid_port* port, uint32_t tick, pjmedia_frame* frame)
 {
     const int32_t interval = port->capture.frame_interval;
-    if (interval <= 0 || tick % static_cast<uint32_t>(interval) != 0)
-        return;
-    frame->enc_psnr = LOSSLESS_PSNR;
-    const std::lock_guard lock(port->figures.lock);
-    port->figures.stat.sampled_psnr = LOSSLESS_PSNR;
+    if (interval > 0 && tick % static_cast<uint32_t>(interval) == 0)
+        frame->enc_psnr = LOSSLESS_PSNR;
 }
 
 void put_next_picture(pjmedia_vid_port* port, uint32_t tick, const pjmedia_format& format)

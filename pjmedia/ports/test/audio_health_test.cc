@@ -37,11 +37,11 @@ TEST(AudioHealth, MeasuresHowLoudTheSoundIs)
     ko_freeze_counts(&health, silent.data(), silent.size());
     EXPECT_NEAR(health.average_power, -30, 0.01) << "silence is -120 dB";
     EXPECT_EQ(health.short_term_power.min, -120);
-    EXPECT_EQ(health.call_power.count, 0);
+    EXPECT_EQ(health.recent_power.count, 0);
 
     health.report_interval_sec = 0;
     ko_freeze_counts(&health, loud.data(), loud.size());
-    EXPECT_EQ(health.call_power.last, -29);
     EXPECT_EQ(health.recent_power.count, 1);
+    EXPECT_EQ(health.recent_power.last, -29);
     EXPECT_EQ(health.short_term_power.count, 0) << "begins anew with each report";
 }

@@ -14,7 +14,6 @@ constexpr uint32_t FRAMES = 50;
 
 std::vector<int16_t> resampled(pjmedia_resample* resample, uint32_t rate_in, uint32_t frame_in, uint32_t frame_out)
 {
-    EXPECT_EQ(pjmedia_resample_get_input_size(resample), frame_in);
     std::vector<int16_t> heard;
     for (uint32_t i = 0; i < FRAMES; i++) {
         std::vector<int16_t> out(frame_out);  // the address sanitizer sees what is written behind it

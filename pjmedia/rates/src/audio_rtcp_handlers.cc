@@ -349,7 +349,6 @@ void process_rtcp_stream_pause(ko_system_context* context)
             return;
         }
         held_back = *told;
-        told->is_consumed = true;
     }
     for (const ko_participant_snapshot& peer : ko_participants_of(ko_system_context_get_group_call(context))) {
         if (!is_running_peer(peer))

@@ -100,7 +100,6 @@ void fill_from_receiver_reports(pjmedia_rtcp_stat& video, rc_rtcp_report* out)
 
 void fill_from_transport_feedback(const pjmedia_vid_feedback_stat& feedback, rc_rtcp_report* out)
 {
-    out->from_transport_feedback = true;
     out->rr_seq = feedback.sent.last_acked_seq;
     out->peer_packets = feedback.sent.acked;
     out->loss = feedback.sent.loss_ratio;

@@ -233,7 +233,6 @@ bool is_simulcast_allowed(const sfu_step& step, uint32_t* flags)
 void count_flags(uint32_t flags, ko_trov_sfu_bitrate_controller* controller)
 {
     ko_bitrate_controller_stats& stats = controller->stats;
-    stats.cellular_count += (flags & SFU_NO_SIMULCAST_ON_CELLULAR) != 0;
     stats.battery_count += (flags & SFU_NO_SIMULCAST_ON_BATTERY) != 0;
     stats.uplink_bottleneck_count += (flags & SFU_UPLINK_TOO_LOW) != 0;
     stats.downlink_bottleneck_count += (flags & SFU_DOWNLINK_TOO_LOW) != 0;
@@ -254,7 +253,6 @@ void count_allocation(const sfu_allocation& allocation, const ko_bwa_result* for
         stats->hq_scheduled_ms += elapsed_ms;
     running_stat_add(&stats->used_uplink_percent, static_cast<int32_t>(allocation.used_uplink_percent));
     running_stat_add(&stats->used_downlink_percent, static_cast<int32_t>(allocation.used_downlink_percent));
-    stats->short_screen_count += allocation.is_shared_screen_short;
     for (size_t i = 0; former && i < BWA_MAX_STREAMS; i++)
         stats->stream_count_changes += former->streams[i].enabled != allocation.result.streams[i].enabled;
 }

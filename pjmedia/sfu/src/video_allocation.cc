@@ -208,7 +208,6 @@ pj_status_t video_allocator::serve_screen(size_t sharer)
     std::ranges::sort(limits, limits + limit_count, {}, [](const limit& a) { return std::pair(a.kbps, a.receiver); });
 
     sender& from = senders_[sharer];
-    out_->is_shared_screen_short = from.available < least || (limit_count > 0 && limits[0].kbps < least);
     uint32_t level = 0;
     for (const limit& next : std::span(limits, limit_count)) {
         const uint32_t possible = std::max(std::min(from.available, next.kbps), least);

@@ -35,8 +35,7 @@ struct sfu_allocation {
     // For statistics.
     uint32_t used_uplink_percent = 0;  ///< of this client
     uint32_t used_downlink_percent = 0;
-    bool is_shared_screen_short = false;  ///< it gets less than it should at least
-    uint64_t low_uplinks = 0;             ///< too low for pictures; a bit for each participant of the input
+    uint64_t low_uplinks = 0;  ///< too low for pictures; a bit for each participant of the input
     uint64_t low_downlinks = 0;
 };
 /// PJ_EINVAL when the own streams can't be told apart.

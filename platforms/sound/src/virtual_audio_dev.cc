@@ -253,7 +253,6 @@ pj_status_t get_dev_info(pjmedia_aud_dev_factory* factory, uint32_t index, pjmed
     strcpy(out->name, DEVICE_NAME);
     strcpy(out->driver, "virtual");
     out->input_count = out->output_count = 1;
-    out->default_samples_per_sec = DEFAULT_CLOCK_RATE;
     out->caps = PJMEDIA_AUD_DEV_CAP_OUTPUT_VOLUME;
     return PJ_SUCCESS;
 }
@@ -270,8 +269,6 @@ pj_status_t default_param(pjmedia_aud_dev_factory* factory, uint32_t index, pjme
     out->samples_per_frame = DEFAULT_CLOCK_RATE * DEFAULT_FRAME_MSEC / 1000;
     out->bits_per_sample = 16;
     out->flags = PJMEDIA_AUD_DEV_CAP_OUTPUT_VOLUME;
-    out->input_latency_ms = 100;
-    out->output_latency_ms = 140;
     PJ_LOG(4, SENDER, "virtual_audio_factory_default_param clock = %u flags = %u spf = %u", out->clock_rate, out->flags,
            out->samples_per_frame);
     return PJ_SUCCESS;

@@ -33,12 +33,8 @@ struct pjmedia_aud_dev_info {
     char name[64] = {};
     uint32_t input_count = 0;  ///< channels; 0: the device doesn't capture
     uint32_t output_count = 0;
-    uint32_t default_samples_per_sec = 0;
     char driver[32] = {};
     uint32_t caps = 0;  ///< pjmedia_aud_dev_cap
-    uint32_t routes = 0;
-    uint32_t ext_fmt_count = 0;
-    pjmedia_format ext_fmt[8];
 };
 
 struct pjmedia_aud_param {
@@ -51,10 +47,7 @@ struct pjmedia_aud_param {
     uint32_t bits_per_sample = 0;
     /// pjmedia_aud_dev_cap: which of the settings below hold. PJMEDIA_AUD_DEV_CAP_EC: the device cancels echo itself.
     uint32_t flags = 0;
-    pjmedia_format ext_fmt;  ///< PJMEDIA_FORMAT_PCM: plain samples
-    uint32_t input_latency_ms = 0;
-    uint32_t output_latency_ms = 0;
-    uint32_t device_settings[4] = {};      ///< the driver's own
+    pjmedia_format ext_fmt;                ///< PJMEDIA_FORMAT_PCM: plain samples
     uint32_t processing_settings[3] = {};  ///< from pjmedia_echo_settings::device_processing
     uint32_t ec_tail_ms = 0;
     uint32_t ec_latency_ms = 0;

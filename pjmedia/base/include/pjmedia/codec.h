@@ -38,11 +38,8 @@ struct pjmedia_codec_param {
         uint32_t avg_bps = 0;  ///< to aim at
         uint32_t min_bps = 0;
         uint32_t max_bps = 0;
-        uint32_t max_rx_frame_size = 0;
         uint8_t max_frames_per_packet = 1;
         uint16_t frm_ptime = 0;  ///< ms
-        uint16_t enc_ptime = 0;
-        uint8_t pcm_bits_per_sample = 0;
         uint8_t pt = 0;
     } info;
     struct {

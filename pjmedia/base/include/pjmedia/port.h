@@ -45,8 +45,7 @@ struct pjmedia_switch_window {
 /// row, and are there only when the owner fills them.
 struct pjmedia_port {
     pjmedia_port_info info;
-    void* owner = nullptr;   ///< for whoever made the port: its stream, bridge or generator
-    int64_t owner_data = 0;  ///< the same
+    void* owner = nullptr;  ///< for whoever made the port: its stream, bridge or generator
 
     pj_status_t (*put_frame)(pjmedia_port* port, pjmedia_frame* frame) = nullptr;
     pj_status_t (*get_frame)(pjmedia_port* port, pjmedia_frame* frame) = nullptr;

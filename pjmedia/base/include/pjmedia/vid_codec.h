@@ -29,11 +29,7 @@ struct pjmedia_vid_codec_info {
     uint32_t clock_rate = 90000;
     pjmedia_dir dir = PJMEDIA_DIR_NONE;  ///< one of the two
     uint32_t packing = 1;
-    uint32_t fps_cnt = 3;
-    pjmedia_fraction fps[16] = {{15, 1}, {25, 1}, {30, 1}};
     uint32_t codec_bits = 0;  ///< one bit of vid_codec_impl; the priority comes from it
-    uint32_t dec_fmt_id_cnt = 0;
-    uint32_t dec_fmt_id[4] = {};  ///< formats of raw pictures that it takes or gives
 };
 
 constexpr size_t PJMEDIA_VID_CODEC_ID_SIZE = 32;

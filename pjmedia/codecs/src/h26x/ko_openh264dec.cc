@@ -464,8 +464,6 @@ pj_status_t ko_openh264_decoder_init(pjmedia_vid_codec_mgr* mgr, pj_pool_factory
         .encoding_desc = pj_str_of("OpenH264 Decoder"),
         .dir = PJMEDIA_DIR_DECODING,
         .codec_bits = VID_CODEC_IMPL_SW,
-        .dec_fmt_id_cnt = 1,
-        .dec_fmt_id = {PJMEDIA_FORMAT_I420},
     };
     static video_plugin_factory factory(&FACTORY_OP, {&info, 1});
     const pj_status_t status = video_plugin_register(&factory, mgr, pool_factory);

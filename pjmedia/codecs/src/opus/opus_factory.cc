@@ -54,7 +54,6 @@ pj_status_t default_attr(pjmedia_codec_factory*, const pjmedia_codec_info* info,
     out->info.min_bps = rate.min_bps;
     out->info.max_bps = rate.max_bps;
     out->info.frm_ptime = 20;
-    out->info.pcm_bits_per_sample = 16;
     out->info.pt = static_cast<uint8_t>(info->pt);
     out->setting.frm_per_pkt = 1;
     out->setting.plc = 1;

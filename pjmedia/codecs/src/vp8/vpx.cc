@@ -176,8 +176,6 @@ pjmedia_vid_codec_info info_of(uint32_t fmt_id, pjmedia_dir dir)
         .encoding_desc = pj_str_of(is_vp8 ? "WebRTC libvpx VP8" : "WebRTC libvpx VP9"),
         .dir = dir,
         .codec_bits = VID_CODEC_IMPL_SW,
-        .dec_fmt_id_cnt = 1,
-        .dec_fmt_id = {PJMEDIA_FORMAT_I420},
     };
 }
 

@@ -219,14 +219,11 @@ struct trov_imbalance_stats {
 struct ko_trov_mcs_stats {
     trov_link_stats uplink;
     trov_link_stats downlink;
-    trov_rtt_stat rtt;               ///< between this client and the server
-    running_stat highest_peer_rtt;   ///< ms
-    running_stat combined_rtt;       ///< ms, from here to the peer that is farthest away
-    uint32_t uplink_rx_bitrate = 0;  ///< bps, as the server receives it
-    pj_timestamp uplink_rx_bitrate_time;
-    uint32_t reported_uplink = 0;  ///< bps, what the server's estimator said last
+    trov_rtt_stat rtt;              ///< between this client and the server
+    running_stat highest_peer_rtt;  ///< ms
+    running_stat combined_rtt;      ///< ms, from here to the peer that is farthest away
+    uint32_t reported_uplink = 0;   ///< bps, what the server's estimator said last
     pj_timestamp last_uplink_report_time;
-    pj_timestamp last_bandwidth_report_time;
     uint32_t uplink_report_count = 0;
     uint32_t bandwidth_report_count = 0;
     uint32_t first_uplink_report_ms = 0;  ///< since the call was connected

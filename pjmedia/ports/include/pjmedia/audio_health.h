@@ -21,7 +21,6 @@ struct ko_audio_health {
     pj_time_val last_power_time;
     pj_time_val last_report_time;
 
-    running_stat call_power;    ///< dB, one sample a report
     running_stat recent_power;  ///< the same, since pjmedia_snd_port_reset_stat()
 };
 

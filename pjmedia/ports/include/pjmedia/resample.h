@@ -15,7 +15,6 @@ pj_status_t pjmedia_resample_create_multi(pj_pool_t* pool, int32_t library, bool
                                           uint32_t channel_count, uint32_t rate_in, uint32_t rate_out,
                                           uint32_t samples_per_frame, pjmedia_resample** out);
 void pjmedia_resample_run(pjmedia_resample* resample, const int16_t* input, int16_t* output);
-uint32_t pjmedia_resample_get_input_size(const pjmedia_resample* resample);
 /// Frees what the library holds; none is fine.
 void pjmedia_resample_destroy(pjmedia_resample* resample);
 

@@ -115,9 +115,7 @@ struct pjmedia_snd_port_stat {
 
     // Loudness in dB, and gaps in capture
 
-    running_stat rec_power;         ///< of the whole call
     running_stat rec_recent_power;  ///< since pjmedia_snd_port_reset_stat()
-    running_stat play_power;        ///< the same for playback
     running_stat play_recent_power;
     uint32_t short_freezes = 0;
     uint32_t reconnect_freezes = 0;

@@ -44,7 +44,6 @@ struct pjmedia_vid_port_stat {
 
     uint32_t overwritten = 0;  ///< pictures that nobody fetched in time
     uint32_t get_empty = 0;    ///< times that there was no picture
-    double sampled_psnr = 0;   ///< decibels, of the last picture that was marked
 
     // Rendering
 

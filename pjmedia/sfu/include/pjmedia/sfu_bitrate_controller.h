@@ -65,10 +65,8 @@ struct ko_bitrate_controller_stats {
 
     uint32_t two_streams_count = 0;
     uint32_t battery_count = 0;
-    uint32_t cellular_count = 0;
     uint32_t uplink_bottleneck_count = 0;
     uint32_t downlink_bottleneck_count = 0;
-    uint32_t short_screen_count = 0;  ///< a shared screen got less than it should at least
 
     // Results of the server
 
