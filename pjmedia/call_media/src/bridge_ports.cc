@@ -57,6 +57,14 @@ pj_status_t call_disconnect_port_from_participants(ko_system_context* context, u
     return PJ_SUCCESS;
 }
 
+void let_peers_be_heard(ko_system_context* context, bool is_on)
+{
+    if (is_on)
+        call_connect_port_to_participants(context, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT, 0);
+    else
+        call_disconnect_port_from_participants(context, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT);
+}
+
 pj_status_t participant_remove_stream_port(ko_system_context* context, uint32_t directions)
 {
     const call_media_state* media = ko_system_context_get_call_media(context);

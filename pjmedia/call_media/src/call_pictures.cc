@@ -152,3 +152,23 @@ void set_streams_for_video_call(ko_system_context* context, bool is_video_call)
     if (!is_video_call)
         ko_system_context_get_call_media(context)->capture_started = false;
 }
+
+// ---- what is told about them ----
+
+ko_video_codec_scheme get_sent_codec(ko_system_context* context)
+{
+    return pjmedia_vid_stream_get_encoded_scheme(ko_system_context_get_self_video_stream(context));
+}
+
+int32_t judge_peer_pictures(const participant_media& peer, const ko_video_quality_query& query)
+{
+    return peer.render_port ? pjmedia_vid_port_check_render_health(peer.render_port, query) : 0;
+}
+
+pj_status_t get_frozen_ms(const participant_media& peer, uint32_t half_seconds, uint32_t* msec)
+{
+    if (!peer.render_port)
+        return PJ_EINVAL;
+    *msec = pjmedia_vid_port_get_freeze_time(peer.render_port, half_seconds);
+    return PJ_SUCCESS;
+}

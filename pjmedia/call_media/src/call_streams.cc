@@ -7,6 +7,7 @@
 #include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pj/time.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/endpoint.h>
@@ -20,6 +21,7 @@
 #include <pjmedia/stream.h>
 #include <pjmedia/transport_srtp.h>
 #include <pjmedia/vid_rate_control.h>
+#include <pjmedia/vid_stream.h>
 
 namespace {
 
@@ -152,6 +154,30 @@ void end_participant_media(ko_system_context* context, const ko_participant_snap
 int32_t get_voice_level(const participant_media& media)
 {
     return media.audio_stream ? pjmedia_stream_get_audio_level(media.audio_stream) : 0;
+}
+
+const pjmedia_port* get_voice_port(const participant_media& media)
+{
+    pjmedia_port* port = nullptr;
+    if (media.audio_stream)
+        pjmedia_stream_get_port(media.audio_stream, &port);
+    return port;
+}
+
+void schedule_stream(participant_media* peer, int32_t stream_id)
+{
+    peer->scheduled_stream_id = stream_id;
+    if (pjmedia_vid_stream* stream = peer->vid_stream_slot[0].vid_stream)
+        pjmedia_vid_stream_set_rtcp_remote_flag(stream, stream_id == -1);
+}
+
+// ---- keys ----
+
+void note_rekey_time(ko_system_context* context, uint32_t msec)
+{
+    if (pjmedia_transport* transport = ko_system_context_get_call_media(context)->transport_srtp)
+        pjmedia_transport_srtp_log_event(transport, TRANSPORT_SRTP_REKEY_TIME, pj_now(), static_cast<int32_t>(msec),
+                                         false);
 }
 
 void release_old_keys(ko_system_context* context)

@@ -6,6 +6,7 @@
 #include <pjmedia/audio_codecs.h>
 #include <pjmedia/converter.h>
 #include <pjmedia/endpoint.h>
+#include <pjmedia/event.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/transport_srtp.h>
@@ -95,6 +96,24 @@ bool has_video_codecs = false;
 bool has_video_devices = false;
 
 }  // namespace
+
+pj_status_t start_media(pj_pool_t* pool, pj_pool_factory* factory)
+{
+    if (const pj_status_t status = pjmedia_event_mgr_create(pool, 0, nullptr)) {
+        PJ_LOG(1, SENDER, "pjmedia_event_mgr_create error: %d", status);
+        return status;
+    }
+    // The last step: its workers never end.
+    ko_global_media_context_reset();
+    ko_global_media_context_set_network_medium(kNetworkMediumNone);
+    return setup_media_endpt(factory);
+}
+
+void end_media()
+{
+    if (pjmedia_event_mgr_instance())
+        pjmedia_event_mgr_destroy(nullptr);
+}
 
 pj_status_t setup_media_endpt(pj_pool_factory* factory)
 {

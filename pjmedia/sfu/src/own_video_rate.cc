@@ -58,6 +58,11 @@ pj_status_t call_update_video_rate_control_for_group(ko_system_context* context)
     return PJ_SUCCESS;
 }
 
+void end_fast_ramp(ko_system_context* context, uint32_t bitrate)
+{
+    sender_bwe_clamp_bitrate(ko_system_context_get_call_media(context)->sender_bwe[0], 0, bitrate);
+}
+
 void apply_flow_control_to_video_streams(ko_system_context* context)
 {
     for (const ko_participant_snapshot& peer : ko_participants_of(ko_system_context_get_group_call(context))) {

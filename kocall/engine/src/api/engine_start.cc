@@ -12,9 +12,7 @@
 #include <pj/status.h>
 #include <pj/thread.h>
 #include <pjlib-util/errors.h>
-#include <pjmedia/event.h>
 #include <pjmedia/media_api.h>
-#include <pjmedia/media_context.h>
 
 #include "signaling/message_dispatch.h"
 #include "state/call_summary.h"
@@ -93,17 +91,13 @@ pj_status_t start_engine(ko_engine& engine)
     if (const pj_status_t status = foundation_register_strerror())
         return status;
 
-    if (const pj_status_t status = pjmedia_event_mgr_create(engine.callbacks.engine_pool, 0, nullptr))
-        return failed("pjmedia_event_mgr_create", status);
     engine.message_handler = dispatch_incoming_message;
     engine.tell_call = tell_call_info;
     if (const pj_status_t status = message_buffer_create(engine.pool_factory, &engine.message_buffer))
         return failed("message_buffer_create", status);
 
-    // The last step: its workers never end.
-    ko_global_media_context_reset();
-    ko_global_media_context_set_network_medium(kNetworkMediumNone);
-    return setup_media_endpt(engine.pool_factory);
+    // The last step: the workers of media never end.
+    return start_media(engine.callbacks.engine_pool, engine.pool_factory);
 }
 
 /// After a start that failed: the next one begins with nothing.
@@ -111,8 +105,7 @@ void release_engine(ko_engine& engine)
 {
     if (engine.message_buffer)
         message_buffer_destroy(std::exchange(engine.message_buffer, nullptr));
-    if (pjmedia_event_mgr_instance())
-        pjmedia_event_mgr_destroy(nullptr);
+    end_media();
     if (engine.call_timer_heap)
         pj_timer_heap_destroy(std::exchange(engine.call_timer_heap, nullptr));
     // Their places in the locking order become free too.

@@ -6,9 +6,8 @@
 #include <string_view>
 
 #include <pj/status.h>
+#include <pjmedia/call_streams.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/stream.h>
-#include <pjmedia/vid_stream.h>
 
 #include "state/group_call.h"
 
@@ -50,14 +49,6 @@ participant_media* peer_media_of(const ko_participant_snapshot& snapshot)
     return is_peer ? snapshot.media : nullptr;
 }
 
-const pjmedia_port* sound_of(const participant_media& media)
-{
-    pjmedia_port* port = nullptr;
-    if (media.audio_stream)
-        pjmedia_stream_get_port(media.audio_stream, &port);
-    return port;
-}
-
 }  // namespace
 
 ko_participant_snapshot participant_snapshot_of(ko_call_participant* participant)
@@ -88,7 +79,7 @@ ko_participant_snapshot participant_snapshot_of(ko_call_participant* participant
         .orientation = device.video_orientation,
         .keys = &participant->keys,
         .media = participant->media,
-        .sound = sound_of(*participant->media),
+        .sound = get_voice_port(*participant->media),
         .participant = participant,
     };
 }
@@ -309,9 +300,6 @@ void participant_snapshot_reset_rx_simulcast_index(const ko_participant_snapshot
 
 void participant_snapshot_set_scheduled_stream(const ko_participant_snapshot& peer, int32_t stream_id)
 {
-    if (participant_media* media = peer_media_of(peer)) {
-        media->scheduled_stream_id = stream_id;
-        if (pjmedia_vid_stream* stream = media->vid_stream_slot[0].vid_stream)
-            pjmedia_vid_stream_set_rtcp_remote_flag(stream, stream_id == -1);
-    }
+    if (participant_media* media = peer_media_of(peer))
+        schedule_stream(media, stream_id);
 }

@@ -26,7 +26,6 @@
 #include <pjmedia/media_workers.h>
 #include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/sound_device.h>
-#include <pjmedia/transport_srtp.h>
 #include <pjmedia/ts_logger.h>
 
 #include "reports/call_reports.h"

@@ -7,7 +7,6 @@
 #include <pj/time.h>
 #include <pjmedia/call_network.h>
 #include <pjmedia/call_rates.h>
-#include <pjmedia/conference.h>
 #include <pjmedia/sound_device.h>
 #include <pjmedia/tone_playback.h>
 
@@ -30,7 +29,7 @@ void maybe_play_connecting_tone(ko_call_ctx* ctx)
     const ko_stopwatch& accepted = ctx->is_caller ? ctx->times.accept_received : ctx->times.accept_sent;
     if (!ko_stopwatch_is_running(accepted) || ko_stopwatch_elapsed_ms(accepted) <= delay_ms)
         return;
-    call_disconnect_port_from_participants(&ctx->context, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT);
+    let_peers_be_heard(&ctx->context, false);
     ctx->rx.is_off_speaker = true;
     tone_playback_manager_start_tone(ctx->media.tones, kToneTypeConnecting);
     PJ_LOG(4, SENDER, "play connecting sound at call start");

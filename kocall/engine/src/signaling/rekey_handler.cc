@@ -6,7 +6,7 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjlib-util/wipe.h>
-#include <pjmedia/transport_srtp.h>
+#include <pjmedia/call_streams.h>
 
 #include "signaling/message_handlers.h"
 #include "state/group_call.h"
@@ -55,11 +55,8 @@ void log_rekey_delay(ko_call_ctx* ctx)
     ko_stopwatch& request = ctx->key.rekey_request;
     if (!ko_stopwatch_is_running(request))
         return;
-    const pj_timestamp now = pj_now();
     ctx->key.rekey_ms = ko_stopwatch_elapsed_ms(request);
-    if (ctx->media.transport_srtp)
-        pjmedia_transport_srtp_log_event(ctx->media.transport_srtp, TRANSPORT_SRTP_REKEY_TIME, now,
-                                         static_cast<int32_t>(ctx->key.rekey_ms), false);
+    note_rekey_time(&ctx->context, ctx->key.rekey_ms);
     request = {};
 }
 

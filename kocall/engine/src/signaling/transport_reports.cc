@@ -9,12 +9,10 @@
 #include <pjmedia/call_network.h>
 #include <pjmedia/call_rates.h>
 #include <pjmedia/call_streams.h>
-#include <pjmedia/conference.h>
 #include <pjmedia/early_bandwidth.h>
 #include <pjmedia/event.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/rtcp.h>
-#include <pjmedia/sender_bwe.h>
 #include <pjmedia/sound_device.h>
 #include <pjmedia/tone_playback.h>
 
@@ -146,7 +144,7 @@ void handle_rx_stopped(ko_call_ctx* ctx)
     if (!ctx->media.conf_bridge)
         return;
     if (ctx->state == kCallStateCallActive && ctx->voip_params.enable_cng) {
-        call_disconnect_port_from_participants(&ctx->context, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT);
+        let_peers_be_heard(&ctx->context, false);
         ctx->rx.is_off_speaker = true;
     }
     ctx->rx.stops++;
@@ -161,7 +159,7 @@ void put_peers_on_speaker(ko_call_ctx* ctx)
     for (const ko_tone_type tone : {kToneTypeRingback, kToneTypeConnecting, kToneTypeReconnecting})
         tone_playback_manager_stop_tone(ctx->media.tones, tone);
     if (std::exchange(ctx->rx.is_off_speaker, false) && !call_all_peers_interrupted(ctx))
-        call_connect_port_to_participants(&ctx->context, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT, 0);
+        let_peers_be_heard(&ctx->context, true);
 }
 
 /// A callee's packets may be quicker than its accept.
@@ -338,7 +336,7 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             update_video_rate(&ctx->context, 0, UPDATE_BITRATE_FROM_FAST_RAMP);
             break;
         case kFastRampStopEvent:
-            sender_bwe_clamp_bitrate(ctx->media.sender_bwe[0], 0, transport_event_data<kFastRampStopEvent>(data));
+            end_fast_ramp(&ctx->context, transport_event_data<kFastRampStopEvent>(data));
             break;
         case kPeerInitialBandwidth:
             return handle_peer_bandwidth(ctx, transport_event_data<kPeerInitialBandwidth>(data));

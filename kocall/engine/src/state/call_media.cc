@@ -11,18 +11,10 @@
 #include <pjmedia/call_network.h>
 #include <pjmedia/call_streams.h>
 #include <pjmedia/call_transports.h>
-#include <pjmedia/conference.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/rate_control.h>
-#include <pjmedia/sender_bwe.h>
-#include <pjmedia/sfu_bitrate_controller.h>
-#include <pjmedia/snd_port.h>
 #include <pjmedia/sound_device.h>
-#include <pjmedia/stream.h>
-#include <pjmedia/stream_info.h>
-#include <pjmedia/transport.h>
 
 #include "reports/call_reports.h"
 #include "signaling/message_makers.h"

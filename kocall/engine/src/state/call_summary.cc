@@ -9,9 +9,9 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pjmedia/call_network.h>
+#include <pjmedia/call_pictures.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/ts_logger.h>
-#include <pjmedia/vid_stream.h>
 
 #include "state/call_terms.h"
 #include "state/call_times.h"
@@ -102,7 +102,7 @@ uint32_t aec_mode_of(int32_t enable)
     }
 }
 
-void fill_media(const ko_call_ctx* ctx, ko_call_info* info)
+void fill_media(ko_call_ctx* ctx, ko_call_info* info)
 {
     const call_network_view network = get_call_network(ctx->media);
     info->bytes_sent = network.sent_bytes;
@@ -113,7 +113,7 @@ void fill_media(const ko_call_ctx* ctx, ko_call_info* info)
     info->video_capture_started = ctx->media.capture_started;
     info->video_preview_started = ctx->video.is_preview_ready;
     info->self_camera_front_facing = ctx->video.is_front_camera;
-    info->video_codec = pjmedia_vid_stream_get_encoded_scheme(call_get_self_video_stream(ctx));
+    info->video_codec = get_sent_codec(&ctx->context);
     info->aec_mode = aec_mode_of(ctx->voip_params.media.aec.enable);
     info->can_switch_audio_video = check_audio_video_switch(ctx, nullptr, !ctx->video.is_enabled) == PJ_SUCCESS;
     info->can_rotate_video = !ctx->voip_params.media.video.lock_video_orientation;

@@ -7,7 +7,6 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_network.h>
-#include <pjmedia/conference.h>
 #include <pjmedia/media_pauses.h>
 #include <pjmedia/sound_device.h>
 #include <pjmedia/tone_playback.h>
@@ -28,10 +27,10 @@ constexpr uint32_t MOST_CONNECTED_WITH_TONES = 8;
 void connect_peers_to_speaker(ko_call_ctx* ctx, bool all_interrupted, bool is_new_interruption)
 {
     if (all_interrupted) {
-        call_disconnect_port_from_participants(&ctx->context, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT);
+        let_peers_be_heard(&ctx->context, false);
         return;
     }
-    call_connect_port_to_participants(&ctx->context, KO_PORTS_PEERS, PJMEDIA_CONF_SOUND_SLOT, 0);
+    let_peers_be_heard(&ctx->context, true);
     if (is_new_interruption && call_count_connected_participants(ctx) <= MOST_CONNECTED_WITH_TONES)
         tone_playback_manager_start_tone(ctx->media.tones, kToneTypeGroupCallEventShortTone);
 }

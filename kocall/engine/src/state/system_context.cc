@@ -8,8 +8,8 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_network.h>
+#include <pjmedia/call_pictures.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/vid_port.h>
 #include <pjmedia/vid_stream.h>
 
 #include "records/participant_devices.h"
@@ -330,7 +330,7 @@ pj_status_t ko_system_context_video_quality_query(int32_t* state, const ko_video
     const ko_call_participant* peer = find_only_peer();
     if (!peer)
         return PJ_ENOTSUP;
-    *state = peer->media->render_port ? pjmedia_vid_port_check_render_health(peer->media->render_port, *query) : 0;
+    *state = judge_peer_pictures(*peer->media, *query);
     return PJ_SUCCESS;
 }
 
@@ -349,10 +349,7 @@ pj_status_t ko_system_context_video_quality_value(uint32_t half_seconds, uint32_
 {
     const ko_stream_mutex_guard lock;
     const ko_call_participant* peer = find_only_peer();
-    if (!msec || !peer || !peer->media->render_port)
-        return PJ_EINVAL;
-    *msec = pjmedia_vid_port_get_freeze_time(peer->media->render_port, half_seconds);
-    return PJ_SUCCESS;
+    return msec && peer ? get_frozen_ms(*peer->media, half_seconds, msec) : PJ_EINVAL;
 }
 
 void ko_system_context_set_video_stream_value(int32_t event_id, double value)

@@ -6,6 +6,7 @@
 #include <ko/system_context.h>
 
 struct ko_participant_snapshot;
+struct participant_media;
 struct pjmedia_vid_camera;
 
 // ---- the own camera ----
@@ -32,3 +33,12 @@ void follow_peer_screen(ko_system_context* context, const ko_participant_snapsho
 
 /// Sound goes with pictures from now on, or without.
 void set_streams_for_video_call(ko_system_context* context, bool is_video_call);
+
+// ---- what is told about them ----
+
+/// That of the own pictures.
+ko_video_codec_scheme get_sent_codec(ko_system_context* context);
+/// 3 when the peer's pictures count as frozen, else 0.
+int32_t judge_peer_pictures(const participant_media& peer, const ko_video_quality_query& query);
+/// In freezes of at least so many half seconds. PJ_EINVAL when there are no pictures.
+pj_status_t get_frozen_ms(const participant_media& peer, uint32_t half_seconds, uint32_t* msec);

@@ -6,6 +6,7 @@
 
 struct ko_participant_snapshot;
 struct participant_media;
+struct pjmedia_port;
 
 // ---- a call begins and ends ----
 
@@ -35,5 +36,14 @@ pj_status_t create_own_rate_controls(ko_system_context* context, participant_med
 void end_participant_media(ko_system_context* context, const ko_participant_snapshot& participant, bool forgets_keys);
 /// 1 (loudest) to 127; 0 without a voice.
 int32_t get_voice_level(const participant_media& media);
+/// Where its voice comes from; none without one.
+const pjmedia_port* get_voice_port(const participant_media& media);
+/// Which of the own two video streams the peer is to get; -1: none.
+void schedule_stream(participant_media* peer, int32_t stream_id);
+
+// ---- keys ----
+
+/// The call has another key, for which the peers waited so long.
+void note_rekey_time(ko_system_context* context, uint32_t msec);
 /// New keys follow: those before the present ones go.
 void release_old_keys(ko_system_context* context);

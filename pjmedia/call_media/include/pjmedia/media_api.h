@@ -13,6 +13,10 @@ struct pjmedia_vid_port;
 
 // ---- codecs and devices ----
 
+/// Once for the process: what all calls use. `pool` lives as long. After a failure end_media() makes room for another
+/// try.
+pj_status_t start_media(pj_pool_t* pool, pj_pool_factory* factory);
+void end_media();
 /// Makes the media endpoint with its audio codecs, once for the process. Nothing of it is left when that fails.
 pj_status_t setup_media_endpt(pj_pool_factory* factory);
 /// Makes the managers of video formats, converters and codecs, once for the process. Another call goes on after a

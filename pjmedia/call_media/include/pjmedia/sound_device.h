@@ -29,5 +29,7 @@ enum ko_port_directions : uint32_t {
 pj_status_t call_connect_port_to_participants(ko_system_context* context, uint32_t directions, int32_t port,
                                               int32_t level);
 pj_status_t call_disconnect_port_from_participants(ko_system_context* context, uint32_t directions, int32_t port);
+/// The peers are heard, or not.
+void let_peers_be_heard(ko_system_context* context, bool is_on);
 /// Takes their own ports off the bridge.
 pj_status_t participant_remove_stream_port(ko_system_context* context, uint32_t directions);

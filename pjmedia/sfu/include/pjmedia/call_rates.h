@@ -12,6 +12,8 @@
 void process_rtcp_event(ko_system_context* context, uint32_t flags, uint32_t ssrc, bool is_video);
 /// The server told how it receives this side; `attributes` are trov_attribute.
 pj_status_t handle_uplink_report(ko_system_context* context, uint16_t attributes);
+/// The first steps up have found the most that the network carries, in bits per second.
+void end_fast_ramp(ko_system_context* context, uint32_t bitrate);
 /// The bounds that peers have set for the own video come into effect.
 void apply_flow_control_to_video_streams(ko_system_context* context);
 
