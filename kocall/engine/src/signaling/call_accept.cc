@@ -89,7 +89,10 @@ pj_status_t send_accept(ko_call_ctx* ctx, ko_video_state video_state)
     }
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
-    ctx->times.accept_sent = pj_now();
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        ctx->times.accept_sent = pj_now();
+    }
     const pj_status_t status = make_and_send_accept_msg(ctx);
     if (status == PJ_SUCCESS) {
         set_call_result(ctx, kCallResultAcceptedButNotConnected);

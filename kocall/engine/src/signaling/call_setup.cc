@@ -122,6 +122,7 @@ pj_status_t init_call_ctx(ko_call_ctx* ctx, const char* call_id, bool use_altern
     pj_error_counter_set_callback(on_critical_error, ctx);
     if (ctx->app_settings.enable_group_call_buffer)
         group_message_buffer_create(ko_call_engine().message_buffer);
+    const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
     ctx->times.call_start = pj_now();
     return PJ_SUCCESS;
 }
