@@ -60,10 +60,15 @@ struct transport_p2p : pjmedia_transport, transport_mutexes {
     transport_p2p_options options;           ///< replaced under the first four mutexes; any of them is enough to read
     std::atomic<uint32_t> payload_types{0};  ///< packed like those of the setting; 0: the engine's own ranges
 
-    // ---- relays and peers, under `relay_api_mutex` ----
+    // ---- relays and peers ----
+
+    // Both lists are replaced under the first four mutexes: any of them is enough to look somebody up.
 
     bounded_list<transport_peer, KO_MAX_TRANSPORT_PEERS> peers;
     bounded_list<transport_relay, KO_MAX_RELAYS> relays;
+
+    // Under `relay_api_mutex`, but for what is atomic.
+
     int32_t elected_relay = -1;
     std::atomic<bool> is_relay_active{false};
     std::atomic<int32_t> relay_transaction_id{-1};         ///< of the relay information; above 0 in group calls
