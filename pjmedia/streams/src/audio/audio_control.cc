@@ -19,7 +19,7 @@ namespace {
 
 constexpr char const* SENDER = AUDIO_STREAM_SENDER;
 
-size_t find_peer(const pjmedia_stream* stream, const char* peer_name)
+size_t find_peer(const pjmedia_stream* stream, const char* peer_name) PJ_UNDER(audio_rtcp_mutex())
 {
     size_t index = 0;
     while (index < stream->peer_count &&
@@ -237,7 +237,7 @@ pj_status_t pjmedia_stream_associate_rtcp_session(pjmedia_stream* stream, pjmedi
         stream->peers[stream->peer_count] = {.session = session,
                                              .receive_bwe = peer ? peer->info.receive_bwe : nullptr};
         PJ_LOG(3, SENDER, "Audio stream %s associated with RTCP session %s(%s) at index %zu", stream->name,
-               session->name, stream->info.log_name, stream->peer_count);
+               session->name, stream->info.log_name, stream->peer_count.load());
         stream->peer_count++;
         if (stream->sender) {
             is_first = !stream->sender->has_extenders;
@@ -269,7 +269,7 @@ pj_status_t pjmedia_stream_dissociate_rtcp_session(pjmedia_stream* stream, const
     std::copy(stream->peers + index + 1, stream->peers + stream->peer_count, stream->peers + index);
     stream->peer_count--;
     PJ_LOG(3, SENDER, "Audio stream %s dissociate with RTCP session successfully, current associated session count %zu",
-           stream->name, stream->peer_count);
+           stream->name, stream->peer_count.load());
     return PJ_SUCCESS;
 }
 

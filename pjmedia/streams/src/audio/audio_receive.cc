@@ -45,7 +45,7 @@ struct packet_news {
     rbwe_packet_info info;
 };
 
-pjmedia_rtcp_session* session_of(const pjmedia_stream* stream)
+pjmedia_rtcp_session* session_of(const pjmedia_stream* stream) PJ_UNDER(audio_rtcp_mutex())
 {
     return stream->peer_count > 0 ? stream->peers[0].session : nullptr;
 }
@@ -424,6 +424,7 @@ void ask_for_first_report(pjmedia_stream* stream, const pjmedia_rtcp_session& se
 
 /// With the receiver's lock and that of the sessions held.
 bool take_packet(pjmedia_stream* stream, uint8_t* data, size_t size, received_packet* packet, packet_news* news)
+    PJ_UNDER(audio_rtcp_mutex())
 {
     audio_receiver* receiver = stream->receiver;
     pjmedia_rtcp_session* session = session_of(stream);
@@ -491,6 +492,7 @@ void on_rx_packet(pjmedia_stream* stream, uint8_t* data, size_t size, packet_ori
 
 /// With both locks held.
 bool take_fec_packet(pjmedia_stream* stream, uint8_t* data, size_t size, received_packet* packet, packet_news* news)
+    PJ_UNDER(audio_rtcp_mutex())
 {
     audio_receiver* receiver = stream->receiver;
     pjmedia_rtcp_session* session = session_of(stream);
@@ -547,9 +549,10 @@ void audio_stream_on_rx_fec(void* user_data, uint8_t* packet, size_t size, uint8
     on_rx_fec(static_cast<pjmedia_stream*>(user_data), packet, size, packet_origin::NETWORK);
 }
 
-pj_status_t audio_stream_on_recovered(void* user_data, uint8_t* data, size_t size)
+/// While another packet of the stream is taken, under its locks.
+pj_status_t audio_stream_on_recovered(void* user_data, uint8_t* data, size_t size) PJ_UNCHECKED
 {
-    auto* stream = static_cast<pjmedia_stream*>(user_data);  // the one whose packet is being taken
+    auto* stream = static_cast<pjmedia_stream*>(user_data);
     received_packet packet;
     packet.origin = packet_origin::RECOVERED;
     stream->receiver->counters.ulp_fec_packets++;

@@ -28,7 +28,7 @@ bool find_estimate(const pjmedia_stream* stream, const audio_rtcp_peer& peer, ui
                          stream->info.tuning.rx_throttled_kbps, bitrate);
 }
 
-void refresh_estimates(pjmedia_stream* stream)
+void refresh_estimates(pjmedia_stream* stream) PJ_UNDER(audio_rtcp_mutex())
 {
     for (audio_rtcp_peer& peer : std::span(stream->peers).first(stream->peer_count))
         find_estimate(stream, peer, &peer.session->local_estimate);
@@ -85,7 +85,7 @@ void add_nacks(const pjmedia_stream* stream, pjmedia_rtcp_session* session, cons
 }
 
 /// With the sessions' lock held.
-void build(pjmedia_stream* stream, const audio_rtcp_request& request, rtcp_datagrams* out)
+void build(pjmedia_stream* stream, const audio_rtcp_request& request, rtcp_datagrams* out) PJ_UNDER(audio_rtcp_mutex())
 {
     pjmedia_rtcp_session* sessions[AUDIO_MAX_RTCP_SESSIONS];
     for (size_t i = 0; i < stream->peer_count; i++)
@@ -130,7 +130,7 @@ void build(pjmedia_stream* stream, const audio_rtcp_request& request, rtcp_datag
 // ---- what the peers may send ----
 
 /// Takes over the estimates. True when one fell.
-bool take_estimates(pjmedia_stream* stream, bool* has_estimate)
+bool take_estimates(pjmedia_stream* stream, bool* has_estimate) PJ_UNDER(audio_rtcp_mutex())
 {
     bool has_fallen = false;
     for (audio_rtcp_peer& peer : std::span(stream->peers).first(stream->peer_count)) {
@@ -146,7 +146,7 @@ bool take_estimates(pjmedia_stream* stream, bool* has_estimate)
 }
 
 /// What falls is told at once, what rises once a second, and not right after a report that told it too.
-bool is_remb_due(pjmedia_stream* stream, bool has_fallen, bool has_estimate)
+bool is_remb_due(pjmedia_stream* stream, bool has_fallen, bool has_estimate) PJ_UNDER(audio_rtcp_mutex())
 {
     constexpr uint32_t INTERVAL_MS = 999, SINCE_REPORT_MS = 499;
     audio_reporting& reporting = stream->sender->reporting;

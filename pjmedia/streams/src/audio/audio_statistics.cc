@@ -86,7 +86,7 @@ void log_receiver(const pjmedia_stream* stream, const pjmedia_stream_rx_counters
 }
 
 /// The only session of a stream; none when there are several.
-pjmedia_rtcp_session* only_session(const pjmedia_stream* stream, const char* caller)
+pjmedia_rtcp_session* only_session(const pjmedia_stream* stream, const char* caller) PJ_UNDER(audio_rtcp_mutex())
 {
     if (stream->peer_count == 0)
         PJ_LOG(3, SENDER, "%s: no RTCP session associated with this stream", caller);

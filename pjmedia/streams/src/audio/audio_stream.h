@@ -40,6 +40,9 @@ constexpr uint32_t AUDIO_LONGEST_FRAME = 60;
 /// An event of the statistics by the peer's bandwidth.
 constexpr int32_t AUDIO_AFB_PEER_BANDWIDTH = 0;
 
+/// Guards the RTCP sessions: the streams of a call share them, and there is one call at a time.
+std::recursive_mutex& audio_rtcp_mutex();
+
 /// One peer of the own stream, or the only one of a peer's.
 struct audio_rtcp_peer {
     pjmedia_rtcp_session* session = nullptr;
@@ -72,11 +75,11 @@ struct pjmedia_stream {
     std::atomic<int32_t> speaker_status{SPEAKER_SILENT};
     std::atomic<uint8_t> audio_level{0};
 
-    // ---- guarded by audio_rtcp_mutex(), like the sessions themselves ----
+    // ---- RTCP sessions ----
 
-    audio_rtcp_peer peers[AUDIO_MAX_RTCP_SESSIONS];
-    size_t peer_count = 0;
-    uint32_t rtcp_bytes = 0;
+    audio_rtcp_peer peers[AUDIO_MAX_RTCP_SESSIONS] PJ_GUARDED_BY(audio_rtcp_mutex());
+    std::atomic<size_t> peer_count{0};  ///< changes under the same mutex
+    uint32_t rtcp_bytes PJ_GUARDED_BY(audio_rtcp_mutex()) = 0;
 
     std::atomic<tfb_receive_state*> tfb_received{nullptr};
     std::atomic<tfb_send_buffer*> tfb_sent{nullptr};
@@ -94,14 +97,11 @@ inline pjmedia_rtcp_interval_setting loss_interval_of(const pjmedia_stream_tunin
     return {.enabled = tuning.enable_loss_info_ext, .length_ms = tuning.loss_info_ext_int_msec};
 }
 
-/// The streams of a call share their RTCP sessions, and there is one call at a time.
-std::recursive_mutex& audio_rtcp_mutex();
-
 /// Holds all locks under which settings change.
-class audio_settings_guard {
+class PJ_GUARD_TYPE audio_settings_guard {
 public:
-    explicit audio_settings_guard(const pjmedia_stream* stream);
-    ~audio_settings_guard();
+    explicit audio_settings_guard(const pjmedia_stream* stream) PJ_LOCKS(audio_rtcp_mutex());
+    ~audio_settings_guard() PJ_UNLOCKS;
     audio_settings_guard(const audio_settings_guard&) = delete;
     audio_settings_guard& operator=(const audio_settings_guard&) = delete;
 
@@ -218,8 +218,9 @@ void stream_send_nack(pjmedia_stream* stream, const audio_nack_list& list);
 
 pj_status_t stream_port_get_frame(pjmedia_port* port, pjmedia_frame* frame);
 
-/// Adds the outage that lasts until now: people hang up because of it. With the receiver's lock held.
-void audio_stream_count_present_gap(const pjmedia_stream* stream, pjmedia_audio_gaps* gaps);
+/// Adds the outage that lasts until now: people hang up because of it.
+void audio_stream_count_present_gap(const pjmedia_stream* stream, pjmedia_audio_gaps* gaps)
+    PJ_UNDER(stream->receiver->mutex);
 
 /// What the time-series logger keeps of a stream.
 enum audio_dec_event : int32_t {

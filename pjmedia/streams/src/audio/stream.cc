@@ -234,7 +234,7 @@ void set_ts_logger(pjmedia_stream* stream, ko_ts_logger* logger, int32_t partici
     audio_stream_register_ts_events(stream);
 }
 
-void update_levels(pjmedia_stream* stream, const pjmedia_stream_info& info)
+void update_levels(pjmedia_stream* stream, const pjmedia_stream_info& info) PJ_UNDER(audio_rtcp_mutex())
 {
     const pjmedia_stream_tuning& now = info.tuning;
     pjmedia_stream_tuning& tuning = stream->info.tuning;
