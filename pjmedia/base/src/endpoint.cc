@@ -13,6 +13,7 @@
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
+#include <pj/sync.h>
 #include <pj/thread.h>
 #include <pj/time_limit.h>
 #include <pjmedia/audiodev.h>
@@ -63,13 +64,13 @@ struct pjmedia_endpt {
     media_worker workers[PJMEDIA_ENDPT_MAX_WORKERS];
     uint32_t worker_count = 0;
 
-    /// Guards what follows and is never held for long: who waits for a worker waits for `changed`.
+    /// Never held for long: who waits for a worker waits for `changed`.
     std::mutex mutex;
     std::condition_variable changed;
-    bool is_stopping = false;
-    uint32_t pause_count = 0;
-    pj_list exit_callbacks;
-    pj_list retired_pools;
+    bool is_stopping PJ_GUARDED_BY(mutex) = false;
+    uint32_t pause_count PJ_GUARDED_BY(mutex) = 0;
+    pj_list exit_callbacks PJ_GUARDED_BY(mutex);
+    pj_list retired_pools PJ_GUARDED_BY(mutex);
 };
 
 namespace {
@@ -81,8 +82,7 @@ std::span<media_worker> workers_of(pjmedia_endpt* endpoint)
 
 // ---- pools that socket callbacks used ----
 
-/// Under the endpoint's `mutex`.
-bool may_be_in_use(const pjmedia_endpt* endpoint, const retired_pool* retired)
+bool may_be_in_use(const pjmedia_endpt* endpoint, const retired_pool* retired) PJ_UNDER(endpoint->mutex)
 {
     for (uint32_t i = 0; i < endpoint->worker_count; i++)
         if (endpoint->workers[i].is_polling && endpoint->workers[i].polls == retired->polls[i])
@@ -108,8 +108,7 @@ void release_unused_pools(pjmedia_endpt* endpoint)
 
 // ---- a worker ----
 
-/// Under the endpoint's `mutex`.
-bool workers_rest(const pjmedia_endpt* endpoint)
+bool workers_rest(const pjmedia_endpt* endpoint) PJ_UNDER(endpoint->mutex)
 {
     return endpoint->pause_count > 0 && !endpoint->is_stopping;
 }
@@ -119,7 +118,7 @@ void rest(pjmedia_endpt* endpoint)
     PJ_LOG(3, SENDER, "Media endpoint thread paused");
     {
         std::unique_lock lock(endpoint->mutex);
-        endpoint->changed.wait(lock, [endpoint] { return !workers_rest(endpoint); });
+        endpoint->changed.wait(lock, [endpoint]() PJ_UNDER(endpoint->mutex) { return !workers_rest(endpoint); });
     }
     PJ_LOG(3, SENDER, "Media endpoint thread resumed");
 }

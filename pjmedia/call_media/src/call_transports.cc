@@ -216,7 +216,7 @@ pj_status_t stop_transport_media(ko_system_context* context)
 {
     call_media_state& media = *ko_system_context_get_call_media(context);
     const media_workers_pause pause(context);
-    if (ko_system_context_get_voip_params(context)->media.sfu.enable_hbh_srtp_detach && media.hbh_relay.is_attached)
+    if (ko_system_context_get_voip_params(context)->media.sfu.enable_hbh_srtp_detach)
         detach_hbh_srtp_from_transport(media.transport_top, &media.hbh_relay);
 
     const transport_chain chain = find_chain(media);

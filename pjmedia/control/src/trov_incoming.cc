@@ -108,6 +108,7 @@ void log_peer_report(const ko_trov_mcs* session, trov_peer* peer, uint32_t ssrc,
 }
 
 void take_peer_report(ko_trov_mcs* session, trov_peer* peer, const trov_participant_report& report)
+    PJ_UNDER(session->mutex)
 {
     trov_peer_network_stat& stat = peer->stat;
     if (stat.report_count++ == 0)
@@ -202,6 +203,7 @@ bool is_delay_valid(const ko_trov_mcs* session, uint16_t delay)
 }
 
 pj_status_t take_own_rtt(ko_trov_mcs* session, uint32_t arrival_ms, const trov_uplink_report& report)
+    PJ_UNDER(session->mutex)
 {
     if (!is_delay_valid(session, report.delay))
         return PJ_SUCCESS;
@@ -222,6 +224,7 @@ pj_status_t take_own_rtt(ko_trov_mcs* session, uint32_t arrival_ms, const trov_u
 }
 
 pj_status_t take_uplink_report(ko_trov_mcs* session, uint32_t arrival_ms, const trov_uplink_report& report)
+    PJ_UNDER(session->mutex)
 {
     ko_trov_mcs_stats& stats = session->stats;
     if (stats.uplink_report_count++ == 0)

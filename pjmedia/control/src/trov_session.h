@@ -93,15 +93,13 @@ inline int32_t trov_per_million(float share)
     return static_cast<int32_t>(share * 1'000'000);
 }
 
-// These need the session's mutex.
-
 /// None for somebody who isn't known.
-trov_peer* trov_find_peer(ko_trov_mcs* session, std::string_view jid_text);
-trov_peer* ko_trov_mcs_find_peer_by_ssrc(ko_trov_mcs* session, uint32_t ssrc);
+trov_peer* trov_find_peer(ko_trov_mcs* session, std::string_view jid_text) PJ_UNDER(session->mutex);
+trov_peer* ko_trov_mcs_find_peer_by_ssrc(ko_trov_mcs* session, uint32_t ssrc) PJ_UNDER(session->mutex);
 
-void trov_calc_dl_plr(ko_trov_mcs* session);
+void trov_calc_dl_plr(ko_trov_mcs* session) PJ_UNDER(session->mutex);
 /// From here to the peer, after either half of the way changed.
-void trov_update_peer_loss(ko_trov_mcs* session, trov_peer* peer);
-void trov_update_peer_rtt(ko_trov_mcs* session, trov_peer* peer, int32_t peer_rtt_ms);
-void trov_classify_losses(ko_trov_mcs* session);
-void trov_classify_rtts(ko_trov_mcs* session);
+void trov_update_peer_loss(ko_trov_mcs* session, trov_peer* peer) PJ_UNDER(session->mutex);
+void trov_update_peer_rtt(ko_trov_mcs* session, trov_peer* peer, int32_t peer_rtt_ms) PJ_UNDER(session->mutex);
+void trov_classify_losses(ko_trov_mcs* session) PJ_UNDER(session->mutex);
+void trov_classify_rtts(ko_trov_mcs* session) PJ_UNDER(session->mutex);

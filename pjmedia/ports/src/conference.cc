@@ -28,11 +28,11 @@ struct pjmedia_conf {
     pjmedia_snd_port* snd_port = nullptr;  ///< the bridge's own, if any
     int16_t* samples = nullptr;            ///< one frame, for the thread that mixes
 
-    pj_mutex_t* mutex = nullptr;  ///< guards everything below, and the ports in the slots
+    pj_mutex_t* mutex = nullptr;  ///< guards what is in the slots, too
     std::span<conf_port*> slots;  ///< none where a slot is free
-    uint32_t port_count = 0;
-    pjmedia_conf_mix_settings settings;
-    running_stat mixed_percent;
+    uint32_t port_count PJ_GUARDED_BY(mutex) = 0;
+    pjmedia_conf_mix_settings settings PJ_GUARDED_BY(mutex);
+    running_stat mixed_percent PJ_GUARDED_BY(mutex);
 };
 
 namespace {
@@ -53,12 +53,12 @@ private:
     pj_mutex_t* mutex_;
 };
 
-conf_port* port_in(const pjmedia_conf* conf, int32_t slot)
+conf_port* port_in(const pjmedia_conf* conf, int32_t slot) PJ_UNDER(conf->mutex)
 {
     return slot >= 0 && static_cast<size_t>(slot) < conf->slots.size() ? conf->slots[slot] : nullptr;
 }
 
-// ---- delivery; under the mutex, which is released while the port takes the frame ----
+// ---- delivery; the mutex is released while the port takes the frame ----
 
 /// A port that still takes another thread's frame misses this one.
 pj_status_t deliver(pjmedia_conf* conf, conf_port* port, int16_t* samples, const pj_timestamp& timestamp)
@@ -129,7 +129,7 @@ struct mix_count {
 
 /// Whether the port's speaker is silent, as far as that matters. When all others were left out, the last one is heard
 /// anyway.
-bool is_gated(const pjmedia_conf* conf, const pjmedia_port* port, const mix_count& count)
+bool is_gated(const pjmedia_conf* conf, const pjmedia_port* port, const mix_count& count) PJ_UNDER(conf->mutex)
 {
     if (!conf->settings.only_speaking || conf->port_count <= conf->settings.gate_threshold)
         return false;
@@ -139,7 +139,7 @@ bool is_gated(const pjmedia_conf* conf, const pjmedia_port* port, const mix_coun
 }
 
 /// Reads a frame from the port. False when it is not to be mixed.
-bool read_source(pjmedia_conf* conf, conf_port* port, mix_count* count)
+bool read_source(pjmedia_conf* conf, conf_port* port, mix_count* count) PJ_UNDER(conf->mutex)
 {
     if (port->delay_buf)
         return pjmedia_delay_buf_get(port->delay_buf, conf->samples) == PJ_SUCCESS;
@@ -153,7 +153,7 @@ bool read_source(pjmedia_conf* conf, conf_port* port, mix_count* count)
     return false;
 }
 
-void mix_sources(pjmedia_conf* conf)
+void mix_sources(pjmedia_conf* conf) PJ_UNDER(conf->mutex)
 {
     mix_count count;
     for (conf_port*& slot : conf->slots) {
@@ -172,7 +172,7 @@ void mix_sources(pjmedia_conf* conf)
         running_stat_add(&conf->mixed_percent, static_cast<int32_t>(count.mixed * 100 / (count.mixed + count.skipped)));
 }
 
-void give_to_speaker(pjmedia_conf* conf, pjmedia_frame* frame)
+void give_to_speaker(pjmedia_conf* conf, pjmedia_frame* frame) PJ_UNDER(conf->mutex)
 {
     conf_port* speaker = conf->slots[PJMEDIA_CONF_SOUND_SLOT];
     const size_t size = std::min(frame->capacity, conf->format.samples_per_frame * sizeof(int16_t));
@@ -253,7 +253,7 @@ pj_status_t create_master_port(pjmedia_conf* conf)
 
 // ---- ports come and go ----
 
-pj_status_t create_sound_slot(pjmedia_conf* conf, pj_pool_t* pool)
+pj_status_t create_sound_slot(pjmedia_conf* conf, pj_pool_t* pool) PJ_UNDER(conf->mutex)
 {
     const conf_format& format = conf->format;
     conf_port* port = nullptr;
@@ -294,7 +294,7 @@ bool remove_listener(conf_port* source, int32_t sink)
     return was_there;
 }
 
-void remove_port(pjmedia_conf* conf, int32_t slot)
+void remove_port(pjmedia_conf* conf, int32_t slot) PJ_UNDER(conf->mutex)
 {
     conf_port* const port = std::exchange(conf->slots[slot], nullptr);
     conf->port_count--;
@@ -315,7 +315,7 @@ pjmedia_conf_mix_settings fill_conf_bridge_params(const ko_media_params& params)
 
 pj_status_t pjmedia_conf_create(pj_pool_t* pool, uint32_t max_ports, uint32_t clock_rate, uint32_t channel_count,
                                 uint32_t samples_per_frame, uint32_t bits_per_sample, uint32_t options,
-                                const pjmedia_conf_mix_settings& settings, pjmedia_conf** out)
+                                const pjmedia_conf_mix_settings& settings, pjmedia_conf** out) PJ_UNCHECKED
 {
     if (!pool || !out || max_ports == 0 || clock_rate == 0 || channel_count == 0 || samples_per_frame == 0 ||
         samples_per_frame % channel_count != 0 || samples_per_frame > clock_rate * channel_count ||

@@ -8,6 +8,7 @@
 
 #include <span>
 
+#include <pj/sync.h>
 #include <pjmedia/rtcp.h>
 
 constexpr size_t TFB_MAX_STREAMS = 4;
@@ -84,11 +85,11 @@ pj_status_t tfb_parse_rtcp(std::span<const uint8_t> data, std::span<pjmedia_feed
 /// Reads one feedback body and adds to the `count` packets that are there.
 pj_status_t tfb_parse_chunk(std::span<const uint8_t> data, std::span<pjmedia_feedback_packet> packets, uint32_t* count);
 
-// The caller holds the buffer's mutex over these two, and while it looks at the packets in between.
+// The caller also keeps the mutex between these two, while it looks at the packets in between.
 
 /// Enters the arrival times. `first` and `last` become the indexes in the ring between which all those packets lie.
 /// PJ_EIGNORED when none of them is in the buffer.
 pj_status_t tfb_get_feedbacks(tfb_send_buffer* buffer, std::span<const pjmedia_feedback_packet> packets,
-                              uint32_t* first, uint32_t* last);
+                              uint32_t* first, uint32_t* last) PJ_UNDER(buffer->mutex);
 /// Drops the packets up to and including that index.
-pj_status_t tfb_set_base_seq(tfb_send_buffer* buffer, uint32_t last);
+pj_status_t tfb_set_base_seq(tfb_send_buffer* buffer, uint32_t last) PJ_UNDER(buffer->mutex);

@@ -348,7 +348,7 @@ uint32_t multiplied(uint32_t value, float factor)
     return static_cast<uint32_t>(std::clamp(static_cast<float>(value) * factor, 0.0F, MAX_BITRATE));
 }
 
-void begin_round(pj_initial_bwe* bwe, probe_link& link)
+void begin_round(pj_initial_bwe* bwe, probe_link& link) PJ_UNDER(bwe->mutex)
 {
     PJ_LOG(3, SENDER, "Kick off new init bwe iteration");
     bwe->burst = {};

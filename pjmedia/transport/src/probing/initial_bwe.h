@@ -101,17 +101,15 @@ struct pj_initial_bwe {
     pj_timestamp stop_time;
 };
 
-// All of these with the mutex held.
-
 /// Probing begins with the worker's next step.
-void pj_initial_bwe_start_probing(pj_initial_bwe* bwe, probe_link& link);
+void pj_initial_bwe_start_probing(pj_initial_bwe* bwe, probe_link& link) PJ_UNDER(bwe->mutex);
 /// Sends what is due, and shortens `wait_ms` to the time until it has to be called again.
-void initial_bwe_step(pj_initial_bwe* bwe, probe_link& link, uint32_t* wait_ms);
+void initial_bwe_step(pj_initial_bwe* bwe, probe_link& link, uint32_t* wait_ms) PJ_UNDER(bwe->mutex);
 /// The estimate when it is time to tell it, which happens once; else 0. May begin another round in place of that.
-int32_t initial_bwe_take_estimate(pj_initial_bwe* bwe, probe_link& link);
+int32_t initial_bwe_take_estimate(pj_initial_bwe* bwe, probe_link& link) PJ_UNDER(bwe->mutex);
 void pj_initial_bwe_on_probe_packet(pj_initial_bwe* bwe, probe_link& link, int32_t relay, const probe_packet& packet,
-                                    size_t size);
+                                    size_t size) PJ_UNDER(bwe->mutex);
 /// An answer to a bind.
 void pj_initial_bwe_estimate_from_rott(pj_initial_bwe* bwe, int32_t relay, const ko_transaction_id& id,
-                                       int64_t relay_ms);
-void initial_bwe_reset(pj_initial_bwe* bwe);
+                                       int64_t relay_ms) PJ_UNDER(bwe->mutex);
+void initial_bwe_reset(pj_initial_bwe* bwe) PJ_UNDER(bwe->mutex);

@@ -142,7 +142,7 @@ void tell(const ko_one_side_bwe* bwe, probe_link& link)
     link.tell_bitrates(bwe->relay, bwe->tx_bitrate, bwe->rx_bitrate);
 }
 
-void end_when_done(ko_one_side_bwe* bwe, probe_link& link)
+void end_when_done(ko_one_side_bwe* bwe, probe_link& link) PJ_UNDER(bwe->mutex)
 {
     if (bwe->uplink.state == kBurstDone && bwe->downlink.state == kBurstDone)
         one_side_bwe_end(bwe, link, false);

@@ -89,22 +89,21 @@ struct ko_one_side_bwe {
     pj_thread_t* thread = nullptr;
 };
 
-// All of these with the mutex held.
-
 /// Only while it doesn't probe. PJ_EIGNORED when there is no relay.
-pj_status_t one_side_bwe_begin(ko_one_side_bwe* bwe, probe_link& link);
+pj_status_t one_side_bwe_begin(ko_one_side_bwe* bwe, probe_link& link) PJ_UNDER(bwe->mutex);
 /// Sends what is due; ends probing when answers stay out.
-void one_side_bwe_step(ko_one_side_bwe* bwe, probe_link& link);
+void one_side_bwe_step(ko_one_side_bwe* bwe, probe_link& link) PJ_UNDER(bwe->mutex);
 /// `tells`: the engine learns what was found, unless it knows.
-void one_side_bwe_end(ko_one_side_bwe* bwe, probe_link& link, bool tells);
-void one_side_bwe_forget(ko_one_side_bwe* bwe);
+void one_side_bwe_end(ko_one_side_bwe* bwe, probe_link& link, bool tells) PJ_UNDER(bwe->mutex);
+void one_side_bwe_forget(ko_one_side_bwe* bwe) PJ_UNDER(bwe->mutex);
 
 /// The relay received the ping at that time, in milliseconds.
 void one_side_bwe_on_uplink_answer(ko_one_side_bwe* bwe, probe_link& link, const ko_transaction_id& id,
-                                   uint64_t relay_ms);
-void one_side_bwe_on_downlink_answer(ko_one_side_bwe* bwe, probe_link& link, const ko_transaction_id& id, size_t size);
+                                   uint64_t relay_ms) PJ_UNDER(bwe->mutex);
+void one_side_bwe_on_downlink_answer(ko_one_side_bwe* bwe, probe_link& link, const ko_transaction_id& id, size_t size)
+    PJ_UNDER(bwe->mutex);
 
 /// None when there is no place for it.
-probing_peer* one_side_bwe_find_peer(ko_one_side_bwe* bwe, const char* jid_text);
+probing_peer* one_side_bwe_find_peer(ko_one_side_bwe* bwe, const char* jid_text) PJ_UNDER(bwe->mutex);
 /// What video is to begin with, by all that is known.
-uint32_t ko_one_side_get_hibwe_bitrate(ko_one_side_bwe* bwe, probe_link& link);
+uint32_t ko_one_side_get_hibwe_bitrate(ko_one_side_bwe* bwe, probe_link& link) PJ_UNDER(bwe->mutex);

@@ -33,11 +33,11 @@ struct subscription {
 /// Streams come and go on their threads, and workers look them up.
 struct {
     std::mutex mutex;
-    std::array<subscription, 189> entries;
+    std::array<subscription, 189> entries PJ_GUARDED_BY(mutex);
 } registry;
 
-/// The caller holds the registry's mutex. None when there is no such entry.
-subscription* find_subscription(uint32_t ssrc)
+/// None when there is no such entry.
+subscription* find_subscription(uint32_t ssrc) PJ_UNDER(registry.mutex)
 {
     const auto found =
         std::ranges::find_if(registry.entries, [&](const auto& entry) { return entry.stream && entry.ssrc == ssrc; });
@@ -98,8 +98,7 @@ size_t process_hbh_srtp_rtcp(void* user_data, uint8_t* packet, size_t size, bool
     return size;
 }
 
-/// The caller holds the channel's lock, here and below.
-pj_status_t create_session(hbh_srtp_relay_state* state)
+pj_status_t create_session(hbh_srtp_relay_state* state) PJ_UNDER(state->lock)
 {
     if (state->session)
         return PJ_SUCCESS;
@@ -119,7 +118,7 @@ pj_status_t create_session(hbh_srtp_relay_state* state)
     return PJ_SUCCESS;
 }
 
-pj_status_t attach_session(pjmedia_transport* transport, hbh_srtp_relay_state* state)
+pj_status_t attach_session(pjmedia_transport* transport, hbh_srtp_relay_state* state) PJ_UNDER(state->lock)
 {
     if (state->is_attached)
         return PJ_SUCCESS;
