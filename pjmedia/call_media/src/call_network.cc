@@ -186,6 +186,12 @@ bool take_relay_latencies(ko_system_context* context, bool force, transport_late
            ko_transport_take_batched_relay_latencies(transport, out) == PJ_SUCCESS;
 }
 
+void note_relay_latencies_told(ko_system_context* context)
+{
+    if (transport_p2p* transport = media_of(context).transport)
+        ko_transport_note_latencies_told(transport);
+}
+
 bool ignores_peer_latencies(ko_system_context* context)
 {
     transport_p2p* transport = media_of(context).transport;

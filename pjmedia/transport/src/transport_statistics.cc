@@ -59,7 +59,7 @@ ko_transport_relay_stats get_relay_stats(transport_p2p* transport)
         stats.elected = *elected;
     stats.bound_ms = elapsed_ms(state.figures.first_binds_started, state.figures.first_bound);
     stats.elected_ms = elapsed_ms(state.figures.first_binds_started, state.figures.elected);
-    stats.first_elected_ms = elapsed_ms(state.figures.first_binds_started, state.figures.first_elected);
+    stats.told_to_elected_ms = elapsed_ms(state.figures.first_latencies_told, state.figures.first_elected);
     stats.recommended_ms = elapsed_ms(state.figures.first_binds_started, state.figures.recommended);
     stats.recommended_to_elected_ms = elapsed_ms(state.figures.recommended, state.figures.first_elected);
     stats.first_other_family_answer_ms =

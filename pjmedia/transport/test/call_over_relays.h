@@ -152,6 +152,7 @@ private:
     {
         if (event == kSendRelayLatencyInfo) {
             const auto& info = transport_event_data<kSendRelayLatencyInfo>(data);
+            ko_transport_note_latencies_told(transport);
             set_remote_relay_latencies(peer_->transport, jid_text_, info.transaction_id, &info.relay, 1);
         }
         if (event == kPeerPathChanged)

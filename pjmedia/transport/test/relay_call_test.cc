@@ -173,7 +173,7 @@ TEST(RelayCall, AnotherRelayTakesOverFromASilentOne)
         << "the old keys were for the other relay";
 
     const ko_transport_stats stats = ko_transport_get_stats(ends.a.transport);
-    EXPECT_TRUE(stats.relays.is_bound && stats.relays.bound_ms && stats.relays.first_elected_ms);
+    EXPECT_TRUE(stats.relays.is_bound && stats.relays.bound_ms && stats.relays.told_to_elected_ms);
     const ko_transport_relay_stats of_b = ko_transport_get_stats(ends.b.transport).relays;
     EXPECT_GT(stats.relays.failovers + of_b.failovers, 0);
     EXPECT_GT(stats.relays.resets.own_packets.count + stats.relays.resets.both.count + of_b.resets.own_packets.count +

@@ -118,5 +118,7 @@ pj_status_t make_and_send_relay_latency_msg(ko_call_ctx* ctx, int32_t transactio
     const pj_status_t status = ko_call_send_signaling_message(ctx, message);
     if (status != PJ_SUCCESS)
         ko_call_send_event(ctx, KO_EVENT_RELAY_LATENCY_SEND_FAILED, nullptr);
+    else
+        note_relay_latencies_told(&ctx->context);
     return status;
 }

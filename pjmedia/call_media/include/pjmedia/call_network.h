@@ -65,6 +65,8 @@ pj_status_t use_other_address_family(ko_system_context* context, const relay_lis
 
 /// How long packets take from this client to relays; false when the peers need not know yet.
 bool take_relay_latencies(ko_system_context* context, bool force, transport_latency_batch* out);
+/// The message with them has left.
+void note_relay_latencies_told(ko_system_context* context);
 /// The relay is elected without the peer's latencies.
 bool ignores_peer_latencies(ko_system_context* context);
 pj_status_t take_peer_latencies(ko_system_context* context, const char* jid_text, int32_t transaction_id,

@@ -87,7 +87,7 @@ void fill_relays(const media_report& report, const ko_transport_relay_stats& rel
         add_if_known(report, relay_election_time_in_msec, relays.elected_ms);
     }
     add_if_known(report, relay_bind_time_in_msec, relays.bound_ms);
-    add_if_known(report, time_to_first_elected_relay_ms, relays.first_elected_ms);
+    add_if_known(report, time_to_first_elected_relay_ms, relays.told_to_elected_ms);
     add_if_known(report, server_recommended_relay_received_ms, relays.recommended_ms);
     add_if_known(report, server_recommended_to_elected_relay_ms, relays.recommended_to_elected_ms);
     report.add(call_relays_received, relays.count);

@@ -120,6 +120,8 @@ pj_status_t set_remote_relay_latencies(transport_p2p* transport, const char* pee
 /// False when the batch is not due yet.
 bool ko_transport_prepare_batched_relay_latencies(transport_p2p* transport, bool force);
 pj_status_t ko_transport_take_batched_relay_latencies(transport_p2p* transport, transport_latency_batch* out);
+/// The peers were told latencies. For the statistics.
+void ko_transport_note_latencies_told(transport_p2p* transport);
 
 // ---- direct paths ----
 

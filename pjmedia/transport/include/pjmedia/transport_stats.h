@@ -42,9 +42,9 @@ struct ko_transport_relay_stats {
 
     std::optional<uint32_t> bound_ms;
     std::optional<uint32_t> elected_ms;
-    std::optional<uint32_t> first_elected_ms;
-    std::optional<uint32_t> recommended_ms;  ///< the service named a relay
-    std::optional<uint32_t> recommended_to_elected_ms;
+    std::optional<uint32_t> recommended_ms;             ///< the service named a relay
+    std::optional<uint32_t> recommended_to_elected_ms;  ///< from that to the first election
+    std::optional<uint32_t> told_to_elected_ms;         ///< the same, since latencies were told to the peers
     std::optional<uint32_t> first_other_family_answer_ms;
 
     uint32_t other_family_pings = 0;

@@ -151,6 +151,14 @@ pj_status_t ko_transport_take_batched_relay_latencies(transport_p2p* transport, 
     return PJ_SUCCESS;
 }
 
+void ko_transport_note_latencies_told(transport_p2p* transport)
+{
+    const ko_mutex_guard lock(transport->relay_api_mutex);
+    moment& first = transport->relay_state->figures.first_latencies_told;
+    if (!first.is_set())
+        first.mark();
+}
+
 // ---- what they tell ----
 
 namespace {

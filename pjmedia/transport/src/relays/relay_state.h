@@ -63,7 +63,8 @@ struct relay_latency_reports {
 /// For the statistics.
 struct relay_figures {
     moment first_binds_started;
-    moment first_bound;  ///< a relay let this client in for the first time
+    moment first_bound;           ///< a relay let this client in for the first time
+    moment first_latencies_told;  ///< to the peers
     moment first_elected;
     moment elected;
     moment recommended;  ///< the service named a relay
