@@ -65,7 +65,7 @@ struct snd_port_buffer {
     std::atomic<uint32_t> overflows{0};
 };
 
-/// What the callbacks and the clock count. Only snd_port_stats.cc reads it.
+/// What the callbacks and the clock count.
 struct snd_port_figures {
     snd_port_callback_stats play;
     std::atomic<uint64_t> play_long_calls{0};

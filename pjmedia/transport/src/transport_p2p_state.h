@@ -76,14 +76,14 @@ struct transport_p2p : pjmedia_transport, transport_mutexes {
     transport_address_families families;
     relay_requests requests;
     transport_hbh_channel hbh_channel;
-    ko_relay_state* relay_state = nullptr;  ///< what only the files in relays/ use
+    ko_relay_state* relay_state = nullptr;  ///< what the files in relays/ keep
 
     // ---- direct paths, under `list_mutex` ----
 
     transport_candidates candidates;
     direct_path_keys p2p_keys;
     std::atomic<int32_t> selected_pair{-1};   ///< -1: packets go through a relay
-    ko_direct_paths* direct_paths = nullptr;  ///< what only the checks use
+    ko_direct_paths* direct_paths = nullptr;  ///< what the checks keep
 
     // ---- packets ----
 
@@ -102,7 +102,7 @@ struct transport_p2p : pjmedia_transport, transport_mutexes {
     ko_alt_network* alt_network = nullptr;
     pj_initial_bwe* initial_bwe = nullptr;
     ko_one_side_bwe* one_side_bwe = nullptr;
-    std::atomic<ko_trov_mcs*> trov_mcs{nullptr};  ///< the media-control session with the relays, or none; lives as long
+    std::atomic<ko_trov_mcs*> trov_mcs{nullptr};  ///< media control with the relays, or none; ends with the transport
     transport_time_log time_log PJ_GUARDED_BY(stats_mutex);
 };
 

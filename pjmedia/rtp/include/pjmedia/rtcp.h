@@ -399,7 +399,7 @@ struct pjmedia_rtcp_sdes {
     pj_str_t note;
 };
 
-/// RTP packets that came. Only rtcp_accounting.cc writes it, but for what reports note.
+/// RTP packets that came: see rtcp_accounting.cc.
 struct pjmedia_rtcp_reception {
     pjmedia_rtp_seq_session seq;
     uint32_t last_rtp_ts = 0xFFFFFFFF;

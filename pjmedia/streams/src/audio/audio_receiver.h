@@ -35,7 +35,7 @@ struct audio_first_news {
     bool report = false;          ///< the answer to the peer's first one
 };
 
-/// What the device hears. Only audio_playout.cc changes it.
+/// What the device hears: see audio_playout.cc.
 struct audio_playout {
     uint8_t packet[AUDIO_MAX_PACKET] = {};
     int16_t* sound = nullptr;            ///< of the last frames

@@ -35,7 +35,7 @@ struct audio_beside_video {
     uint32_t timeout_ms = 0;  ///< after which they go alone
 };
 
-/// When the peers were told what. Only audio_rtcp.cc uses it.
+/// When the peers were told what: see audio_rtcp.cc.
 struct audio_reporting {
     bool has_begun = false;
     uint32_t last_ts = 0;   ///< RTP time

@@ -127,7 +127,7 @@ struct jb_limits {
     int32_t max_prefetch = 0;
     int32_t max_burst = 0;
     int32_t target_size_cap = 0;
-    uint32_t hist_cutoff = 100;
+    uint32_t hist_cutoff = 100;  ///< percent
 };
 
 /// How many frames come in a row, and go in a row.

@@ -10,7 +10,7 @@
 struct ko_early_pictures;
 struct transport_p2p;
 
-/// Under `stats_mutex`, but for what is atomic. Only delivery.cc uses it, and early_pictures.cc its last line.
+/// Under `stats_mutex`, but for what is atomic. Only delivery.cc uses it, but for the last line: see early_pictures.h.
 struct media_delivery {
     pjmedia_transport_user user;
     uint32_t attach_count = 0;

@@ -1,7 +1,7 @@
 #pragma once
 
-/// What senders need, so that they wait for none of the mutexes behind which the transport changes. Used by the files
-/// in packets/; whoever else changes the way of the packets calls transport_update_route().
+/// What senders need, so that they wait for none of the mutexes behind which the transport changes. Whoever changes the
+/// way of the packets calls transport_update_route().
 
 #include <atomic>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-/// The addresses under which both sides may be reached. Only the files in paths/ use them, under `list_mutex`.
+/// The addresses under which both sides may be reached. Under `list_mutex`.
 
 #include <algorithm>
 
