@@ -4,6 +4,7 @@
 
 #include <ko/participant_list.h>
 #include <ko/voip_params.h>
+#include <pj/status.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/participant_media.h>
@@ -48,11 +49,9 @@ void ts_logger_unregister_call_streams(call_media_state* media)
     }
 }
 
-}  // namespace
-
+/// Whoever has something to tell begins to log.
 void hand_out_ts_logger(ko_system_context* context)
 {
-    const ko_stream_mutex_guard lock;
     call_media_state& media = media_of(context);
     ko_ts_logger* const logger = media.ts_logger;
     ko_group_call* const group = ko_system_context_get_group_call(context);
@@ -71,6 +70,23 @@ void hand_out_ts_logger(ko_system_context* context)
     ts_logger_register_call_streams(&media);
     if (media.transport_srtp)
         pjmedia_transport_srtp_set_ts_logger(media.transport_srtp, logger);
+}
+
+}  // namespace
+
+pj_status_t update_ts_log(ko_system_context* context, const ko_ts_logger_config& config, bool is_new_segment)
+{
+    ko_ts_logger*& logger = media_of(context).ts_logger;
+    if (logger) {
+        ko_ts_logger_update(logger, config, is_new_segment);
+        return PJ_SUCCESS;
+    }
+    if (!config.is_enabled)
+        return PJ_SUCCESS;
+    if (const pj_status_t status = ko_ts_logger_create(ko_system_context_get_call_pool(context), config, &logger))
+        return status;
+    hand_out_ts_logger(context);
+    return PJ_SUCCESS;
 }
 
 void flush_ts_logger(ko_system_context* context)

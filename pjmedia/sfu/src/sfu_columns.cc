@@ -76,6 +76,12 @@ void fill_link(const media_report& report, const trov_link_stats& link, const li
         report.add(columns.initial, link.initial_combined.mean);
 }
 
+void fill_sfu_link_bwe_field_stats(const media_report& report, const ko_trov_mcs_stats& stats)
+{
+    fill_link(report, stats.uplink, UPLINK);
+    fill_link(report, stats.downlink, DOWNLINK);
+}
+
 void fill_sfu_uplink_field_stats(const media_report& report, const ko_trov_mcs_stats& stats)
 {
     add_loss(report, sfu_uplink_avg_pkt_loss_pct, stats.uplink.losses);
@@ -316,8 +322,7 @@ void fill_sfu_link_columns(const media_report& report)
         return;
     ko_trov_mcs_stats stats;
     ko_trov_mcs_get_stats(session, &stats);
-    fill_link(report, stats.uplink, UPLINK);
-    fill_link(report, stats.downlink, DOWNLINK);
+    fill_sfu_link_bwe_field_stats(report, stats);
     fill_sfu_uplink_field_stats(report, stats);
 }
 

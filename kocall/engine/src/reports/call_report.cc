@@ -41,6 +41,12 @@ void fill_header(const call_report& report)
                             "num_connected_participants");
 }
 
+void fill_simulcast_switch_field_stats(const call_report& report)
+{
+    report.add(fs_column::switch_to_simulcast, report.ctx->sfu_switches.to_simulcast);
+    report.add(fs_column::switch_to_non_simulcast, report.ctx->sfu_switches.from_simulcast);
+}
+
 void fill_common(const call_report& report)
 {
     using enum fs_column;
@@ -62,8 +68,7 @@ void fill_common(const call_report& report)
         report.add_unless_zero(is_call_creator, call_is_self_creator(&ctx));
         report.add_unless_zero(is_link_creator, link_is_self_creator(&ctx));
     }
-    report.add(switch_to_simulcast, ctx.sfu_switches.to_simulcast);
-    report.add(switch_to_non_simulcast, ctx.sfu_switches.from_simulcast);
+    fill_simulcast_switch_field_stats(report);
     report.add(voip_params_compressed_size, ctx.voip_params.compressed_size);
     report.add(voip_params_uncompressed_size, ctx.voip_params.text_size);
 }

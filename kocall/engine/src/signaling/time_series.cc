@@ -1,4 +1,4 @@
-/// Makes the time-series logger of a call, and hands it out.
+/// The call's time-series log: what the service names it, and whether it is kept.
 
 #include <algorithm>
 
@@ -28,9 +28,6 @@ void create_or_update_ts_logger(ko_call_ctx* ctx, const ts_log_identity& identit
         identity.uuid[0] && ctx->voip_params.media.enable_client_ts_logger && ctx->app_settings.ts_log_directory[0];
     PJ_LOG(3, SENDER, "In create_or_update_ts_logger: pid %d, UUID %s, enabled %d and is_new_segment %d",
            identity.self_pid, identity.uuid, is_enabled, is_new_segment);
-    if (!ctx->media.ts_logger && !is_enabled)
-        return;
-
     const ko_ts_logger_config config = {
         .is_enabled = is_enabled,
         .uuid = identity.uuid,
@@ -41,13 +38,6 @@ void create_or_update_ts_logger(ko_call_ctx* ctx, const ts_log_identity& identit
         .call_id = ctx->identities.call_id,
         .directory = ctx->app_settings.ts_log_directory,
     };
-    if (ctx->media.ts_logger) {
-        ko_ts_logger_update(ctx->media.ts_logger, config, is_new_segment);
-        return;
-    }
-    if (const pj_status_t status = ko_ts_logger_create(ctx->pool, config, &ctx->media.ts_logger)) {
+    if (const pj_status_t status = update_ts_log(&ctx->context, config, is_new_segment))
         PJ_LOG(1, SENDER, "TS logger create failed with status %d", status);
-        return;
-    }
-    hand_out_ts_logger(&ctx->context);
 }

@@ -8,6 +8,7 @@
 #include <ko/system_context.h>
 
 struct ko_participant_snapshot;
+struct ko_ts_logger_config;
 struct participant_media;
 struct pjmedia_vid_port;
 
@@ -77,8 +78,9 @@ participant_media_summary summarise_participant_media(const participant_media& m
 
 // ---- what media write down ----
 
-/// The call has its time-series log: whoever has something to tell begins.
-void hand_out_ts_logger(ko_system_context* context);
+/// Begins the call's time-series log, in which whoever has something to tell writes from then on, or brings it in line.
+/// One that is not enabled isn't begun.
+pj_status_t update_ts_log(ko_system_context* context, const ko_ts_logger_config& config, bool is_new_segment);
 /// The call ends: nothing more comes there from its network.
 void flush_ts_logger(ko_system_context* context);
 /// The files with samples of the streams and estimators are whole.

@@ -87,6 +87,6 @@ pj_status_t fill_self_media_columns(const media_report& report);
 bool fill_peer_media_columns(const media_report& report);
 
 /// A new segment of statistics begins: the media of the call count anew. Under the stream mutex.
-void begin_media_segment(ko_system_context* context);
+void reset_call_media_stats_for_new_segment(ko_system_context* context);
 /// A row was kept, and the segment goes on: what tells about the time between two rows begins anew.
 void begin_media_interval(ko_system_context* context);

@@ -156,7 +156,7 @@ bool fill_peer_media_columns(const media_report& report)
     return get_peer_field_stats(report, video) || audio.rx.packets != 0;
 }
 
-void begin_media_segment(ko_system_context* context)
+void reset_call_media_stats_for_new_segment(ko_system_context* context)
 {
     call_media_state& media = media_of(context);
     for (const ko_participant_snapshot& participant : ko_participants_of(ko_system_context_get_group_call(context)))
