@@ -1,10 +1,9 @@
 /// What a call learns from earlier ones, and leaves to later ones.
 
-#include "signaling/history_hints.h"
-
 #include <filesystem>
 
 #include <pjmedia/call_history.h>
+#include <pjmedia/history_hints.h>
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/sender_estimators.h>
 #include <pjmedia/transport_p2p.h>
@@ -39,7 +38,7 @@ protected:
         params.enabled = params.enable_redial_metric = params.enable_call_participant_record_saving = true;
         params.detailed_call_transport_record_enable = true;
         ctx()->voip_params.history_based_bwe = {.enabled = true, .enable_history_based_min_rtt = true};
-        init_voip_history(ctx());
+        init_voip_history(&ctx()->context, describe_participants(ctx()));
         set_call_result(ctx(), kCallResultConnected);
     }
 
@@ -51,7 +50,7 @@ TEST_F(HistoryHints, ARedialIsRecognised)
 {
     const auto redial_status = [](const std::vector<const char*>& peers) {
         begin_call(peers);
-        const int32_t status = ctx()->redial_status;
+        const int32_t status = ctx()->media.histories.redial_status;
         EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
         return status;
     };
@@ -88,8 +87,8 @@ TEST_F(HistoryHints, WithoutADirectoryThereIsNoHistory)
 {
     settings.media_log_directory[0] = '\0';
     begin_call();
-    EXPECT_EQ(ctx()->history, nullptr);
-    EXPECT_EQ(maybe_process_history_based_bwe(ctx()), PJ_EIGNORED);
+    EXPECT_EQ(ctx()->media.histories.calls, nullptr);
+    EXPECT_EQ(maybe_process_history_based_bwe(&ctx()->context), PJ_EIGNORED);
 }
 
 /// Its estimator begins where the last call between the same networks was.
@@ -101,7 +100,7 @@ TEST_F(HistoryHints, VideoBeginsWithWhatTheLastCallReached)
     ASSERT_EQ(
         tfrc_sender_bwe_create(ctx()->pool, &ctx()->voip_params.media.vid_rc, 100'000, &ctx()->media.sender_bwe[0]),
         PJ_SUCCESS);
-    EXPECT_EQ(maybe_process_history_based_bwe(ctx()), PJ_ENOTFOUND) << "no addresses yet";
+    EXPECT_EQ(maybe_process_history_based_bwe(&ctx()->context), PJ_ENOTFOUND) << "no addresses yet";
 
     const auto address = [](const char* text) {
         pj_sockaddr made;
@@ -111,17 +110,17 @@ TEST_F(HistoryHints, VideoBeginsWithWhatTheLastCallReached)
     ko_transport_set_rte_address(ctx()->media.transport, address("198.51.100.1"));
     const ko_candidate peer = {.address = address("203.0.113.7")};
     ASSERT_EQ(ko_transport_p2p_add_remote_candidates(ctx()->media.transport, &peer, 1), PJ_SUCCESS);
-    EXPECT_EQ(maybe_process_history_based_bwe(ctx()), PJ_ENOTFOUND) << "no such call";
+    EXPECT_EQ(maybe_process_history_based_bwe(&ctx()->context), PJ_ENOTFOUND) << "no such call";
 
     ko_detailed_transport_record record;
     record.self_ip_hash = ko_history_hash("198.51.100.1");
     record.peer_ip_hash = ko_history_hash("203.0.113.7");
     record.video_tx_bitrate = 700'000;
     record.min_rtt = 42;
-    ASSERT_EQ(ko_voip_history_add_transport(ctx()->history, record, 9), PJ_SUCCESS);
-    ASSERT_EQ(ko_calling_history_add(ctx()->calling_history, record), PJ_SUCCESS);
-    EXPECT_EQ(maybe_process_history_based_bwe(ctx()), PJ_SUCCESS);
-    EXPECT_EQ(maybe_process_history_based_min_rtt(ctx()), PJ_SUCCESS);
+    ASSERT_EQ(ko_voip_history_add_transport(ctx()->media.histories.calls, record, 9), PJ_SUCCESS);
+    ASSERT_EQ(ko_calling_history_add(ctx()->media.histories.detailed, record), PJ_SUCCESS);
+    EXPECT_EQ(maybe_process_history_based_bwe(&ctx()->context), PJ_SUCCESS);
+    EXPECT_EQ(maybe_process_history_based_min_rtt(&ctx()->context), PJ_SUCCESS);
     history_based_bwe_state learnt;
     EXPECT_EQ(sender_bwe_get_hbwe_state(ctx()->media.sender_bwe[0], &learnt), PJ_SUCCESS);
     EXPECT_EQ(learnt.avg_video_tx_bitrate, 700'000);

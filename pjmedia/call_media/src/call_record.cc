@@ -1,6 +1,6 @@
 /// Sums a video call between two up for the histories, and looks there for earlier ones.
 
-#include <pjmedia/call_record.h>
+#include "call_record.h"
 
 #include <algorithm>
 
@@ -109,8 +109,9 @@ pj_status_t make_call_transport_record(ko_system_context* context, ko_detailed_t
 
 // ---- what earlier calls tell ----
 
-pj_status_t learn_bitrate(ko_system_context* context, ko_voip_history* history)
+pj_status_t learn_bitrate(ko_system_context* context)
 {
+    ko_voip_history* history = media_of(context).histories.calls;
     public_addresses addresses;
     if (const pj_status_t status = get_addresses(context, &addresses))
         return status;
@@ -125,8 +126,9 @@ pj_status_t learn_bitrate(ko_system_context* context, ko_voip_history* history)
     return sender_bwe_set_history_bitrate(media_of(context).sender_bwe[0], bitrate);
 }
 
-pj_status_t learn_min_rtt(ko_system_context* context, ko_calling_history* history)
+pj_status_t learn_min_rtt(ko_system_context* context)
 {
+    ko_calling_history* history = media_of(context).histories.detailed;
     public_addresses addresses;
     if (const pj_status_t status = get_addresses(context, &addresses))
         return status;
@@ -142,8 +144,9 @@ pj_status_t learn_min_rtt(ko_system_context* context, ko_calling_history* histor
     return tfrc_set_history_based_min_rtt(media_of(context).sender_bwe[0], rtt_ms);
 }
 
-void log_last_bitrates(ko_system_context* context, ko_voip_history* history)
+void log_last_bitrates(ko_system_context* context)
 {
+    ko_voip_history* history = media_of(context).histories.calls;
     public_addresses addresses;
     if (get_addresses(context, &addresses) != PJ_SUCCESS)
         return;

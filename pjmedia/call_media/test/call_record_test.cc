@@ -1,6 +1,6 @@
 /// What a video call leaves for later ones.
 
-#include <pjmedia/call_record.h>
+#include "call_record.h"
 
 #include <pjmedia/transport_p2p.h>
 

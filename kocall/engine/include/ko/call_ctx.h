@@ -19,7 +19,6 @@
 
 struct field_stats_manager;
 struct ko_call_timer_worker;
-struct ko_calling_history;
 struct voip_settings_store;
 
 /// Ids of the call's timers.
@@ -281,20 +280,6 @@ struct ko_call_pip_state {
     int32_t total_ms = 0;
 };
 
-/// Why a call is no example for later ones.
-enum ko_history_check : int32_t {
-    KO_HISTORY_NOT_CHECKED = 0,
-    KO_HISTORY_NOT_ONE_SEGMENT = 1,
-    KO_HISTORY_NO_VIDEO = 2,
-    KO_HISTORY_VIDEO_SWITCHED = 3,
-    KO_HISTORY_CAMERA_OFF = 4,
-    KO_HISTORY_PEER_CAMERA_OFF = 5,
-    KO_HISTORY_NETWORK_CHANGED = 6,
-    KO_HISTORY_PEER_NETWORK_CHANGED = 7,
-    KO_HISTORY_TOO_SHORT = 8,
-    KO_HISTORY_USABLE = 100,
-};
-
 struct ko_call_ctx {
     ko_call_ctx() = default;
     ko_call_ctx(const ko_call_ctx&) = delete;  // `context` leads to this record
@@ -340,10 +325,5 @@ struct ko_call_ctx {
     ko_call_pip_state pip;
 
     ts_log_identity ts_log;
-    ko_voip_history* history = nullptr;
-    int32_t redial_status = 0;  ///< 1 redialled, 2 not; 0: not known
-    ko_history_check history_check = KO_HISTORY_NOT_CHECKED;
-    bool history_lacks_address = false;  ///< of one of the two sides, so the call left no record
-    ko_calling_history* calling_history = nullptr;
     field_stats_manager* field_stats = nullptr;  ///< destroyed at the end of the call
 };

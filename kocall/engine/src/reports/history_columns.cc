@@ -25,8 +25,8 @@ void log_history(const ko_call_ctx& ctx, const ko_voip_history_stats& stats)
            "ko_voip_history_redial_status %d ",
            1, stats.loaded_count, stats.is_transport_record_saved, stats.is_participants_record_saved,
            stats.has_asked_by_self_ip, stats.bitrate_by_self_ip, stats.has_asked_by_both_ips, stats.bitrate_by_both_ips,
-           1, stats.found_by_self_ip_count, stats.found_by_both_ips_count, ctx.history_check, ctx.history_lacks_address,
-           stats.participant_count, ctx.redial_status);
+           1, stats.found_by_self_ip_count, stats.found_by_both_ips_count, ctx.media.histories.check,
+           ctx.media.histories.lacks_address, stats.participant_count, ctx.media.histories.redial_status);
 }
 
 }  // namespace
@@ -35,19 +35,19 @@ void fill_voip_history_field_stats(const call_report& report)
 {
     using enum fs_column;
     const ko_call_ctx& ctx = *report.ctx;
-    if (!ctx.history || !ctx.is_ending)
+    if (!ctx.media.histories.calls || !ctx.is_ending)
         return;
-    const ko_voip_history_stats stats = ko_voip_history_get_stats(ctx.history);
+    const ko_voip_history_stats stats = ko_voip_history_get_stats(ctx.media.histories.calls);
     log_history(ctx, stats);
     report.add(ko_voip_history_is_initialized, 1);
     report.add(ko_voip_history_is_call_record_loaded, 1);
     report.add(ko_voip_history_num_of_call_record_loaded, stats.loaded_count);
     report.add(ko_voip_history_is_call_record_saved, stats.is_transport_record_saved);
-    report.add(ko_voip_history_save_call_record_condition_check_status, ctx.history_check);
-    report.add(ko_voip_history_ip_address_not_available, ctx.history_lacks_address);
+    report.add(ko_voip_history_save_call_record_condition_check_status, ctx.media.histories.check);
+    report.add(ko_voip_history_ip_address_not_available, ctx.media.histories.lacks_address);
     report.add(ko_voip_history_is_call_participant_record_saved, stats.is_participants_record_saved);
     report.add(ko_voip_history_num_of_call_participant_record_found, stats.participant_count);
-    report.add(ko_voip_history_call_redial_status, ctx.redial_status);
+    report.add(ko_voip_history_call_redial_status, ctx.media.histories.redial_status);
 
     report.add(ko_voip_history_get_video_tx_bitrate_by_self_ip_str_success, stats.has_asked_by_self_ip);
     report.add_unless_zero(ko_voip_history_get_video_tx_bitrate_by_self_ip_str_result, stats.bitrate_by_self_ip);

@@ -10,6 +10,7 @@
 #include <pj/time.h>
 #include <pjmedia/call_network.h>
 #include <pjmedia/early_bandwidth.h>
+#include <pjmedia/history_hints.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/tone_playback.h>
 
@@ -20,7 +21,6 @@
 #include "signaling/call_end.h"
 #include "signaling/call_progress.h"
 #include "signaling/call_setup.h"
-#include "signaling/history_hints.h"
 #include "signaling/message_handlers.h"
 #include "signaling/message_makers.h"
 #include "signaling/relays.h"
@@ -159,7 +159,7 @@ pj_status_t start_media(ko_call_ctx* ctx)
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         ctx->times.stream_start_ms = static_cast<int32_t>(ko_stopwatch_elapsed_ms(start));
     }
-    const pj_status_t history = maybe_process_history_based_bwe(ctx);
+    const pj_status_t history = maybe_process_history_based_bwe(&ctx->context);
     if (history != PJ_SUCCESS)
         PJ_LOG(3, SENDER, "maybe_process_history_based_bwe failed, status: %d", history);
     return PJ_SUCCESS;

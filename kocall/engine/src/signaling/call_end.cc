@@ -20,6 +20,7 @@
 #include <pjmedia/call_streams.h>
 #include <pjmedia/call_transports.h>
 #include <pjmedia/endpoint.h>
+#include <pjmedia/history_hints.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/media_pipeline.h>
@@ -29,7 +30,6 @@
 #include <pjmedia/ts_logger.h>
 
 #include "reports/call_reports.h"
-#include "signaling/history_hints.h"
 #include "signaling/reject_maker.h"
 #include "state/call_log.h"
 #include "state/call_media.h"
@@ -86,7 +86,13 @@ void release_media_threads(ko_call_ctx* ctx)
 
 void keep_media_history(ko_call_ctx* ctx)
 {
-    save_call_history(ctx);
+    const ended_call call = {
+        .participants = describe_participants(ctx),
+        .began_with_video = ctx->video.was_enabled_at_start,
+        .has_switched = ctx->video.upgrades_done > 0 || ctx->video.downgrades_done > 0,
+        .duration_ms = get_call_duration_ms(ctx),
+    };
+    save_call_history(&ctx->context, call);
     message_buffer_record_terminate(ko_call_engine().message_buffer, call_is_group(ctx), ctx->identities.call_id);
 
     const pj_timestamp now = pj_now();

@@ -6,10 +6,10 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_network.h>
+#include <pjmedia/history_hints.h>
 
 #include "signaling/app_events.h"
 #include "signaling/call_end.h"
-#include "signaling/history_hints.h"
 #include "signaling/message_handlers.h"
 #include "signaling/transport_events.h"
 #include "state/call_outcome.h"
@@ -102,7 +102,7 @@ pj_status_t handle_transport(ko_call_ctx* ctx, const transport_message& message)
     PJ_LOG(4, SENDER, "handle_transport: more remote candidates, count: %d", message.candidates.count);
     set_remote_candidates(ctx, message.candidates);
     note_peer_network(&ctx->context, message.target_jid_text, message.network_medium, message.protocol);
-    const pj_status_t status = maybe_process_history_based_bwe(ctx);
+    const pj_status_t status = maybe_process_history_based_bwe(&ctx->context);
     if (status != PJ_SUCCESS)
         PJ_LOG(3, SENDER, "maybe_process_history_based_bwe failed, status: %d", status);
     return PJ_SUCCESS;

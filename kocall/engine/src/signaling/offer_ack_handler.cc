@@ -11,6 +11,7 @@
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pjmedia/early_bandwidth.h>
+#include <pjmedia/history_hints.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/sound_device.h>
@@ -18,7 +19,6 @@
 
 #include "signaling/app_events.h"
 #include "signaling/call_setup.h"
-#include "signaling/history_hints.h"
 #include "signaling/message_handlers.h"
 #include "signaling/relays.h"
 #include "state/call_media.h"
@@ -171,7 +171,7 @@ pj_status_t reach_peer(ko_call_ctx* ctx, const offer_ack_message& ack)
     if (ctx->voip_params.media.sfu.enable_trov_sfu) {
         ko_media_pipeline_init_sfu(&ctx->context);
     }
-    init_voip_history(ctx);
+    init_voip_history(&ctx->context, describe_participants(ctx));
     return setup_relays_and_start_binds(ctx, ack.relay_info);
 }
 

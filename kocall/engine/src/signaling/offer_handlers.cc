@@ -12,6 +12,7 @@
 #include <pjlib-util/wipe.h>
 #include <pjmedia/call_network.h>
 #include <pjmedia/early_bandwidth.h>
+#include <pjmedia/history_hints.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/media_pipeline.h>
@@ -23,7 +24,6 @@
 #include "signaling/call_accept.h"
 #include "signaling/call_end.h"
 #include "signaling/call_setup.h"
-#include "signaling/history_hints.h"
 #include "signaling/message_handlers.h"
 #include "signaling/message_makers.h"
 #include "signaling/reject_maker.h"
@@ -165,7 +165,7 @@ pj_status_t choose_video_codecs(ko_call_ctx* ctx, const offer_message& offer)
 
 pj_status_t prepare_network(ko_call_ctx* ctx, const offer_message& offer)
 {
-    init_voip_history(ctx);
+    init_voip_history(&ctx->context, describe_participants(ctx));
     if (ctx->voip_params.enable_webrtc_compatibility)
         enable_webrtc_compatibility_markers(ctx);
     return setup_relays_and_start_binds(ctx, offer.relay_info);

@@ -11,6 +11,7 @@
 #include <pjmedia/call_streams.h>
 #include <pjmedia/early_bandwidth.h>
 #include <pjmedia/event.h>
+#include <pjmedia/history_hints.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/rtcp.h>
 #include <pjmedia/sound_device.h>
@@ -18,7 +19,6 @@
 
 #include "records/participant_devices.h"
 #include "signaling/answering_device.h"
-#include "signaling/history_hints.h"
 #include "signaling/message_handlers.h"
 #include "signaling/message_makers.h"
 #include "signaling/offer_resend.h"
@@ -95,7 +95,7 @@ void handle_direct_path(ko_call_ctx* ctx)
     if (!call.is_over())
         begin_media(ctx);
     if (!call.is_over())
-        maybe_process_history_based_min_rtt(ctx);
+        maybe_process_history_based_min_rtt(&ctx->context);
 }
 
 void handle_relay_connection(ko_call_ctx* ctx)
@@ -118,7 +118,7 @@ void handle_relay_connection(ko_call_ctx* ctx)
         return;
     if (!has_media)
         measure_until_media_flow(&ctx->context);
-    else if (const pj_status_t status = maybe_process_history_based_bwe(ctx))
+    else if (const pj_status_t status = maybe_process_history_based_bwe(&ctx->context))
         PJ_LOG(3, SENDER, "maybe_process_history_based_bwe failed, status: %d", status);
 }
 

@@ -6,7 +6,6 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/audiodev.h>
-#include <pjmedia/call_network.h>
 #include <pjmedia/sound_health.h>
 
 #include "state/call_times.h"

@@ -36,6 +36,16 @@ bool is_connected_peer(const ko_call_participant* participant)
 
 // ---- finding ----
 
+ko_call_participants_record describe_participants(const ko_call_ctx* ctx)
+{
+    ko_call_participants_record record;
+    for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {
+        record.identifier ^= ko_history_hash(participant->user_jid->raw_text.ptr);
+        record.count++;
+    }
+    return record;
+}
+
 ko_call_participant* call_find_participant(const ko_call_ctx* ctx, const ko_jid* user)
 {
     return find_participant(

@@ -6,6 +6,7 @@
 /// Everything here runs under the stream mutex.
 
 #include <ko/call_ctx.h>
+#include <pjmedia/call_history.h>
 
 #include "state/call_terms.h"
 
@@ -16,6 +17,8 @@ inline ko_call_participant* call_get_self(const ko_call_ctx* ctx)
     return ctx->group_call && participant_in_use(ctx->group_call->self) ? ctx->group_call->self : nullptr;
 }
 ko_call_participant* call_find_participant(const ko_call_ctx* ctx, const ko_jid* user);
+/// For the history. Nobody needs to know each other: the same people give the same record.
+ko_call_participants_record describe_participants(const ko_call_ctx* ctx);
 ko_call_participant* call_find_participant_in_call(const ko_call_ctx* ctx, const ko_jid* user);
 /// The other one of a call between two; counts a failed check in group calls.
 ko_call_participant* call_get_peer_participant(const ko_call_ctx* ctx);

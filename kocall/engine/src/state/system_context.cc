@@ -133,7 +133,7 @@ pj_status_t ko_system_context_get_call_info(ko_system_context* context, ko_call_
         .self_jid_text = ctx->identities.self_jid_text,
         .peer_jid_text = ctx->identities.peer_jid_text,
         .log_directory = settings.media_log_directory,
-        .history = ctx->history,
+        .history = ctx->media.histories.calls,
 
         .is_active = ctx->state == kCallStateCallActive,
         .is_idle = ctx->state == kCallStateNone,

@@ -16,6 +16,7 @@
 #include <pjmedia/peer_terms.h>
 
 struct ko_bwa_result;
+struct ko_calling_history;
 struct ko_fast_ramp_controller;
 struct ko_probing_controller;
 struct ko_rate_control;
@@ -25,6 +26,7 @@ struct ko_traffic_shaper;
 struct ko_trov_sfu_bitrate_controller;
 struct ko_ts_logger;
 struct ko_vid_quality_manager;
+struct ko_voip_history;
 struct pjmedia_conf;
 struct pjmedia_snd_port;
 struct pjmedia_stream;
@@ -105,6 +107,28 @@ struct ko_described_counters {
     uint32_t sent = 0;  ///< pictures
 };
 
+/// Why a call is no example for later ones.
+enum ko_history_check : int32_t {
+    KO_HISTORY_NOT_CHECKED = 0,
+    KO_HISTORY_NOT_ONE_SEGMENT = 1,
+    KO_HISTORY_NO_VIDEO = 2,
+    KO_HISTORY_VIDEO_SWITCHED = 3,
+    KO_HISTORY_CAMERA_OFF = 4,
+    KO_HISTORY_PEER_CAMERA_OFF = 5,
+    KO_HISTORY_NETWORK_CHANGED = 6,
+    KO_HISTORY_PEER_NETWORK_CHANGED = 7,
+    KO_HISTORY_TOO_SHORT = 8,
+    KO_HISTORY_USABLE = 100,
+};
+
+struct ko_call_histories {
+    ko_voip_history* calls = nullptr;        ///< none without a directory
+    ko_calling_history* detailed = nullptr;  ///< of video calls between two
+    int32_t redial_status = 0;               ///< 1 redialled, 2 not; 0: not known
+    ko_history_check check = KO_HISTORY_NOT_CHECKED;
+    bool lacks_address = false;  ///< of one of the two sides, so the call left no record
+};
+
 struct call_media_state {
     // ---- transports, from the network up ----
 
@@ -121,6 +145,7 @@ struct call_media_state {
     bool is_transport_started = false;
     uint32_t transport_stops = 0;  ///< threads that wait until the transport has stopped: its events are ignored
 
+    ko_call_histories histories;
     pj_timestamp last_network_test;  ///< of the device's other network
 
     // Transport-wide feedback to the peers

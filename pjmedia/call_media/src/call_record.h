@@ -14,7 +14,7 @@ pj_status_t make_call_transport_record(ko_system_context* context, ko_detailed_t
 // What the last call between the same addresses reached goes to the estimator of the own video. PJ_ENOTFOUND when there
 // was none, or when an address is not known.
 
-pj_status_t learn_bitrate(ko_system_context* context, ko_voip_history* history);
-pj_status_t learn_min_rtt(ko_system_context* context, ko_calling_history* history);
+pj_status_t learn_bitrate(ko_system_context* context);
+pj_status_t learn_min_rtt(ko_system_context* context);
 /// For who looks at a history that others wrote.
-void log_last_bitrates(ko_system_context* context, ko_voip_history* history);
+void log_last_bitrates(ko_system_context* context);
