@@ -13,6 +13,7 @@
 #include <pj/time.h>
 #include <pjmedia/audio_rate_control.h>
 #include <pjmedia/call_media_state.h>
+#include <pjmedia/media_pipeline.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/ts_logger.h>

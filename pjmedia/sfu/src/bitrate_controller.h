@@ -7,10 +7,10 @@
 
 #include <ko/voip_params.h>
 #include <pjmedia/dyn_rules.h>
-#include <pjmedia/sfu_bitrate_controller.h>
 
 #include "bwa_result.h"
 #include "peer_losses.h"
+#include "sfu_bitrate_controller.h"
 #include "sfu_participants.h"
 
 struct call_media_state;

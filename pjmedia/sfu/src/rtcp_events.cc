@@ -14,7 +14,6 @@
 #include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/rtcp.h>
-#include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/transport_feedback_util.h>
 #include <pjmedia/vid_stream.h>

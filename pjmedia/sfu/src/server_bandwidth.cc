@@ -14,7 +14,6 @@
 #include <pjmedia/call_rates.h>
 #include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/rc_rtcp_report.h>
-#include <pjmedia/sfu_bitrate_controller.h>
 
 #include "bitrate_controller.h"
 

@@ -8,8 +8,9 @@
 #include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/media_report.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/transport_p2p.h>
+
+#include "sfu_bitrate_controller.h"
 
 using enum fs_column;
 

@@ -8,10 +8,10 @@
 #include <pj/status.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/transport_p2p.h>
 
+#include "sfu_bitrate_controller.h"
 #include "sfu_rates.h"
 
 const sfu_participant* sfu_participants::find(uint16_t pid) const

@@ -1,11 +1,11 @@
 /// The current rates of a group call.
 
 #include "sfu_rates.h"
+#include "sfu_bitrate_controller.h"
 
 #include <ko/participant_list.h>
 #include <ko/system_context.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/vid_rate_control.h>
 #include <pjmedia/vid_stream.h>

@@ -25,7 +25,6 @@
 #include <pjmedia/media_context.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/media_workers.h>
-#include <pjmedia/sfu_bitrate_controller.h>
 #include <pjmedia/sound_device.h>
 #include <pjmedia/ts_logger.h>
 

@@ -13,8 +13,8 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
+#include <pjmedia/media_pipeline.h>
 #include <pjmedia/params_in_use.h>
-#include <pjmedia/sfu_bitrate_controller.h>
 
 #include "state/call_media.h"
 

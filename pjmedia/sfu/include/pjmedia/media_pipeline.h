@@ -13,5 +13,11 @@ pj_status_t ko_media_pipeline_init_sfu(ko_system_context* context);
 /// controller is no error.
 void ko_media_pipeline_end_sfu(ko_trov_sfu_bitrate_controller* controller);
 
+/// The server has just taken over the sharing of the bandwidth: the time after which this client does it again begins
+/// anew. Under the stream mutex, like the next.
+void ko_trov_sfu_bitrate_controller_reset_server_clock(ko_trov_sfu_bitrate_controller* controller);
+/// Comes before the log of the call is finished.
+void ko_trov_sfu_bitrate_controller_deregister_ts_logger_events(ko_trov_sfu_bitrate_controller* controller);
+
 /// Decides which of the two own video streams each peer gets, and tells the relay. Takes the stream mutex.
 pj_status_t schedule_and_send_simulcast_stream_subscription(ko_system_context* context);

@@ -2,7 +2,7 @@
 
 /// Shares the bandwidth of a group call among the streams of its participants.
 ///
-/// It has no thread: the call engine calls it once a second, and when the server or a peer tells something. All of it
+/// It has no thread: call_rates.h has it work once a second, and when the server or a peer tells something. All of it
 /// is used under the stream mutex.
 
 #include <pj/running_stat.h>
@@ -11,9 +11,6 @@ struct ko_system_context;
 struct participant_media;
 struct rc_rtcp_report;
 struct ko_trov_sfu_bitrate_controller;
-
-/// The server has just taken over the sharing: the time after which this client does it again begins anew.
-void ko_trov_sfu_bitrate_controller_reset_server_clock(ko_trov_sfu_bitrate_controller* controller);
 
 // ---- steps of the sharing ----
 
@@ -90,5 +87,3 @@ void ko_trov_sfu_bitrate_controller_get_stats(const ko_trov_sfu_bitrate_controll
                                               ko_bitrate_controller_stats* out);
 /// A new interval of statistics begins.
 void ko_trov_sfu_bitrate_controller_reset(ko_trov_sfu_bitrate_controller* controller);
-/// Comes before the log of the call is finished.
-void ko_trov_sfu_bitrate_controller_deregister_ts_logger_events(ko_trov_sfu_bitrate_controller* controller);
