@@ -211,8 +211,8 @@ pj_status_t ko_trov_sfu_process_server_sbwa(ko_system_context* context)
         return PJ_EBUG;
     bool is_new = false;
     ko_bwa_result result;
-    ko_trov_sfu_read_server_bwa(step->media.hbh_relay.session, step->params.sfu.enable_trov_sfu_simulcast, &is_new,
-                                &result);
+    ko_trov_sfu_read_server_bwa(hbh_srtp_relay_session(step->media.hbh_relay),
+                                step->params.sfu.enable_trov_sfu_simulcast, &is_new, &result);
     if (is_new) {
         if (const pj_status_t status = ko_trov_sfu_validate_bwa_result(result, step->group)) {
             step->controller.stats.invalid_results++;
@@ -235,7 +235,7 @@ pj_status_t ko_trov_sfu_process_server_remb(ko_system_context* context)
     if (!step)
         return PJ_EBUG;
     uint32_t bitrate = 0;
-    if (const pj_status_t status = hbh_srtp_get_remb(step->media.hbh_relay.session, &bitrate))
+    if (const pj_status_t status = hbh_srtp_get_remb(hbh_srtp_relay_session(step->media.hbh_relay), &bitrate))
         return status;
     PJ_LOG(3, SENDER, "REMB value received from server: %u bps", bitrate);
     sfu_bandwidths bandwidths;

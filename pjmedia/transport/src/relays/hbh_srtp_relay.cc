@@ -145,6 +145,14 @@ pj_status_t hbh_srtp_relay_init(pj_pool_t* pool, hbh_srtp_relay_state* state)
     return pj_mutex_create_simple(pool, "hbh_srtp_relay_mutex", &state->lock);
 }
 
+pjmedia_rtcp_session* hbh_srtp_relay_session(const hbh_srtp_relay_state& state)
+{
+    if (!state.lock)
+        return nullptr;
+    const pj_mutex_guard lock(state.lock);
+    return state.session;
+}
+
 void hbh_srtp_relay_cleanup(hbh_srtp_relay_state* state)
 {
     if (!state || !state->lock)
