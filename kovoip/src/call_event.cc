@@ -217,24 +217,25 @@ call_event_payload copy_event_payload(uint32_t id, const void* data)
 {
     switch (id) {
         case KO_EVENT_CALL_OFFER_NACK_RECEIVED:
-            return copy_offer_errors(*static_cast<const offer_ack_error_list*>(data));
+            return copy_offer_errors(*ko_call_event_data<KO_EVENT_CALL_OFFER_NACK_RECEIVED>(data));
         case KO_EVENT_CALL_STATE_CHANGED:
-            return copy_call_state(*static_cast<const ko_call_info*>(data));
+            return copy_call_state(*ko_call_event_data<KO_EVENT_CALL_STATE_CHANGED>(data));
         case KO_EVENT_CALL_IS_ENDING:
-            return copy_call_ending(*static_cast<const ko_call_ending_event*>(data));
+            return copy_call_ending(*ko_call_event_data<KO_EVENT_CALL_IS_ENDING>(data));
         case KO_EVENT_SELF_VIDEO_STATE_CHANGED:
         case KO_EVENT_PEER_VIDEO_STATE_CHANGED:
-            return [state = ko_call_event_get_number(data)] { return value_to_js(state); };
+            return
+                [state = *ko_call_event_data<KO_EVENT_PEER_VIDEO_STATE_CHANGED>(data)] { return value_to_js(state); };
         case KO_EVENT_FIELD_STATS_READY:
-            return copy_field_stats(*static_cast<const field_stats_report*>(data));
+            return copy_field_stats(*ko_call_event_data<KO_EVENT_FIELD_STATS_READY>(data));
         case KO_EVENT_CALL_MISSED:
-            return copy_missed_call(*static_cast<const ko_call_missed_event*>(data));
+            return copy_missed_call(*ko_call_event_data<KO_EVENT_CALL_MISSED>(data));
         case KO_EVENT_AUTO_SWITCHED_TO_NEW_CALL:
-            return copy_call_switch(*static_cast<const ko_call_switch_event*>(data));
+            return copy_call_switch(*ko_call_event_data<KO_EVENT_AUTO_SWITCHED_TO_NEW_CALL>(data));
         case KO_EVENT_CALL_REJECTED_DECRYPTION_FAILURE:
-            return copy_offer_retry(*static_cast<const ko_offer_retry_event*>(data));
+            return copy_offer_retry(*ko_call_event_data<KO_EVENT_CALL_REJECTED_DECRYPTION_FAILURE>(data));
         case KO_EVENT_SYNC_DEVICES:
-            return copy_sync_devices(*static_cast<const ko_sync_devices_event*>(data));
+            return copy_sync_devices(*ko_call_event_data<KO_EVENT_SYNC_DEVICES>(data));
         default:
             return {};
     }

@@ -38,11 +38,11 @@ void prepare_windows(ko_call_event_id event, const void* data)
             break;
         case KO_EVENT_SELF_VIDEO_STATE_CHANGED:
         case KO_EVENT_PEER_VIDEO_STATE_CHANGED:
-            if (ko_call_event_get_number(data) == kVideoStateUpgradeRequest)
+            if (*ko_call_event_data<KO_EVENT_PEER_VIDEO_STATE_CHANGED>(data) == kVideoStateUpgradeRequest)
                 setup_video_preview_render_window();
             break;
         case KO_EVENT_VIDEO_PORT_CREATED:
-            if (const auto* participant = static_cast<const ko_jid*>(data)) {
+            if (const auto* participant = ko_call_event_data<KO_EVENT_VIDEO_PORT_CREATED>(data)) {
                 const std::string user(pj_str_view(participant->user));
                 if (user != self_user())
                     setup_video_render_window(participant, user);
@@ -95,7 +95,8 @@ int ko_callevent_cb(ko_call_event_id event, void*, const void* data)
     prepare_windows(event, data);
     if (event == KO_EVENT_CALL_IS_ENDING)
         on_call_ending();
-    if (event == KO_EVENT_CALL_STATE_CHANGED && static_cast<const ko_call_info*>(data)->call_state == kCallStateNone)
+    if (event == KO_EVENT_CALL_STATE_CHANGED &&
+        ko_call_event_data<KO_EVENT_CALL_STATE_CHANGED>(data)->call_state == kCallStateNone)
         release_device_stats();
     return 0;
 }

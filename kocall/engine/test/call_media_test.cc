@@ -35,7 +35,7 @@ TEST_F(CallMedia, APreviewThatFailsIsNoFailureOfTheCall)
     ASSERT_EQ(start_call("A", {PEER}, true), PJ_SUCCESS);
     const ko_stream_mutex_guard lock;
     const ko_call_result before = ctx()->outcome.result;
-    ko_call_send_event(ctx(), KO_EVENT_VIDEO_PREVIEW_FAILED, nullptr);
+    ko_call_send_event<KO_EVENT_VIDEO_PREVIEW_FAILED>(ctx());
     EXPECT_EQ(ctx()->outcome.result, before);
     EXPECT_EQ(ctx()->outcome.setup_error, KO_SETUP_ERROR_NONE);
 }

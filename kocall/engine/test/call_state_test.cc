@@ -97,8 +97,8 @@ TEST_F(BareCall, NobodyIsToldOfTheWayIntoALinkAndOut)
 TEST_F(BareCall, ItsResultFollowsFromEvents)
 {
     const ko_call_outcome& outcome = ctx()->outcome;
-    ko_call_send_event(ctx(), KO_EVENT_AUDIO_INIT_ERROR, nullptr);
-    ko_call_send_event(ctx(), KO_EVENT_RELAY_BINDS_FAILED, nullptr);
+    ko_call_send_event<KO_EVENT_AUDIO_INIT_ERROR>(ctx(), nullptr);
+    ko_call_send_event<KO_EVENT_RELAY_BINDS_FAILED>(ctx(), nullptr);
     EXPECT_EQ(outcome.result, kCallResultSetupError);
     EXPECT_EQ(outcome.setup_error, KO_SETUP_ERROR_AUDIO_INIT_ERROR);
     EXPECT_EQ(outcome.end_reason, kCallEndReasonAudioInitError);

@@ -359,24 +359,24 @@ private:
     {
         event event{id};
         if (id == KO_EVENT_CALL_STATE_CHANGED)
-            event.number = static_cast<const ko_call_info*>(data)->call_state;
+            event.number = ko_call_event_data<KO_EVENT_CALL_STATE_CHANGED>(data)->call_state;
         else if (id == KO_EVENT_CALL_LINK_STATE_CHANGED)
-            event.number = static_cast<const ko_call_link_info*>(data)->state;
-        else if (id == KO_EVENT_SELF_VIDEO_STATE_CHANGED || id == KO_EVENT_PEER_VIDEO_STATE_CHANGED ||
-                 id == KO_EVENT_CALL_WAITING_STATE_CHANGED)
-            event.number = ko_call_event_get_number(data);
-        else if (id == KO_EVENT_LONELY_STATE_TIMEOUT || id == KO_EVENT_PLAY_CALL_TONE)
+            event.number = ko_call_event_data<KO_EVENT_CALL_LINK_STATE_CHANGED>(data)->state;
+        else if (id == KO_EVENT_SELF_VIDEO_STATE_CHANGED || id == KO_EVENT_PEER_VIDEO_STATE_CHANGED)
+            event.number = *ko_call_event_data<KO_EVENT_PEER_VIDEO_STATE_CHANGED>(data);
+        else if (id == KO_EVENT_CALL_WAITING_STATE_CHANGED || id == KO_EVENT_LONELY_STATE_TIMEOUT ||
+                 id == KO_EVENT_PLAY_CALL_TONE)
             event.number = *static_cast<const int32_t*>(data);
         else if (id == KO_EVENT_GROUP_PARTICIPANT_LEFT)
-            event.number = static_cast<const ko_participant_left_event*>(data)->new_state;
+            event.number = ko_call_event_data<KO_EVENT_GROUP_PARTICIPANT_LEFT>(data)->new_state;
         else if (id == KO_EVENT_MUTE_STATE_CHANGED)
-            event.number = static_cast<const ko_participant_flag_event*>(data)->value;
+            event.number = ko_call_event_data<KO_EVENT_MUTE_STATE_CHANGED>(data)->value;
         std::function<void(ko_call_event_id)> on_event;
         {
             const std::lock_guard lock(recorder().mutex);
             recorder().events.push_back(event);
             if (id == KO_EVENT_FIELD_STATS_READY) {
-                const auto& told = *static_cast<const field_stats_report*>(data);
+                const auto& told = *ko_call_event_data<KO_EVENT_FIELD_STATS_READY>(data);
                 recorder().reports.push_back({told.data_type, told.is_last, *told.record});
             }
             recorder().changed.notify_all();

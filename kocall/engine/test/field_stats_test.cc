@@ -202,7 +202,7 @@ TEST(FieldStatsManager, DecidesWhatIsReportedOfLargeCalls)
     ko_call_register_event_callback(
         [](ko_call_event_id event, void*, const void* data) {
             EXPECT_EQ(event, KO_EVENT_FIELD_STATS_READY);
-            sent = std::make_unique<field_stats_record>(*static_cast<const field_stats_report*>(data)->record);
+            sent = std::make_unique<field_stats_record>(*ko_call_event_data<KO_EVENT_FIELD_STATS_READY>(data)->record);
             return 0;
         },
         nullptr);

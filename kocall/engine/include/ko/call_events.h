@@ -5,7 +5,10 @@
 /// The event callback runs on the engine's thread that raises the event, mostly with engine mutexes held: it copies
 /// what it needs, hands it over and returns. Records, and the JIDs that they name, are valid only until then.
 
+#include <type_traits>
+
 #include <ko/call_info.h>
+#include <pj/status.h>
 
 struct field_stats_record;
 struct ko_call_ctx;
@@ -19,23 +22,8 @@ enum ko_call_event_id : uint32_t {
 /// Text of an event, whatever the number.
 const char* ko_call_event_name(uint32_t event);
 
-/// `data` is the event's record; the table of events names its type.
+/// `data` is the event's record: ko_call_event_data() reads it.
 using ko_call_event_callback = int (*)(ko_call_event_id event, void* user_data, const void* data);
-
-/// Raises an event: the call's result follows from it, then the application is told. Returns what its callback returns,
-/// 0 without one.
-int ko_call_send_event(ko_call_ctx* ctx, ko_call_event_id event, const void* data);
-
-/// Three events carry a number in place of the pointer: KO_EVENT_SELF_VIDEO_STATE_CHANGED and
-/// KO_EVENT_PEER_VIDEO_STATE_CHANGED a ko_video_state, KO_EVENT_CALL_WAITING_STATE_CHANGED 1 (a call waits) or 4.
-inline const void* ko_call_event_number(int32_t number)
-{
-    return reinterpret_cast<const void*>(static_cast<intptr_t>(number));
-}
-inline int32_t ko_call_event_get_number(const void* data)
-{
-    return static_cast<int32_t>(reinterpret_cast<intptr_t>(data));
-}
 
 // ---- records of several events ----
 
@@ -196,3 +184,42 @@ struct ko_screen_share_event {
     int32_t version = 0;  ///< the sharer's, also when its start was refused; 0 at the end of a sharing
     int32_t reason = 0;
 };
+
+// ---- raising and reading them ----
+
+/// The type of what goes with an event, void when nothing does.
+template <ko_call_event_id EVENT>
+struct ko_call_event_type;
+#define KO_CALL_EVENT(id, constant, text, record_type) \
+    template <>                                        \
+    struct ko_call_event_type<constant> {              \
+        using record = record_type;                    \
+    };
+#include <ko/call_events.def>
+#undef KO_CALL_EVENT
+
+template <ko_call_event_id EVENT>
+using ko_call_event_record = typename ko_call_event_type<EVENT>::record;
+
+template <ko_call_event_id EVENT>
+const ko_call_event_record<EVENT>* ko_call_event_data(const void* data)
+{
+    return static_cast<const ko_call_event_record<EVENT>*>(data);
+}
+
+/// For an event that its caller chose; the two below know the record.
+int ko_call_raise_event(ko_call_ctx* ctx, ko_call_event_id event, const void* data);
+
+/// Raises an event: the call's result follows from it, then the application is told. Returns what its callback returns,
+/// 0 without one.
+template <ko_call_event_id EVENT>
+requires std::is_void_v<ko_call_event_record<EVENT>>
+int ko_call_send_event(ko_call_ctx* ctx)
+{
+    return ko_call_raise_event(ctx, EVENT, nullptr);
+}
+template <ko_call_event_id EVENT>
+int ko_call_send_event(ko_call_ctx* ctx, const ko_call_event_record<EVENT>* record)
+{
+    return ko_call_raise_event(ctx, EVENT, record);
+}

@@ -144,7 +144,7 @@ pj_status_t send_offer(ko_call_ctx* ctx, const ko_call_start_request& request, k
         make_and_send_offer(ctx, request.participants, request.participant_count, silence_reason);
     if (status != PJ_SUCCESS) {
         PJ_LOG(1, SENDER, "ko_call_start make_and_send_offer failed: %d", status);
-        ko_call_send_event(ctx, KO_EVENT_CALL_OFFER_SEND_FAILED, nullptr);
+        ko_call_send_event<KO_EVENT_CALL_OFFER_SEND_FAILED>(ctx);
     }
     return status;
 }

@@ -105,7 +105,7 @@ bool field_stats_manager_send_row(const field_stats_manager* manager, ko_call_ct
 {
     if (!manager || report.data_type != kFieldStatsCall || manager->config.min_connected_participants == 0 ||
         is_exempt(*manager, *report.record)) {
-        ko_call_send_event(call_ctx, KO_EVENT_FIELD_STATS_READY, &report);
+        ko_call_send_event<KO_EVENT_FIELD_STATS_READY>(call_ctx, &report);
         return true;
     }
 
@@ -122,6 +122,6 @@ bool field_stats_manager_send_row(const field_stats_manager* manager, ko_call_ct
 
     field_stats_report sampled = report;
     sampled.record = record.get();
-    ko_call_send_event(call_ctx, KO_EVENT_FIELD_STATS_READY, &sampled);
+    ko_call_send_event<KO_EVENT_FIELD_STATS_READY>(call_ctx, &sampled);
     return true;
 }

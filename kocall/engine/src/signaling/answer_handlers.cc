@@ -131,7 +131,7 @@ pj_status_t adapt_video(ko_call_ctx* ctx, const device_info& peer, ko_video_code
     if (ctx->video.is_enabled && (ctx->media.codec_mask == 0 || !peer.vid_dec[0])) {
         PJ_LOG(3, SENDER, "handle_accept no common video codec found, fallback to audio only mode ");
         set_call_video_enabled(ctx, false);
-        ko_call_send_event(ctx, KO_EVENT_VIDEO_CODEC_MISMATCH, nullptr);
+        ko_call_send_event<KO_EVENT_VIDEO_CODEC_MISMATCH>(ctx);
         if (call.is_over())
             return PJ_SUCCESS;
     }
@@ -283,7 +283,7 @@ pj_status_t handle_reject_decryption_failure(ko_call_ctx* ctx, const reject_mess
     event.peer_device = message.target_device_jid;
     std::ranges::copy(message.registration, event.registration);
     event.retry_count = message.count;
-    ko_call_send_event(ctx, KO_EVENT_CALL_REJECTED_DECRYPTION_FAILURE, &event);
+    ko_call_send_event<KO_EVENT_CALL_REJECTED_DECRYPTION_FAILURE>(ctx, &event);
     return PJ_SUCCESS;
 }
 
@@ -297,7 +297,7 @@ pj_status_t end_call_answered_elsewhere(ko_call_ctx* ctx, const call_message_hea
     PJ_LOG(4, SENDER, "handle_accept_reject_for_callee: receive accept/reject from self other device, end call");
     set_result(ctx, result);
     const ko_call_watch call(ctx);
-    ko_call_send_event(ctx, KO_EVENT_CALL_TERMINATE_RECEIVED, nullptr);
+    ko_call_send_event<KO_EVENT_CALL_TERMINATE_RECEIVED>(ctx);
     return call.is_over() ? PJ_SUCCESS : end_current_call(ctx);
 }
 
@@ -316,7 +316,7 @@ void handle_accept_nack(ko_call_ctx* ctx, const accept_ack_message& message)
     event.code = message.error_code;
     if (const pj_str_t* user = ko_jid_get_user_jid_text(message.error_device))
         pj_strncpy_status(event.user, sizeof event.user, user->ptr);
-    ko_call_send_event(ctx, KO_EVENT_HANDLE_ACCEPT_ACK_FAILED, &event);
+    ko_call_send_event<KO_EVENT_HANDLE_ACCEPT_ACK_FAILED>(ctx, &event);
 }
 
 void settle_offered_video(ko_call_ctx* ctx)
@@ -398,7 +398,7 @@ pj_status_t handle_accept(ko_call_ctx* ctx, const accept_message& message)
 
     const ko_call_watch call(ctx);
     mark_accept_received(ctx);
-    ko_call_send_event(ctx, KO_EVENT_CALL_ACCEPT_RECEIVED, nullptr);
+    ko_call_send_event<KO_EVENT_CALL_ACCEPT_RECEIVED>(ctx);
     if (!call.is_over() && ctx->state != kCallStateCallActive) {
         set_result(ctx, kCallResultAcceptedButNotConnected);
         change_call_state(ctx, kCallStateAcceptReceived);
@@ -488,6 +488,6 @@ pj_status_t handle_accept_ack(ko_call_ctx* ctx, const accept_ack_message& messag
     if (status == PJ_SUCCESS || status == PJ_EIGNORED || call.is_over())
         return status;
     PJ_LOG(1, SENDER, "handle_accept_ack: error %d", status);
-    ko_call_send_event(ctx, KO_EVENT_HANDLE_ACCEPT_ACK_FAILED, nullptr);
+    ko_call_send_event<KO_EVENT_HANDLE_ACCEPT_ACK_FAILED>(ctx, nullptr);
     return status;
 }

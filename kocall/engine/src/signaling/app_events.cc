@@ -51,7 +51,7 @@ void send_call_missed_event(ko_call_ctx* ctx, const offer_message& offer)
         pj_strncpy_status(event.test_bucket, sizeof event.test_bucket, offer.voip_params.abtest_bucket);
         pj_strncpy_status(event.scheduled_id, sizeof event.scheduled_id, offer.scheduled_id);
         event.silence_reason = offer.silence_reason;
-        ko_call_send_event(ctx, KO_EVENT_CALL_MISSED, &event);
+        ko_call_send_event<KO_EVENT_CALL_MISSED>(ctx, &event);
     } else {
         PJ_LOG(1, SENDER, "send_call_missed_event failed to convert group info %d", status);
     }
@@ -64,13 +64,13 @@ void send_call_reject_received_event(ko_call_ctx* ctx, const ko_jid* sender, con
     pj_strncpy_status(event.call_id, sizeof event.call_id, call_id);
     event.sender = sender;
     pj_strncpy_status(event.reason, sizeof event.reason, reason);
-    ko_call_send_event(ctx, KO_EVENT_CALL_REJECT_RECEIVED, &event);
+    ko_call_send_event<KO_EVENT_CALL_REJECT_RECEIVED>(ctx, &event);
 }
 
 void send_call_user_removed_event(ko_call_ctx* ctx, const ko_jid* removed, const ko_jid* remover)
 {
     const ko_user_removed_event event = {removed, remover};
-    ko_call_send_event(ctx, KO_EVENT_USER_REMOVED, &event);
+    ko_call_send_event<KO_EVENT_USER_REMOVED>(ctx, &event);
 }
 
 void send_remove_user_failed_event(ko_call_ctx* ctx, const char* call_id, uint32_t error_code, const ko_jid* user)
@@ -79,7 +79,7 @@ void send_remove_user_failed_event(ko_call_ctx* ctx, const char* call_id, uint32
     pj_strncpy_status(event.call_id, sizeof event.call_id, call_id);
     event.code = error_code;
     event.jid = user;
-    ko_call_send_event(ctx, KO_EVENT_REMOVE_USER_NACK_RECEIVED, &event);
+    ko_call_send_event<KO_EVENT_REMOVE_USER_NACK_RECEIVED>(ctx, &event);
 }
 
 void send_sync_devices_event(ko_call_ctx* ctx, const offer_ack_message& message)
@@ -99,7 +99,7 @@ void send_sync_devices_event(ko_call_ctx* ctx, const offer_ack_message& message)
     if (group.participant_count == 0)
         add(message.peer);
     if (event.count > 0)
-        ko_call_send_event(ctx, KO_EVENT_SYNC_DEVICES, &event);
+        ko_call_send_event<KO_EVENT_SYNC_DEVICES>(ctx, &event);
 }
 
 // ---- the list of calls that can be joined ----
@@ -119,7 +119,7 @@ void send_update_joinable_call_log_event(ko_call_ctx* ctx, ko_joinable_log_event
         for (const group_participant_info& user : users.first(std::min(users.size(), KO_MAX_SHOWN_PARTICIPANTS)))
             event->participants.entries[event->participants.count++] = {user.jid, user.state};
     }
-    ko_call_send_event(ctx, KO_EVENT_UPDATE_JOINABLE_CALL_LOG, event);
+    ko_call_send_event<KO_EVENT_UPDATE_JOINABLE_CALL_LOG>(ctx, event);
 }
 
 void set_call_joinable(ko_call_ctx* ctx, bool joinable, bool force, const call_group_info* group)

@@ -98,7 +98,7 @@ pj_status_t send_accept(ko_call_ctx* ctx, ko_video_state video_state)
         set_call_result(ctx, kCallResultAcceptedButNotConnected);
     } else {
         PJ_LOG(1, SENDER, "make_and_send_accept failed: %d", status);
-        ko_call_send_event(ctx, KO_EVENT_CALL_ACCEPT_SEND_FAILED, nullptr);
+        ko_call_send_event<KO_EVENT_CALL_ACCEPT_SEND_FAILED>(ctx);
     }
     return status;
 }

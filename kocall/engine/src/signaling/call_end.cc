@@ -139,7 +139,7 @@ void finish_time_series(ko_call_ctx* ctx, ko_call_ending_event* event)
 void tell_that_call_is_ending(ko_call_ctx* ctx, ko_call_ending_event* event)
 {
     fill_call_log(ctx, &event->log);
-    ko_call_send_event(ctx, KO_EVENT_CALL_IS_ENDING, event);
+    ko_call_send_event<KO_EVENT_CALL_IS_ENDING>(ctx, event);
 }
 
 void end_call_joinable_stats_and_pip(ko_call_ctx* ctx)

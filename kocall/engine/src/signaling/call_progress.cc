@@ -58,7 +58,7 @@ pj_status_t on_first_preaccept(ko_call_ctx* ctx, ko_call_participant* peer, cons
     }
     ctx->signaling.is_preaccept_received = true;
     const ko_call_watch call(ctx);
-    ko_call_send_event(ctx, KO_EVENT_CALL_PREACCEPT_RECEIVED, nullptr);
+    ko_call_send_event<KO_EVENT_CALL_PREACCEPT_RECEIVED>(ctx);
     if (!call.is_over())
         change_call_state(ctx, kCallStatePreacceptReceived);
     return PJ_SUCCESS;
@@ -150,7 +150,7 @@ pj_status_t post_process_group_info(ko_call_ctx* ctx)
     }
     if (call.is_over())
         return PJ_SUCCESS;
-    ko_call_send_event(ctx, KO_EVENT_GROUP_INFO_CHANGED, nullptr);
+    ko_call_send_event<KO_EVENT_GROUP_INFO_CHANGED>(ctx);
     return call.is_over() ? PJ_SUCCESS : process_early_rekey(ctx);
 }
 

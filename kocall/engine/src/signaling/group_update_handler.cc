@@ -60,7 +60,7 @@ bool is_too_large(const call_group_info& group)
 void end_call_as_told(ko_call_ctx* ctx)
 {
     const ko_call_watch call(ctx);
-    ko_call_send_event(ctx, KO_EVENT_CALL_TERMINATE_RECEIVED, nullptr);
+    ko_call_send_event<KO_EVENT_CALL_TERMINATE_RECEIVED>(ctx);
     if (!call.is_over())
         end_current_call(ctx);
 }

@@ -148,7 +148,7 @@ void update_call_log(ko_call_ctx* ctx, const call_message_header* message)
         return;
     const uint32_t error_code = as<lobby_ack_message>(message).error_code;
     if (error_code != 0)
-        ko_call_send_event(ctx, KO_EVENT_JOINABLE_POLL_CRITICAL, &error_code);
+        ko_call_send_event<KO_EVENT_JOINABLE_POLL_CRITICAL>(ctx, &error_code);
 }
 
 /// What the service said last of a group call that ends.
@@ -417,7 +417,7 @@ pj_status_t handle_offer_receipt(ko_call_ctx* ctx)
         if (ctx->outcome.result == kCallResultMissedNoReceipt)
             set_call_result(ctx, kCallResultMissed);
     }
-    ko_call_send_event(ctx, KO_EVENT_CALL_OFFER_RECEIPT_RECEIVED, nullptr);
+    ko_call_send_event<KO_EVENT_CALL_OFFER_RECEIPT_RECEIVED>(ctx);
     return PJ_SUCCESS;
 }
 

@@ -64,7 +64,7 @@ pj_status_t handle_terminate(ko_call_ctx* ctx, const terminate_message& message)
     terminate_reason_apply(ctx, message.reason);
     set_call_joinable(ctx, ctx->group.is_joinable && message.is_joinable, false, nullptr);
     const ko_call_watch call(ctx);
-    ko_call_send_event(ctx, KO_EVENT_CALL_TERMINATE_RECEIVED, nullptr);
+    ko_call_send_event<KO_EVENT_CALL_TERMINATE_RECEIVED>(ctx);
     if (call.is_over())
         return PJ_SUCCESS;
 

@@ -31,7 +31,7 @@ pj_status_t send_transport(ko_call_ctx* ctx, const transport_message& message)
 {
     const pj_status_t status = ko_call_send_signaling_message(ctx, message);
     if (status != PJ_SUCCESS)
-        ko_call_send_event(ctx, KO_EVENT_CANDIDATES_SEND_FAILED, nullptr);
+        ko_call_send_event<KO_EVENT_CANDIDATES_SEND_FAILED>(ctx);
     return status;
 }
 
@@ -117,7 +117,7 @@ pj_status_t make_and_send_relay_latency_msg(ko_call_ctx* ctx, int32_t transactio
 
     const pj_status_t status = ko_call_send_signaling_message(ctx, message);
     if (status != PJ_SUCCESS)
-        ko_call_send_event(ctx, KO_EVENT_RELAY_LATENCY_SEND_FAILED, nullptr);
+        ko_call_send_event<KO_EVENT_RELAY_LATENCY_SEND_FAILED>(ctx);
     else
         note_relay_latencies_told(&ctx->context);
     return status;

@@ -83,7 +83,7 @@ pj_status_t handle_offer_nack(ko_call_ctx* ctx, const offer_ack_message& ack)
         ctx->outcome.offer_nack_code = ack.error_code;
     }
     const ko_call_watch call(ctx);
-    ko_call_send_event(ctx, KO_EVENT_CALL_OFFER_NACK_RECEIVED, &errors);
+    ko_call_send_event<KO_EVENT_CALL_OFFER_NACK_RECEIVED>(ctx, &errors);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
     if (!has_invited_others(ctx) || std::ranges::count(FINAL_CODES, ack.error_code) > 0)
@@ -99,7 +99,7 @@ pj_status_t handle_offer_nack(ko_call_ctx* ctx, const offer_ack_message& ack)
     reset_invitations(ctx, errors, group);
     const pj_status_t status = call_update_participants(ctx, *group, kCallMessageOfferNack, nullptr, nullptr);
     if (status != KO_ECALL_NOT_ACTIVE)
-        ko_call_send_event(ctx, KO_EVENT_GROUP_INFO_CHANGED, nullptr);
+        ko_call_send_event<KO_EVENT_GROUP_INFO_CHANGED>(ctx);
     return call.is_over() ? KO_ECALL_NOT_ACTIVE : status;
 }
 
@@ -113,7 +113,7 @@ void note_acknowledgement(ko_call_ctx* ctx)
             set_call_result(ctx, kCallResultMissedNoReceipt);
         ctx->signaling.outstanding_offers--;
     }
-    ko_call_send_event(ctx, KO_EVENT_CALL_OFFER_ACK_RECEIVED, nullptr);
+    ko_call_send_event<KO_EVENT_CALL_OFFER_ACK_RECEIVED>(ctx);
 }
 
 pj_status_t update_participants(ko_call_ctx* ctx, const offer_ack_message& ack)
@@ -182,7 +182,7 @@ pj_status_t open_sound(ko_call_ctx* ctx)
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
     if (status != PJ_SUCCESS)
-        ko_call_send_event(ctx, KO_EVENT_AUDIO_INIT_ERROR, &status);
+        ko_call_send_event<KO_EVENT_AUDIO_INIT_ERROR>(ctx, &status);
     return status;
 }
 

@@ -278,7 +278,7 @@ void finish_offer(ko_call_ctx* ctx)
     }
     set_network_medium(ctx, ko_global_media_context_get().network_medium, ko_global_media_context_get().mtu, false);
     if (!ctx->is_switched)  // that one is answered at once, and nobody is to be called
-        ko_call_send_event(ctx, KO_EVENT_CALL_OFFER_RECEIVED, nullptr);
+        ko_call_send_event<KO_EVENT_CALL_OFFER_RECEIVED>(ctx);
 }
 
 offer_outcome take_offer(ko_call_ctx* ctx, const offer_message& offer)
@@ -398,7 +398,7 @@ pj_status_t switch_to_call_of_peer(ko_call_ctx* ctx, const offer_message& offer)
         call_get_self(ctx)->info.is_muted = own.is_muted;
         status = accept_call(ctx, own.video_state);
         if (status == PJ_SUCCESS)
-            ko_call_send_event(ctx, KO_EVENT_AUTO_SWITCHED_TO_NEW_CALL, &event);
+            ko_call_send_event<KO_EVENT_AUTO_SWITCHED_TO_NEW_CALL>(ctx, &event);
     }
     std::ranges::fill(switched_call_id, '\0');
     return status;
@@ -414,7 +414,7 @@ pj_status_t join_call_of_own_group(ko_call_ctx* ctx, const offer_message& offer)
         return PJ_ENOMEM;
     deferred->is_deferred_joinable = true;
     end_call_no_msg(ctx, kEndForOtherCall);
-    ko_call_send_event(ctx, KO_EVENT_AUTO_SWITCHED_TO_NEW_CALL, &event);
+    ko_call_send_event<KO_EVENT_AUTO_SWITCHED_TO_NEW_CALL>(ctx, &event);
     // The application may have begun another call when it was told.
     const pj_status_t status =
         ctx->state == kCallStateNone ? handle_offer(ctx, *deferred) : handle_call_offer_in_active_call(ctx, offer);
@@ -435,7 +435,7 @@ pj_status_t handle_call_offer_in_active_call(ko_call_ctx* ctx, const offer_messa
     if (is_mutual_call(ctx, offer))
         message_buffer_settle_call(ko_call_engine().message_buffer, offer.call_id);  // the own call reaches the peer
     if (make_and_send_reject_msg(ctx, "busy", reject_target_of(offer)) == PJ_SUCCESS)
-        ko_call_send_event(ctx, KO_EVENT_PENDING_CALL_AUTO_REJECTED, offer.call_id);
+        ko_call_send_event<KO_EVENT_PENDING_CALL_AUTO_REJECTED>(ctx, offer.call_id);
     return KO_ECALL_ALREADY_STARTED;
 }
 

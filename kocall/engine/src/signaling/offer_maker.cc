@@ -201,5 +201,5 @@ void on_offer_sent(ko_call_ctx* ctx, ko_call_participant* invitee)
             ctx->times.offer_sent = pj_now();
         ctx->signaling.outstanding_offers++;
     }
-    ko_call_send_event(ctx, KO_EVENT_CALL_OFFER_SENT, nullptr);
+    ko_call_send_event<KO_EVENT_CALL_OFFER_SENT>(ctx);
 }

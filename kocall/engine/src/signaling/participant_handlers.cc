@@ -75,7 +75,7 @@ void set_muted(ko_call_ctx* ctx, ko_call_participant* participant, bool is_muted
 {
     participant->info.is_muted = is_muted;
     const ko_participant_flag_event event = {participant->user_jid, is_muted};
-    ko_call_send_event(ctx, KO_EVENT_MUTE_STATE_CHANGED, &event);
+    ko_call_send_event<KO_EVENT_MUTE_STATE_CHANGED>(ctx, &event);
 }
 
 /// Somebody wants this user to be quiet.
@@ -109,7 +109,7 @@ void handle_mute_report(ko_call_ctx* ctx, ko_call_participant* participant, bool
             ctx->mute.peers_mute_succ_count++;
         } else {
             ctx->mute.peers_rejected_mute_req_count++;
-            ko_call_send_event(ctx, KO_EVENT_MUTE_REQUEST_FAILED, participant->user_jid);
+            ko_call_send_event<KO_EVENT_MUTE_REQUEST_FAILED>(ctx, participant->user_jid);
         }
     }
     if (!call.is_over())
@@ -190,7 +190,7 @@ pj_status_t handle_notify(ko_call_ctx* ctx, const notify_message& message)
 {
     PJ_LOG(3, SENDER, "Handle MESSAGE Notify call_id: %s (battery: %d)", message.call_id, message.battery_state);
     if (message.battery_state == 1 && message.target_user_jid)
-        ko_call_send_event(ctx, KO_EVENT_PEER_BATTERY_LEVEL_LOW, message.target_user_jid);
+        ko_call_send_event<KO_EVENT_PEER_BATTERY_LEVEL_LOW>(ctx, message.target_user_jid);
     return PJ_SUCCESS;
 }
 

@@ -87,7 +87,7 @@ pj_status_t gather_host_candidates(ko_call_ctx* ctx, bool has_other_family)
         return status;
     }
     PJ_LOG(1, SENDER, "tp_p2p get local cands error: %d", status);
-    ko_call_send_event(ctx, KO_EVENT_GATHERING_HOST_CANDIDATES_FAILED, nullptr);
+    ko_call_send_event<KO_EVENT_GATHERING_HOST_CANDIDATES_FAILED>(ctx);
     return status;
 }
 
@@ -124,7 +124,7 @@ void handle_relay_binds_failed(ko_call_ctx* ctx)
         return;
     PJ_LOG(1, SENDER, "transport_p2p_cb: Relay binds failed (no response)");
     const auto timeout = static_cast<int32_t>(ctx->voip_params.caller_timeout);
-    ko_call_send_event(ctx, KO_EVENT_RELAY_BINDS_FAILED, &timeout);
+    ko_call_send_event<KO_EVENT_RELAY_BINDS_FAILED>(ctx, &timeout);
 }
 
 pj_status_t handle_ip_version_change_event(ko_call_ctx* ctx, uint16_t address_family)

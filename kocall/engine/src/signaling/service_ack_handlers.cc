@@ -77,7 +77,7 @@ pj_status_t handle_link_join_nack(ko_call_ctx* ctx, const link_join_ack_message&
     if (message.error_code == CALL_IS_FULL)
         set_call_result(ctx, kCallResultCallIsFull);
     leave_lobby(ctx, kLobbyExitLinkJoinNack, message.error_code);
-    ko_call_send_event(ctx, KO_EVENT_LINK_JOIN_NACK_RECEIVED, &message.error_code);
+    ko_call_send_event<KO_EVENT_LINK_JOIN_NACK_RECEIVED>(ctx, &message.error_code);
     return PJ_SUCCESS;
 }
 
@@ -134,7 +134,7 @@ pj_status_t open_sound(ko_call_ctx* ctx, const ko_voip_params& params)
         return KO_ECALL_NOT_ACTIVE;
     if (status != PJ_SUCCESS) {
         PJ_LOG(1, SENDER, "handle_link_join_ack: failed to create_conf_bridge_and_sound_port, error: %d", status);
-        ko_call_send_event(ctx, KO_EVENT_AUDIO_INIT_ERROR, &status);
+        ko_call_send_event<KO_EVENT_AUDIO_INIT_ERROR>(ctx, &status);
     }
     return status;
 }
@@ -150,7 +150,7 @@ void wait_for_others(ko_call_ctx* ctx)
         return;
     prepare_ko_joinable_call_fieldstats(ctx, kJoinableReportEntered);
     const int32_t tone = 0;
-    ko_call_send_event(ctx, KO_EVENT_PLAY_CALL_TONE, &tone);
+    ko_call_send_event<KO_EVENT_PLAY_CALL_TONE>(ctx, &tone);
 }
 
 pj_status_t join_call(ko_call_ctx* ctx, const link_join_ack_message& message)
@@ -187,13 +187,13 @@ pj_status_t handle_link_create_ack(ko_call_ctx* ctx, const link_create_ack_messa
     PJ_LOG(4, SENDER, "Handle MESSAGE LinkCreateAck token: %.4s", message.link_token);
     if (message.error_code != 0) {
         PJ_LOG(1, SENDER, "handle_link_create_ack: error code: %u", message.error_code);
-        ko_call_send_event(ctx, KO_EVENT_LINK_CREATE_NACK_RECEIVED, &message.error_code);
+        ko_call_send_event<KO_EVENT_LINK_CREATE_NACK_RECEIVED>(ctx, &message.error_code);
         return PJ_SUCCESS;
     }
     ko_link_created_event event;
     pj_strncpy_status(event.token, sizeof event.token, message.link_token);
     event.is_video = message.media_type == kMediaTypeVideo;
-    ko_call_send_event(ctx, KO_EVENT_LINK_CREATE_ACK_RECEIVED, &event);
+    ko_call_send_event<KO_EVENT_LINK_CREATE_ACK_RECEIVED>(ctx, &event);
     return PJ_SUCCESS;
 }
 
@@ -220,7 +220,7 @@ pj_status_t handle_link_query_ack(ko_call_ctx* ctx, const link_query_ack_message
 
     PJ_LOG(1, SENDER, "handle_link_query_ack: error code: %u", message.error_code);
     leave_lobby(ctx, kLobbyExitLinkQueryNack, message.error_code);
-    ko_call_send_event(ctx, KO_EVENT_LINK_QUERY_NACK_RECEIVED, &message.error_code);
+    ko_call_send_event<KO_EVENT_LINK_QUERY_NACK_RECEIVED>(ctx, &message.error_code);
     return PJ_SUCCESS;
 }
 
@@ -262,7 +262,7 @@ pj_status_t handle_lobby_ack(ko_call_ctx* ctx, const lobby_ack_message& message)
         leave_lobby(ctx, kLobbyExitLobbyNack, message.error_code);
         set_call_joinable(ctx, false, false, nullptr);
         const ko_server_error_event event = error_event(message, message.error_code);
-        ko_call_send_event(ctx, KO_EVENT_LOBBY_NACK_RECEIVED, &event);
+        ko_call_send_event<KO_EVENT_LOBBY_NACK_RECEIVED>(ctx, &event);
         return PJ_SUCCESS;
     }
 
@@ -278,7 +278,7 @@ pj_status_t handle_lobby_ack(ko_call_ctx* ctx, const lobby_ack_message& message)
         PJ_LOG(1, SENDER, "handle_lobby_ack: failed to call_update_participants, error %d", status);
         return PJ_EIGNORED;
     }
-    ko_call_send_event(ctx, KO_EVENT_GROUP_INFO_CHANGED, nullptr);
+    ko_call_send_event<KO_EVENT_GROUP_INFO_CHANGED>(ctx);
     return PJ_SUCCESS;
 }
 
@@ -291,7 +291,7 @@ pj_status_t handle_heartbeat_ack(ko_call_ctx* ctx, const error_ack_message& mess
         return PJ_EIGNORED;
     set_call_joinable(ctx, false, false, nullptr);
     const ko_server_error_event event = error_event(message, message.error_code);
-    ko_call_send_event(ctx, KO_EVENT_HEARTBEAT_NACK_RECEIVED, &event);
+    ko_call_send_event<KO_EVENT_HEARTBEAT_NACK_RECEIVED>(ctx, &event);
     return PJ_SUCCESS;
 }
 

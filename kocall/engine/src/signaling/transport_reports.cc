@@ -91,7 +91,7 @@ void handle_direct_path(ko_call_ctx* ctx)
                    pj_elapsed_msec(&accepted, &times.p2p_connected) / 1000.0);
     }
     const ko_call_watch call(ctx);
-    ko_call_send_event(ctx, KO_EVENT_P2P_NEGOTIATION_SUCCESS, nullptr);
+    ko_call_send_event<KO_EVENT_P2P_NEGOTIATION_SUCCESS>(ctx);
     if (!call.is_over())
         begin_media(ctx);
     if (!call.is_over())
@@ -109,7 +109,7 @@ void handle_relay_connection(ko_call_ctx* ctx)
     note_relay_connection(&ctx->context, times.relay_connected,
                           pj_elapsed_msec(&times.relay_binds_started, &times.relay_connected));
     const ko_call_watch call(ctx);
-    ko_call_send_event(ctx, KO_EVENT_RELAY_CREATE_SUCCESS, nullptr);
+    ko_call_send_event<KO_EVENT_RELAY_CREATE_SUCCESS>(ctx);
     if (call.is_over())
         return;
 
@@ -150,7 +150,7 @@ void handle_rx_stopped(ko_call_ctx* ctx)
     ctx->rx.stops++;
     if (!ctx->voip_params.disable_reconnect_tone)
         tone_playback_manager_start_tone(ctx->media.tones, kToneTypeReconnecting);
-    ko_call_send_event(ctx, KO_EVENT_RX_TRAFFIC_STOPPED, nullptr);
+    ko_call_send_event<KO_EVENT_RX_TRAFFIC_STOPPED>(ctx);
 }
 
 /// The peers are heard again, unless they talk elsewhere.
@@ -198,7 +198,7 @@ void handle_rx_started(ko_call_ctx* ctx)
     if (call.is_over())
         return;
     ctx->rx.has_started = true;
-    ko_call_send_event(ctx, KO_EVENT_RX_TRAFFIC_STARTED, nullptr);
+    ko_call_send_event<KO_EVENT_RX_TRAFFIC_STARTED>(ctx);
 }
 
 /// The peer hung up, and its message may still be on its way.
@@ -215,7 +215,7 @@ void handle_rtcp_bye(ko_call_ctx* ctx)
         ctx->outcome.setup_error = KO_SETUP_ERROR_PEER_SETUP_FAILED;
         PJ_LOG(4, SENDER, "transport_p2p_cb: peer setup failed");
     }
-    ko_call_send_event(ctx, KO_EVENT_RTCP_BYE_RECEIVED, nullptr);
+    ko_call_send_event<KO_EVENT_RTCP_BYE_RECEIVED>(ctx);
 }
 
 void handle_audio_rtcp(ko_call_ctx* ctx, const ko_rtcp_received& rtcp)
@@ -241,7 +241,7 @@ void switch_network(ko_call_ctx* ctx)
     }
     if (was_on_wifi && get_network_medium_of_interface(ctx) == kNetworkMediumCellular) {
         PJ_LOG(3, SENDER, "transport_p2p_cb: switched to non-default cellular");
-        ko_call_send_event(ctx, KO_EVENT_SWITCHED_TO_CELLULAR, nullptr);
+        ko_call_send_event<KO_EVENT_SWITCHED_TO_CELLULAR>(ctx);
     } else {
         PJ_LOG(3, SENDER, "transport_p2p_cb: switched to default or wifi");
     }
@@ -290,7 +290,7 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             break;
         case kP2PNegotiationFailed:
             PJ_LOG(3, SENDER, "transport_p2p_cb: P2P negotiation failed");
-            ko_call_send_event(ctx, KO_EVENT_P2P_NEGOTIATION_FAILED, nullptr);
+            ko_call_send_event<KO_EVENT_P2P_NEGOTIATION_FAILED>(ctx);
             break;
         case kP2PNegotiationSucceeded:
             handle_direct_path(ctx);
@@ -342,7 +342,7 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             return handle_peer_bandwidth(ctx, transport_event_data<kPeerInitialBandwidth>(data));
         case kFdLeakDetected:
             PJ_LOG(4, SENDER, "transport_p2p_cb: File descriptor leak detected");
-            ko_call_send_event(ctx, KO_EVENT_FILE_DESCRIPTOR_LEAK, nullptr);
+            ko_call_send_event<KO_EVENT_FILE_DESCRIPTOR_LEAK>(ctx);
             break;
         case kTrovUplinkReport:
             return handle_uplink_report(&ctx->context, transport_event_data<kTrovUplinkReport>(data));
@@ -362,7 +362,7 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             break;
         case kNetworkHealthChanged: {
             const int32_t health = transport_event_data<kNetworkHealthChanged>(data);
-            ko_call_send_event(ctx, KO_EVENT_NETWORK_HEALTH_STATUS_CHANGED, &health);
+            ko_call_send_event<KO_EVENT_NETWORK_HEALTH_STATUS_CHANGED>(ctx, &health);
             break;
         }
         case kTransportProtocolChanged:

@@ -32,7 +32,7 @@ void restart_device(ko_call_ctx* ctx, const ko_sound_restart& restart)
 {
     const ko_call_watch call(ctx);
     const ko_audio_restart_event event = {restart.reason, restart.number};
-    ko_call_send_event(ctx, KO_EVENT_AUDIO_DRIVER_RESTART, &event);
+    ko_call_send_event<KO_EVENT_AUDIO_DRIVER_RESTART>(ctx, &event);
     if (call.is_over())
         return;
     {
@@ -41,7 +41,7 @@ void restart_device(ko_call_ctx* ctx, const ko_sound_restart& restart)
     }
     PJ_LOG(3, SENDER, "Audio stream restarting");
     if (const pj_status_t status = restart_sound_device(&ctx->context, restart))
-        ko_call_send_event(ctx, KO_EVENT_AUDIO_INIT_ERROR, &status);
+        ko_call_send_event<KO_EVENT_AUDIO_INIT_ERROR>(ctx, &status);
     else
         account_audio_stream_restart(ctx);
 }

@@ -43,7 +43,7 @@ pj_status_t log_failure(const char* what, const char* step, pj_status_t status)
 
 void tell_self_state(ko_call_ctx* ctx, ko_video_state state)
 {
-    ko_call_send_event(ctx, KO_EVENT_SELF_VIDEO_STATE_CHANGED, ko_call_event_number(state));
+    ko_call_send_event<KO_EVENT_SELF_VIDEO_STATE_CHANGED>(ctx, &state);
 }
 
 /// The one with whom this side goes from audio to video or back. None, and logged, when that is not possible now.

@@ -125,7 +125,7 @@ pj_status_t create_streams(ko_call_ctx* ctx)
 void note_joining(ko_call_ctx* ctx, ko_call_state previous_state)
 {
     constexpr int32_t joined_tone = 0;
-    ko_call_send_event(ctx, KO_EVENT_PLAY_CALL_TONE, &joined_tone);
+    ko_call_send_event<KO_EVENT_PLAY_CALL_TONE>(ctx, &joined_tone);
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         ctx->times.last_join = pj_now();

@@ -71,11 +71,10 @@ void apply_event_to_call_result(ko_call_ctx* ctx, ko_call_event_id event, const 
                 set_call_result(ctx, kCallResultServerNack);
             break;
         case KO_EVENT_CALL_STATE_CHANGED:
-            if (!data)
-                break;
-            if (static_cast<const ko_call_info*>(data)->call_state == kCallStateCallActive)
+            if (const ko_call_state state = ko_call_event_data<KO_EVENT_CALL_STATE_CHANGED>(data)->call_state;
+                state == kCallStateCallActive)
                 set_call_result(ctx, kCallResultConnected);
-            else if (static_cast<const ko_call_info*>(data)->call_state == kCallStateConnectedLonely)
+            else if (state == kCallStateConnectedLonely)
                 set_call_result(ctx, kCallResultLonely);
             break;
         case KO_EVENT_RTCP_BYE_RECEIVED:
@@ -123,7 +122,7 @@ const char* ko_call_event_name(uint32_t event)
     }
 }
 
-int ko_call_send_event(ko_call_ctx* ctx, ko_call_event_id event, const void* data)
+int ko_call_raise_event(ko_call_ctx* ctx, ko_call_event_id event, const void* data)
 {
     if (ctx)
         apply_event_to_call_result(ctx, event, data);
@@ -147,7 +146,7 @@ void send_call_fatal_event(ko_call_ctx* ctx, ko_call_fatal_reason reason)
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         ctx->outcome.end_reason = kCallEndReasonMediaTimeout;
     }
-    ko_call_send_event(ctx, KO_EVENT_CALL_FATAL, &reason);
+    ko_call_send_event<KO_EVENT_CALL_FATAL>(ctx, &reason);
 }
 
 void send_call_setup_error(ko_call_ctx* ctx, ko_call_setup_error_type type)
@@ -167,7 +166,7 @@ void report_setup_failure(ko_call_ctx* ctx, ko_call_setup_error_type error, ko_c
     if (ctx->app_settings.report_setup_errors)
         send_call_setup_error(ctx, error);
     else
-        ko_call_send_event(ctx, event, nullptr);
+        ko_call_raise_event(ctx, event, nullptr);
 }
 
 void report_media_failure(ko_call_ctx* ctx, ko_call_fatal_reason reason, ko_call_event_id event)
@@ -175,19 +174,19 @@ void report_media_failure(ko_call_ctx* ctx, ko_call_fatal_reason reason, ko_call
     if (ctx->app_settings.report_setup_errors)
         send_call_fatal_event(ctx, reason);
     else
-        ko_call_send_event(ctx, event, nullptr);
+        ko_call_raise_event(ctx, event, nullptr);
 }
 
 void send_screen_share_event(ko_call_ctx* ctx, const ko_screen_share_event& event)
 {
-    ko_call_send_event(ctx, KO_EVENT_SCREEN_SHARE, &event);
+    ko_call_send_event<KO_EVENT_SCREEN_SHARE>(ctx, &event);
     PJ_LOG(3, SENDER, "send_screen_share_event state=%d, reason=%d", event.state, event.reason);
 }
 
 void send_critical_error_event(ko_call_ctx* ctx, const pj_error_counter_record* record)
 {
     if (ctx && record)
-        ko_call_send_event(ctx, KO_EVENT_CRITICAL_ERROR, record);
+        ko_call_send_event<KO_EVENT_CRITICAL_ERROR>(ctx, record);
 }
 
 // ---- the result ----

@@ -186,7 +186,7 @@ pj_status_t change_call_state(ko_call_ctx* ctx, ko_call_state state)
     ko_call_info info;
     if (const pj_status_t status = change_call_state_no_event(ctx, state, &info))
         return status;
-    return ko_call_send_event(ctx, KO_EVENT_CALL_STATE_CHANGED, &info);
+    return ko_call_send_event<KO_EVENT_CALL_STATE_CHANGED>(ctx, &info);
 }
 
 // ---- the call link ----
@@ -216,5 +216,5 @@ pj_status_t change_call_link_state_and_notify(ko_call_ctx* ctx, ko_call_link_sta
     ko_call_link_info info;
     if (const pj_status_t status = change_call_link_state(ctx, state, &info))
         return status;
-    return ko_call_send_event(ctx, KO_EVENT_CALL_LINK_STATE_CHANGED, &info);
+    return ko_call_send_event<KO_EVENT_CALL_LINK_STATE_CHANGED>(ctx, &info);
 }

@@ -45,7 +45,7 @@ void check_answered_call(ko_call_ctx* ctx)
         return;
     const pj_timestamp now = pj_now();
     if (pj_elapsed_msec(&answered, &now) >= LONGEST_CONNECTING_MS)
-        ko_call_send_event(ctx, KO_EVENT_RX_TIMEOUT, nullptr);
+        ko_call_send_event<KO_EVENT_RX_TIMEOUT>(ctx);
 }
 
 void on_periodic(ko_call_ctx* ctx)
@@ -71,7 +71,7 @@ void on_speaker_status(ko_call_ctx* ctx)
     const bool has_speakers = speakers.count > 0;
     // The last one fell silent: that is told too.
     if (std::exchange(ctx->group_call->has_speakers, has_speakers) || has_speakers)
-        ko_call_send_event(ctx, KO_EVENT_SPEAKER_STATUS_CHANGED, &speakers);
+        ko_call_send_event<KO_EVENT_SPEAKER_STATUS_CHANGED>(ctx, &speakers);
 }
 
 void on_group_call_buffer(ko_call_ctx* ctx)
@@ -80,7 +80,7 @@ void on_group_call_buffer(ko_call_ctx* ctx)
     if (!settings.enable_group_call_buffer || settings.group_call_buffer_process_delay == 0)
         return;
     if (settings.is_group_call_buffer_handled_by_app)
-        ko_call_send_event(ctx, KO_EVENT_HANDLE_GROUP_CALL_BUFFER, nullptr);
+        ko_call_send_event<KO_EVENT_HANDLE_GROUP_CALL_BUFFER>(ctx);
     else
         group_message_buffer_on_timer(ko_call_engine().message_buffer, ctx, ko_call_engine().message_handler);
 }
@@ -92,7 +92,7 @@ void on_caller_lonely(ko_call_ctx* ctx)
         return;
     PJ_LOG(3, SENDER, "caller_lonely_state_timer_callback lonely state timeout, ends call");
     const int32_t remaining_ms = 0;
-    ko_call_send_event(ctx, KO_EVENT_LONELY_STATE_TIMEOUT, &remaining_ms);
+    ko_call_send_event<KO_EVENT_LONELY_STATE_TIMEOUT>(ctx, &remaining_ms);
 }
 
 void on_heartbeat(ko_call_ctx* ctx)
@@ -115,7 +115,7 @@ void on_lobby(ko_call_ctx* ctx)
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         ctx->outcome.lobby_exit = kLobbyExitTimeout;
     }
-    ko_call_send_event(ctx, KO_EVENT_LOBBY_TIMEOUT, nullptr);
+    ko_call_send_event<KO_EVENT_LOBBY_TIMEOUT>(ctx);
 }
 
 /// Calls that others can still come to wait for them, and the user is told how long.
@@ -128,7 +128,7 @@ void on_connected_lonely(ko_call_ctx* ctx)
     size_t& index = ctx->timers.lonely_interval_index;
     const auto remaining_ms = static_cast<int32_t>(intervals[std::size(intervals) - 1] - intervals[index]);
     const ko_call_watch call(ctx);
-    ko_call_send_event(ctx, KO_EVENT_LONELY_STATE_TIMEOUT, &remaining_ms);
+    ko_call_send_event<KO_EVENT_LONELY_STATE_TIMEOUT>(ctx, &remaining_ms);
     if (remaining_ms == 0 || call.is_over() || index + 1 == std::size(intervals))
         return;
 

@@ -67,7 +67,7 @@ pj_status_t apply_voip_params(ko_call_ctx* ctx, const ko_voip_params* params, st
         return PJ_SUCCESS;
     const ko_call_watch call(ctx);
     const int32_t is_video_call = video;
-    ko_call_send_event(ctx, KO_EVENT_UPDATE_VOIP_SETTINGS, &is_video_call);
+    ko_call_send_event<KO_EVENT_UPDATE_VOIP_SETTINGS>(ctx, &is_video_call);
     return call.is_over() ? KO_ECALL_NOT_ACTIVE : PJ_SUCCESS;
 }
 
@@ -127,7 +127,7 @@ pj_status_t restart_media(ko_call_ctx* ctx, const critical_group_changes& change
     pj_status_t status = PJ_SUCCESS;
     if (changes.media) {
         status = start_stream(ctx);
-        ko_call_send_event(ctx, KO_EVENT_SELF_VIDEO_STATE_CHANGED, ko_call_event_number(self->info.video_state));
+        ko_call_send_event<KO_EVENT_SELF_VIDEO_STATE_CHANGED>(ctx, &self->info.video_state);
     } else {
         status = renew_streams(ctx, streams, changes.peer_connected || changes.peer_left);
     }

@@ -95,7 +95,7 @@ void call_check_for_unanswered_mute_requests(ko_call_ctx* ctx)
                participant->log_text);
         participant->info.is_mute_request_pending = false;
         ctx->mute.mute_req_timeouts_count++;
-        ko_call_send_event(ctx, KO_EVENT_MUTE_REQUEST_FAILED, participant->user_jid);
+        ko_call_send_event<KO_EVENT_MUTE_REQUEST_FAILED>(ctx, participant->user_jid);
         if (call.is_over())
             return;
     }

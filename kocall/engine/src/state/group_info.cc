@@ -203,7 +203,7 @@ pj_status_t tell_of_change(participants_update& update, const ko_call_participan
     event.new_state = info.state;
     if (info.state == kParticipantStateRejected)
         std::ranges::copy(entry.reason, event.reason);
-    ko_call_send_event(update.ctx, KO_EVENT_GROUP_PARTICIPANT_LEFT, &event);
+    ko_call_send_event<KO_EVENT_GROUP_PARTICIPANT_LEFT>(update.ctx, &event);
     return update.call.is_over() ? KO_ECALL_NOT_ACTIVE : PJ_SUCCESS;
 }
 
@@ -420,7 +420,7 @@ void end_empty_call(const participants_update& update)
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         ctx->outcome.end_reason = kCallEndReasonGroupCallEnded;
     }
-    ko_call_send_event(ctx, KO_EVENT_CALL_TERMINATE_RECEIVED, nullptr);
+    ko_call_send_event<KO_EVENT_CALL_TERMINATE_RECEIVED>(ctx);
     if (!update.call.is_over())
         end_current_call(ctx);
 }
@@ -490,7 +490,7 @@ constexpr uint32_t LARGEST_CALL_WITH_TONES = 8;
 void play_tone(ko_call_ctx* ctx, call_tone tone)
 {
     const int32_t number = tone;
-    ko_call_send_event(ctx, KO_EVENT_PLAY_CALL_TONE, &number);
+    ko_call_send_event<KO_EVENT_PLAY_CALL_TONE>(ctx, &number);
 }
 
 void play_joining_tone(ko_call_ctx* ctx, uint32_t connected_before)
@@ -668,6 +668,6 @@ pj_status_t call_remove_participant(ko_call_ctx* ctx, const ko_call_participant*
 
     const pj_status_t status = call_update_participants(ctx, *group, kCallMessageNone, nullptr, nullptr);
     if (status != KO_ECALL_NOT_ACTIVE)
-        ko_call_send_event(ctx, KO_EVENT_GROUP_INFO_CHANGED, nullptr);
+        ko_call_send_event<KO_EVENT_GROUP_INFO_CHANGED>(ctx);
     return status;
 }

@@ -82,7 +82,7 @@ pj_status_t restart_network_internal(ko_call_ctx* ctx)
     }
     const pj_status_t status = ctx->media.transport ? restart_transport(ctx, call) : PJ_SUCCESS;
     if (status == PJ_SUCCESS && !call.is_over())
-        ko_call_send_event(ctx, KO_EVENT_P2P_TRANSPORT_RESTART_SUCCESS, nullptr);
+        ko_call_send_event<KO_EVENT_P2P_TRANSPORT_RESTART_SUCCESS>(ctx);
     PJ_LOG(4, SENDER, "restart_network_internal end");
     return call.is_over() ? KO_ECALL_NOT_ACTIVE : status;
 }

@@ -55,9 +55,9 @@ pj_status_t ko_call_mute_self(ko_call_ctx* ctx, bool muted, const ko_call_partic
 
     const ko_call_watch call(ctx);
     const ko_participant_flag_event event = {self->user_jid, muted};
-    ko_call_send_event(ctx, KO_EVENT_MUTE_STATE_CHANGED, &event);
+    ko_call_send_event<KO_EVENT_MUTE_STATE_CHANGED>(ctx, &event);
     if (requester && !call.is_over())
-        ko_call_send_event(ctx, KO_EVENT_MUTED_BY_PARTICIPANT, requester->user_jid);
+        ko_call_send_event<KO_EVENT_MUTED_BY_PARTICIPANT>(ctx, requester->user_jid);
     return call.is_over() ? KO_ECALL_NOT_ACTIVE : PJ_SUCCESS;
 }
 

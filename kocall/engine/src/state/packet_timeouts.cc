@@ -24,7 +24,7 @@ constexpr uint32_t MOST_PEERS_WITH_TONES = 8;
 void tell_traffic(ko_call_ctx* ctx, const ko_call_participant* peer)
 {
     const ko_participant_flag_event event = {peer->user_jid, peer->info.rx_connecting};
-    ko_call_send_event(ctx, KO_EVENT_PEER_TRAFFIC_CHANGED, &event);
+    ko_call_send_event<KO_EVENT_PEER_TRAFFIC_CHANGED>(ctx, &event);
 }
 
 /// True when the peer's packets have just stopped. The application may end the call when it is told.
@@ -105,15 +105,6 @@ packet_timeouts check_rx_tx_timeouts(ko_call_ctx* ctx)
 
 namespace {
 
-/// The end is told as the application wants it.
-void report_timeout(ko_call_ctx* ctx, ko_call_fatal_reason reason, ko_call_event_id event)
-{
-    if (ctx->app_settings.report_setup_errors)
-        send_call_fatal_event(ctx, reason);
-    else
-        ko_call_send_event(ctx, event, nullptr);
-}
-
 bool waits_for_silent_peers(const ko_call_ctx* ctx)
 {
     return app_settings_group_lonely_wait_enabled(ctx->app_settings) && ctx->link.token[0] &&
@@ -136,11 +127,11 @@ pj_status_t get_and_check_stream_stats(ko_call_ctx* ctx)
         return KO_ECALL_NOT_ACTIVE;
 
     if (timeouts.is_sending)
-        report_timeout(ctx, kCallFatalTxTimeout, KO_EVENT_TX_TIMEOUT);
+        report_media_failure(ctx, kCallFatalTxTimeout, KO_EVENT_TX_TIMEOUT);
     else if (timeouts.is_receiving && waits_for_silent_peers(ctx))
         PJ_LOG(3, SENDER,
                "get_and_check_stream_stats: all peers are rx_timeout in group call, waiting to enter lonely state");
     else if (timeouts.is_receiving)
-        report_timeout(ctx, kCallFatalRxTimeout, KO_EVENT_RX_TIMEOUT);
+        report_media_failure(ctx, kCallFatalRxTimeout, KO_EVENT_RX_TIMEOUT);
     return call.is_over() ? KO_ECALL_NOT_ACTIVE : PJ_SUCCESS;
 }

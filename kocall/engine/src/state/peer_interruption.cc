@@ -80,6 +80,6 @@ pj_status_t set_peer_interrupted(ko_call_ctx* ctx, const ko_jid* user, bool inte
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
     const ko_participant_flag_event event = {self->user_jid, interrupted};
-    ko_call_send_event(ctx, KO_EVENT_INTERRUPTION_STATE_CHANGED, &event);
+    ko_call_send_event<KO_EVENT_INTERRUPTION_STATE_CHANGED>(ctx, &event);
     return PJ_SUCCESS;
 }

@@ -28,7 +28,7 @@ constexpr char SENDER[] = "ko_call_media";
 
 void tell_peer_state(ko_call_ctx* ctx, ko_video_state state)
 {
-    ko_call_send_event(ctx, KO_EVENT_PEER_VIDEO_STATE_CHANGED, ko_call_event_number(state));
+    ko_call_send_event<KO_EVENT_PEER_VIDEO_STATE_CHANGED>(ctx, &state);
 }
 
 /// With the camera on or off.
@@ -140,7 +140,7 @@ void turn_picture(ko_call_ctx* ctx, ko_call_participant* peer, ko_device_orienta
                                           call_get_self(ctx)->device.video_orientation);
     if (ctx->app_settings.follow_peer_orientation && call_has_two_connected(ctx))
         call_update_video_rate_control_for_group(&ctx->context);
-    ko_call_send_event(ctx, KO_EVENT_PEER_DISPLAY_ORIENTATION_CHANGED, peer->user_jid);
+    ko_call_send_event<KO_EVENT_PEER_DISPLAY_ORIENTATION_CHANGED>(ctx, peer->user_jid);
 }
 
 bool is_only_audio(const ko_call_ctx* ctx, const ko_call_participant* peer, ko_video_state state)

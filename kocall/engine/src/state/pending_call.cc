@@ -217,13 +217,13 @@ pj_status_t handle_offer_of_pending_call(ko_call_ctx* ctx, const offer_message& 
         static_cast<offer_message*>(last->message)->group_jid = nullptr;
         const ko_call_watch call(ctx);
         if (is_new)
-            ko_call_send_event(ctx, KO_EVENT_LINKED_GROUP_CALL_DOWNGRADED, nullptr);
+            ko_call_send_event<KO_EVENT_LINKED_GROUP_CALL_DOWNGRADED>(ctx);
         if (call.is_over())
             return PJ_SUCCESS;  // the application ended it, and the other call has come in
     }
     if (ctx->media.tones)
         tone_playback_manager_start_tone(ctx->media.tones, kToneTypeIncomingPendingCall);
-    ko_call_send_event(ctx, KO_EVENT_CALL_WAITING_STATE_CHANGED, ko_call_event_number(CALL_WAITS));
+    ko_call_send_event<KO_EVENT_CALL_WAITING_STATE_CHANGED>(ctx, &CALL_WAITS);
     return PJ_SUCCESS;
 }
 
@@ -238,7 +238,7 @@ void handle_terminate_of_pending_call(ko_call_ctx* ctx, const call_message_heade
     ctx->pending.terminated++;
     if (const offer_message* offer = buffered_offer(*waiting))
         send_call_missed_event(ctx, *offer);
-    ko_call_send_event(ctx, KO_EVENT_CALL_WAITING_STATE_CHANGED, ko_call_event_number(CALL_WAITS_NO_LONGER));
+    ko_call_send_event<KO_EVENT_CALL_WAITING_STATE_CHANGED>(ctx, &CALL_WAITS_NO_LONGER);
     if (waiting->is_joinable_group)
         send_joinable_call_log_update_for_message(ctx, terminate);
     clear_pending_call(ctx);
@@ -367,7 +367,7 @@ pj_status_t reject_pending_call(ko_call_ctx* ctx, const char* call_id)
                                                          .is_group = waiting->participant_count > 1,
                                                          .offer = buffered_offer(*waiting)});
     if (status == PJ_SUCCESS)
-        ko_call_send_event(ctx, KO_EVENT_CALL_WAITING_STATE_CHANGED, ko_call_event_number(CALL_WAITS_NO_LONGER));
+        ko_call_send_event<KO_EVENT_CALL_WAITING_STATE_CHANGED>(ctx, &CALL_WAITS_NO_LONGER);
     clear_pending_call(ctx);
     return status;
 }

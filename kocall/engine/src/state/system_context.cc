@@ -219,7 +219,7 @@ pj_status_t ko_system_context_post_media_event(ko_system_context* context, ko_me
                 break;
         }
     }
-    ko_call_send_event(ctx, event, data);
+    ko_call_raise_event(ctx, event, data);
     return PJ_SUCCESS;
 }
 

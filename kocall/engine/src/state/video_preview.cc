@@ -32,7 +32,7 @@ void note_preview(ko_call_ctx* ctx)
     ko_call_video_state& video = ctx->video;
     if (!video.is_preview_ready) {
         video.is_preview_ready = true;
-        ko_call_send_event(ctx, KO_EVENT_VIDEO_PREVIEW_READY, nullptr);
+        ko_call_send_event<KO_EVENT_VIDEO_PREVIEW_READY>(ctx);
     }
     if (video.is_preview_minimize_pending)
         minimize_video_preview(ctx);
@@ -90,7 +90,7 @@ pj_status_t setup_video_preview(ko_call_ctx* ctx, void* window, int32_t device_i
     if (status == PJ_SUCCESS)
         note_preview(ctx);
     else  // the call goes on without the own picture
-        ko_call_send_event(ctx, KO_EVENT_VIDEO_PREVIEW_FAILED, nullptr);
+        ko_call_send_event<KO_EVENT_VIDEO_PREVIEW_FAILED>(ctx);
     PJ_LOG(4, SENDER, "setup_video_preview EXIT");
     return status;
 }
@@ -108,7 +108,7 @@ void minimize_video_preview(ko_call_ctx* ctx)
         if (peer == self || !show_peer_pictures(participant_snapshot_of(peer)))
             continue;
         video.is_preview_minimize_pending = false;
-        ko_call_send_event(ctx, KO_EVENT_VIDEO_PREVIEW_MINIMIZED, nullptr);
+        ko_call_send_event<KO_EVENT_VIDEO_PREVIEW_MINIMIZED>(ctx);
         if (call.is_over())
             return;
     }
