@@ -44,7 +44,7 @@ protected:
             add_subscriber(&result.streams[(pid + turn) % 2], static_cast<uint16_t>(pid));
         pjmedia_event event;
         pjmedia_event_init(&event, PJMEDIA_EVENT_BANDWIDTH_ALLOCATED, nullptr, nullptr);
-        pjmedia_event_set_data(&event, result);
+        pjmedia_event_set_data<PJMEDIA_EVENT_BANDWIDTH_ALLOCATED>(&event, result);
         return bandwidth_allocated_cb(&event, ctx());
     }
 };

@@ -83,16 +83,16 @@ struct log_segment {
     log_segment* previous = nullptr;
 };
 
+}  // namespace
+
 /// What is posted to "ev_thread".
-struct flush_request {
+struct ko_ts_flush_request {
     log_segment* segment;
     ko_ts_event event;  ///< KO_TS_EVENT_COUNT: all of them
     int32_t register_id;
     int32_t pid;
     fill_position filled;
 };
-
-}  // namespace
 
 struct ko_ts_logger {
     pj_pool_t* pool = nullptr;  ///< the call's
@@ -160,7 +160,7 @@ void write_header_once(ko_ts_logger* logger, log_segment* segment)
     write_text(segment->file, text);
 }
 
-void write_half(log_segment* segment, const flush_request& request, const sample_half& half)
+void write_half(log_segment* segment, const ko_ts_flush_request& request, const sample_half& half)
 {
     if (request.filled.count == 0)
         return;
@@ -174,7 +174,7 @@ void write_half(log_segment* segment, const flush_request& request, const sample
                std::to_string(request.event) + ' ' + std::to_string(request.pid) + '\n' + values + times);
 }
 
-void write_register(ko_ts_logger* logger, const flush_request& request)
+void write_register(ko_ts_logger* logger, const ko_ts_flush_request& request)
 {
     const sample_register& source = logger->registers[request.event][request.register_id];
     write_half(request.segment, request, source.halves[request.filled.half]);
@@ -236,7 +236,7 @@ pj_status_t open_segment(ko_ts_logger* logger, int32_t number, const log_ids& id
 pj_status_t on_event(const pjmedia_event* event, void* user_data)
 {
     auto* const logger = static_cast<ko_ts_logger*>(user_data);
-    const auto request = pjmedia_event_get_data<flush_request>(event);
+    const auto request = pjmedia_event_get_data<PJMEDIA_EVENT_FLUSH_EVENT_BUFFER>(event);
     if (event->type == PJMEDIA_EVENT_FLUSH_FIELD_STATS) {
         close_segment(logger, request.segment);
         if (request.segment == logger->finishing)
@@ -251,11 +251,12 @@ pj_status_t on_event(const pjmedia_event* event, void* user_data)
     return PJ_SUCCESS;
 }
 
-pj_status_t post(ko_ts_logger* logger, pjmedia_event_type type, const flush_request& request)
+template <pjmedia_event_type TYPE>
+pj_status_t post(ko_ts_logger* logger, const ko_ts_flush_request& request)
 {
     pjmedia_event event;
-    pjmedia_event_init(&event, type, nullptr, logger);
-    pjmedia_event_set_data(&event, request);
+    pjmedia_event_init(&event, TYPE, nullptr, logger);
+    pjmedia_event_set_data<TYPE>(&event, request);
     return pjmedia_event_publish(nullptr, logger, &event, PJMEDIA_EVENT_PUBLISH_POST);
 }
 
@@ -268,7 +269,7 @@ void request_flush(ko_ts_logger* logger, ko_ts_event event, int32_t register_id)
     sample_register& source = logger->registers[event][register_id];
     const auto filled = fill_position::from_word(source.position);
     const auto taken = fill_position::from_word(source.position.exchange(filled.next_half().word()));
-    post(logger, PJMEDIA_EVENT_FLUSH_EVENT_BUFFER, {segment, event, register_id, source.pid, taken});
+    post<PJMEDIA_EVENT_FLUSH_EVENT_BUFFER>(logger, {segment, event, register_id, source.pid, taken});
 }
 
 /// Everything that is kept goes into the current file, which is then closed.
@@ -277,8 +278,8 @@ void request_end_of_segment(ko_ts_logger* logger)
     log_segment* const segment = logger->segment.exchange(nullptr);
     if (!segment)
         return;
-    post(logger, PJMEDIA_EVENT_FLUSH_EVENT_BUFFER, {segment, KO_TS_EVENT_COUNT, 0, 0, {}});
-    post(logger, PJMEDIA_EVENT_FLUSH_FIELD_STATS, {segment, KO_TS_EVENT_COUNT, 0, 0, {}});
+    post<PJMEDIA_EVENT_FLUSH_EVENT_BUFFER>(logger, {segment, KO_TS_EVENT_COUNT, 0, 0, {}});
+    post<PJMEDIA_EVENT_FLUSH_FIELD_STATS>(logger, {segment, KO_TS_EVENT_COUNT, 0, 0, {}});
 }
 
 // ---- making one ----

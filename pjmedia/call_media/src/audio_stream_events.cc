@@ -38,7 +38,7 @@ bool has_audio_stream(ko_group_call* group, const void* stream)
 void take_peer_bandwidth(ko_system_context* context, const pjmedia_event* event)
 {
     enum { PEER_BANDWIDTH = 0 };
-    const auto afb = pjmedia_event_get_data<pjmedia_event_afb>(event);
+    const auto afb = pjmedia_event_get_data<PJMEDIA_EVENT_AFB_RECEIVED>(event);
     if (afb.kind != PEER_BANDWIDTH) {
         PJ_LOG(1, SENDER, "Unexpected AFB event %d published on audio stream", afb.kind);
         return;
@@ -56,12 +56,13 @@ void take_speaking_state(ko_system_context* context, const pjmedia_event* event)
     const ko_participant_snapshot participant =
         group_call_snapshot_by_user(ko_system_context_get_group_call(context), event->source_name);
     if (participant.valid)
-        participant_snapshot_set_speaking_state(participant, pjmedia_event_get_data<int32_t>(event));
+        participant_snapshot_set_speaking_state(participant,
+                                                pjmedia_event_get_data<PJMEDIA_EVENT_SPEAKING_STATE_CHANGED>(event));
 }
 
 void take_peer_estimate(ko_system_context* context, const pjmedia_event* event)
 {
-    const auto remb = pjmedia_event_get_data<pjmedia_event_remb>(event);
+    const auto remb = pjmedia_event_get_data<PJMEDIA_EVENT_FAST_REMB>(event);
     process_rtcp_remb(context, remb.peer_ssrc, false);
 }
 
@@ -120,8 +121,8 @@ bool take_peer_initial_bandwidth(ko_system_context* context, const pjmedia_event
 {
     transport_p2p* transport = ko_system_context_get_call_media(context)->transport;
     if (transport)
-        ko_transport_post_event<kPeerInitialBandwidth>(transport,
-                                                       pjmedia_event_get_data<pjmedia_event_initial_bandwidth>(event));
+        ko_transport_post_event<kPeerInitialBandwidth>(
+            transport, pjmedia_event_get_data<PJMEDIA_EVENT_PEER_INITIAL_BANDWIDTH>(event));
     ko_call_info_view call;
     ko_system_context_get_call_info(context, &call);
     const bool is_told_already = transport && ko_transport_is_one_side_bwe_enabled(transport);
@@ -130,7 +131,7 @@ bool take_peer_initial_bandwidth(ko_system_context* context, const pjmedia_event
 
 void take_peer_subscription(ko_system_context* context, const pjmedia_event* event, const char* operation)
 {
-    const auto subscription = pjmedia_event_get_data<pjmedia_event_subscription>(event);
+    const auto subscription = pjmedia_event_get_data<PJMEDIA_EVENT_PEER_STREAM_SUBSCRIPTION>(event);
     const size_t count = std::min<size_t>(subscription.count, std::size(subscription.ssrc));
     const ko_participant_snapshot peer = group_call_snapshot_select(ko_system_context_get_group_call(context),
                                                                     subscription.sender_ssrc, subscription.ssrc, count);

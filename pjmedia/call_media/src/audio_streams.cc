@@ -432,7 +432,7 @@ pj_status_t on_fast_ramp_event(const pjmedia_event* event, void* transport)
     if (event->type == PJMEDIA_EVENT_FAST_RAMP_STEP) {
         ko_transport_post_event<kFastRampEvent>(network);
     } else if (event->type == PJMEDIA_EVENT_FAST_RAMP_STOP) {
-        const auto bitrate = static_cast<uint32_t>(pjmedia_event_get_data<uint64_t>(event));
+        const auto bitrate = static_cast<uint32_t>(pjmedia_event_get_data<PJMEDIA_EVENT_FAST_RAMP_STOP>(event));
         ko_transport_post_event<kFastRampStopEvent>(network, bitrate);
     }
     return PJ_SUCCESS;

@@ -119,7 +119,7 @@ void broadcast_encode_format_changed(pjmedia_port* encoding, const char* name)
            pjmedia_format_dump(&encoding->info.fmt, text, sizeof text));
     pjmedia_event event;
     pjmedia_event_init_with_name(&event, PJMEDIA_EVENT_ENC_FMT_CHANGED, name, nullptr, encoding);
-    pjmedia_event_set_data(&event, pjmedia_event_format{PJMEDIA_DIR_ENCODING, encoding->info.fmt});
+    pjmedia_event_set_data<PJMEDIA_EVENT_ENC_FMT_CHANGED>(&event, {PJMEDIA_DIR_ENCODING, encoding->info.fmt});
     pjmedia_event_publish(nullptr, encoding, &event, 0);
 }
 
@@ -397,7 +397,7 @@ pj_status_t video_capture_event_cb(const pjmedia_event* event, void* call_ctx)
         return PJ_EIGNORED;
     call_media_state& media = media_of(&context);
     if (event->type == PJMEDIA_EVENT_DEVICE_FORMAT_CHANGED)
-        media.capture_format = pjmedia_event_get_data<pjmedia_event_format>(event).new_fmt;
+        media.capture_format = pjmedia_event_get_data<PJMEDIA_EVENT_DEVICE_FORMAT_CHANGED>(event).new_fmt;
     if (event->type != PJMEDIA_EVENT_VIDEO_CAPTURE_STARTED)
         return PJ_SUCCESS;
     media.capture_started = true;

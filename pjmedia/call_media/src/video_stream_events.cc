@@ -73,7 +73,7 @@ int32_t find_nacked_stream(ko_system_context* context, const ko_participant_snap
     const int32_t subscribed = find_simulcast_subscription(group, event->source_name);
     if (!params_of(context).sfu.simulcast_nack_race_condition_check && has_name)
         return subscribed;
-    const uint32_t ssrc = pjmedia_event_get_data<pjmedia_event_nack>(event).media_ssrc;
+    const uint32_t ssrc = pjmedia_event_get_data<PJMEDIA_EVENT_NACK_RECEIVED>(event).media_ssrc;
     const int32_t index = find_stream_index_by_ssrc(self, ssrc);
     if (index < 0 || !has_name || index == subscribed)
         return index;
@@ -107,14 +107,15 @@ void take_decoding(const stream_event& news)
 
 void take_codec_state(const stream_event& news)
 {
-    participant_snapshot_set_video_codec_state(news.participant, pjmedia_event_get_data<int32_t>(news.event));
+    participant_snapshot_set_video_codec_state(
+        news.participant, pjmedia_event_get_data<PJMEDIA_EVENT_VIDEO_CODEC_STATE_CHANGED>(news.event));
     news.tell_application(KO_MEDIA_VIDEO_CODEC_STATE_CHANGED);
 }
 
 void take_fast_rr(const stream_event& news)
 {
     enum { HAS_REMB = 1, HAS_LOSS = 2, HAS_RTT = 4 };
-    const auto report = pjmedia_event_get_data<pjmedia_event_fast_rr>(news.event);
+    const auto report = pjmedia_event_get_data<PJMEDIA_EVENT_FAST_RR>(news.event);
     if (report.flags & HAS_REMB)
         process_rtcp_remb(news.context, report.peer_ssrc, true);
     if (report.flags & (HAS_LOSS | HAS_RTT))
@@ -125,14 +126,14 @@ void take_fast_rr(const stream_event& news)
 
 void take_remb(const stream_event& news)
 {
-    const auto remb = pjmedia_event_get_data<pjmedia_event_remb>(news.event);
+    const auto remb = pjmedia_event_get_data<PJMEDIA_EVENT_FAST_REMB>(news.event);
     process_rtcp_remb(news.context, remb.peer_ssrc, true);
 }
 
 /// A rule of the own rate control changed how peers' pictures are to be decoded.
 void set_decoders(const stream_event& news)
 {
-    const auto params = pjmedia_event_get_data<pjmedia_event_decoder_params>(news.event);
+    const auto params = pjmedia_event_get_data<PJMEDIA_EVENT_DECODER_PARAMS_CHANGED>(news.event);
     for (const ko_participant_snapshot& peer : ko_participants_of(ko_system_context_get_group_call(news.context))) {
         for (const participant_vid_stream_slot& slot : peer.media->vid_stream_slot) {
             if (!peer.is_self && slot.vid_stream)
@@ -145,7 +146,7 @@ void set_decoders(const stream_event& news)
 void take_freezes(const stream_event& news)
 {
     enum { FREEZE_STATE = 1 };
-    const auto afb = pjmedia_event_get_data<pjmedia_event_afb>(news.event);
+    const auto afb = pjmedia_event_get_data<PJMEDIA_EVENT_AFB_RECEIVED>(news.event);
     if (afb.kind == FREEZE_STATE)
         sender_bwe_on_freeze_msg(media_of(news.context).sender_bwe[0], afb.value != 0);
     else

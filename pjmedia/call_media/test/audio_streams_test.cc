@@ -177,7 +177,7 @@ TEST_F(SoundOfACall, IgnoresEventsOfStreamsThatAreGone)
     const auto publish = [](pjmedia_stream* publisher, const char* speaker) {
         pjmedia_event event;
         pjmedia_event_init_with_name(&event, PJMEDIA_EVENT_SPEAKING_STATE_CHANGED, speaker, nullptr, publisher);
-        pjmedia_event_set_data(&event, int32_t{1});
+        pjmedia_event_set_data<PJMEDIA_EVENT_SPEAKING_STATE_CHANGED>(&event, 1);
         pjmedia_event_publish(nullptr, publisher, &event, PJMEDIA_EVENT_PUBLISH_POST);
     };
     pjmedia_stream* gone;

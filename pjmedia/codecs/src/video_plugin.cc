@@ -108,7 +108,7 @@ void video_plugin_publish_format(pjmedia_vid_codec* decoder, const pjmedia_vid_c
         return;
     pjmedia_event event;
     pjmedia_event_init(&event, PJMEDIA_EVENT_FMT_CHANGED, timestamp, decoder);
-    pjmedia_event_set_data(&event, pjmedia_event_format{PJMEDIA_DIR_DECODING, param.dec_fmt});
+    pjmedia_event_set_data<PJMEDIA_EVENT_FMT_CHANGED>(&event, {PJMEDIA_DIR_DECODING, param.dec_fmt});
     pjmedia_event_publish(nullptr, decoder, &event, PJMEDIA_EVENT_PUBLISH_POST);
 }
 

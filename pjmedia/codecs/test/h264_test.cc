@@ -137,7 +137,7 @@ TEST(h264, a_new_size_is_announced)
     } heard;
     const auto listen = [](const pjmedia_event* event, void* user_data) {
         auto& to = *static_cast<decltype(heard)*>(user_data);
-        to.last = pjmedia_event_get_data<pjmedia_event_format>(event);
+        to.last = pjmedia_event_get_data<PJMEDIA_EVENT_FMT_CHANGED>(event);
         ++to.count;
         to.count.notify_all();
         return PJ_SUCCESS;

@@ -246,7 +246,7 @@ void publish(ko_fast_ramp_controller* controller, const fast_ramp_news& news, co
     pjmedia_event event;
     if (news.stop_bitrate != 0) {
         pjmedia_event_init(&event, PJMEDIA_EVENT_FAST_RAMP_STOP, &now, controller);
-        pjmedia_event_set_data(&event, news.stop_bitrate);
+        pjmedia_event_set_data<PJMEDIA_EVENT_FAST_RAMP_STOP>(&event, news.stop_bitrate);
         pjmedia_event_publish(nullptr, controller, &event, 0);
     }
     if (news.is_step_confirmed) {

@@ -1,10 +1,7 @@
 /// What the video's estimator tells about itself: log lines, statistics, time series and a file of its estimates.
 
-#include <string>
-#include <utility>
-
-#include <pj/disk.h>
 #include <pj/log.h>
+#include <pjmedia/sample_file.h>
 
 #include "tfrc_sender_bwe.h"
 
@@ -107,21 +104,13 @@ void tfrc_sender_bwe::set_ts_logger(ko_ts_logger* logger, int32_t participant_id
 
 pj_status_t tfrc_sender_bwe::open_log_file(const char* directory)
 {
-    if (!directory || !*directory) {
-        PJ_LOG(4, SENDER, "Logging to file failed because no directory given.");
-        return PJ_EINVAL;
-    }
-    const std::string path = std::string(directory) + "/ko_log_sender_bwe.tmp";
     close_log_file();
-    estimates_.start_time = pj_now();
-    estimates_.sample_file = pj_disk_file_open(path.c_str(), false);
-    return estimates_.sample_file ? PJ_SUCCESS : PJ_ETOOMANY;
+    return sample_file_open(&estimates_, directory, kSamplesOfSenderEstimate);
 }
 
 void tfrc_sender_bwe::close_log_file()
 {
-    if (pj_disk_file* const file = std::exchange(estimates_.sample_file, nullptr))
-        pj_disk_file_close(file);
+    sample_file_close(&estimates_);
 }
 
 void tfrc_sender_bwe::flush_ts_events()

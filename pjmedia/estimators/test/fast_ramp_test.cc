@@ -83,7 +83,7 @@ private:
         if (event->type == PJMEDIA_EVENT_FAST_RAMP_STEP)
             self->steps++;
         else
-            self->stop_bitrate = pjmedia_event_get_data<uint64_t>(event);
+            self->stop_bitrate = pjmedia_event_get_data<PJMEDIA_EVENT_FAST_RAMP_STOP>(event);
         return PJ_SUCCESS;
     }
     pjmedia_rtp_extender* extender_ = nullptr;

@@ -38,7 +38,8 @@ void announce_device_format(pjmedia_vid_port* port, const pjmedia_format& format
     PJ_LOG(3, SENDER, "Resizing converter to %dx%d", format.vid.width, format.vid.height);
     pjmedia_event event;
     pjmedia_event_init(&event, PJMEDIA_EVENT_DEVICE_FORMAT_CHANGED, nullptr, port->device);
-    pjmedia_event_set_data(&event, pjmedia_event_format{.dir = PJMEDIA_DIR_CAPTURE, .new_fmt = format});
+    pjmedia_event_set_data<PJMEDIA_EVENT_DEVICE_FORMAT_CHANGED>(&event,
+                                                                {.dir = PJMEDIA_DIR_CAPTURE, .new_fmt = format});
     pjmedia_event_publish(nullptr, port->device, &event, 0);
 }
 

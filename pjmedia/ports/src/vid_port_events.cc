@@ -123,7 +123,7 @@ pj_status_t follow_encoder_with_device(pjmedia_vid_port* port, const pjmedia_for
 
 pj_status_t on_encoder_format(pjmedia_vid_port* port, const pjmedia_event& event)
 {
-    const auto client = pjmedia_event_get_data<pjmedia_event_format>(&event).new_fmt;
+    const auto client = pjmedia_event_get_data<PJMEDIA_EVENT_ENC_FMT_CHANGED>(&event).new_fmt;
     if (port->dir != PJMEDIA_DIR_CAPTURE || !is_usable(client))
         return PJ_EINVAL;
     const pjmedia_format device = vid_port_get_formats(port).device;
@@ -138,7 +138,7 @@ pj_status_t on_decoder_format(pjmedia_vid_port* port, const pjmedia_event& event
         return PJ_EIGNORED;
     const client_port_guard client_lock(port->client);
     const pj_status_t status =
-        vid_port_update_render_fmt(port, pjmedia_event_get_data<pjmedia_event_format>(&event).new_fmt);
+        vid_port_update_render_fmt(port, pjmedia_event_get_data<PJMEDIA_EVENT_FMT_CHANGED>(&event).new_fmt);
     if (status != PJ_SUCCESS)
         PJ_LOG(3, SENDER, "PJMEDIA_EVENT_FMT_CHANGED: Failed to update %s format.", port->label);
     return status;
@@ -166,7 +166,8 @@ pj_status_t vid_port_on_device_event(const pjmedia_event* event, void* user_data
     if (event->type == PJMEDIA_EVENT_OPENGL_BUFFER_FORMAT_FALLBACK)
         return port->dir == PJMEDIA_DIR_RENDER ? put_off(port, *event) : PJ_EIGNORED;
     if (event->type == PJMEDIA_EVENT_DEVICE_FORMAT_CHANGED) {
-        const pj_status_t status = follow_device(port, pjmedia_event_get_data<pjmedia_event_format>(event));
+        const pj_status_t status =
+            follow_device(port, pjmedia_event_get_data<PJMEDIA_EVENT_DEVICE_FORMAT_CHANGED>(event));
         if (status != PJ_SUCCESS)
             return status;
     }
@@ -193,8 +194,8 @@ pj_status_t vid_port_on_own_event(const pjmedia_event* event, void* user_data)
 {
     auto* port = static_cast<pjmedia_vid_port*>(user_data);
     if (event->type == PJMEDIA_EVENT_OPENGL_BUFFER_FORMAT_FALLBACK)
-        return fall_back(port, pjmedia_event_get_data<uint32_t>(event));
-    return follow_encoder_with_device(port, pjmedia_event_get_data<pjmedia_event_format>(event).new_fmt);
+        return fall_back(port, pjmedia_event_get_data<PJMEDIA_EVENT_OPENGL_BUFFER_FORMAT_FALLBACK>(event));
+    return follow_encoder_with_device(port, pjmedia_event_get_data<PJMEDIA_EVENT_ENC_FMT_CHANGED>(event).new_fmt);
 }
 
 void vid_port_post_event(pjmedia_vid_port* port, pjmedia_event_type type, const void* source)

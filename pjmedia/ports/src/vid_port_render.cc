@@ -394,7 +394,7 @@ pj_status_t vid_port_update_render_fmt(pjmedia_vid_port* port, const pjmedia_for
     if (!has_pictures) {
         pjmedia_event event;
         pjmedia_event_init_with_name(&event, PJMEDIA_EVENT_FMT_CHANGED, port->name, nullptr, port);
-        pjmedia_event_set_data(&event, pjmedia_event_format{.dir = PJMEDIA_DIR_RENDER, .new_fmt = format});
+        pjmedia_event_set_data<PJMEDIA_EVENT_FMT_CHANGED>(&event, {.dir = PJMEDIA_DIR_RENDER, .new_fmt = format});
         pjmedia_event_publish(nullptr, port, &event, PJMEDIA_EVENT_PUBLISH_POST);
     }
     return PJ_SUCCESS;

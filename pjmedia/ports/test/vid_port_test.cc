@@ -126,29 +126,30 @@ protected:
         ASSERT_EQ(pjmedia_vid_dev_stream_start(port_->device), PJ_SUCCESS);
     }
 
-    pjmedia_event format_event(pjmedia_event_type type, const pjmedia_format& format)
+    template <pjmedia_event_type TYPE>
+    pjmedia_event format_event(const pjmedia_format& format)
     {
         pjmedia_event event;
-        pjmedia_event_init(&event, type, nullptr, stream_.get());
-        pjmedia_event_set_data(&event, pjmedia_event_format{.dir = PJMEDIA_DIR_CAPTURE, .new_fmt = format});
+        pjmedia_event_init(&event, TYPE, nullptr, stream_.get());
+        pjmedia_event_set_data<TYPE>(&event, {.dir = PJMEDIA_DIR_CAPTURE, .new_fmt = format});
         return event;
     }
     /// At once, as the media API does.
     void change_encoder_format(const pjmedia_format& format)
     {
-        pjmedia_event event = format_event(PJMEDIA_EVENT_ENC_FMT_CHANGED, format);
+        pjmedia_event event = format_event<PJMEDIA_EVENT_ENC_FMT_CHANGED>(format);
         pjmedia_event_publish(nullptr, stream_.get(), &event, 0);
     }
     /// Through the event thread, as the decoder does.
     void post_decoder_format(const pjmedia_format& format)
     {
-        pjmedia_event event = format_event(PJMEDIA_EVENT_FMT_CHANGED, format);
+        pjmedia_event event = format_event<PJMEDIA_EVENT_FMT_CHANGED>(format);
         pjmedia_event_publish(nullptr, stream_.get(), &event, PJMEDIA_EVENT_PUBLISH_POST);
     }
     /// What that thread does then.
     void change_decoder_format(const pjmedia_format& format)
     {
-        const pjmedia_event event = format_event(PJMEDIA_EVENT_FMT_CHANGED, format);
+        const pjmedia_event event = format_event<PJMEDIA_EVENT_FMT_CHANGED>(format);
         EXPECT_EQ(vid_port_on_client_event(&event, port_), PJ_SUCCESS);
     }
 
@@ -291,7 +292,7 @@ TEST_F(VidPort, SurvivesACameraThatChangesItsFormatByItself)
     const pjmedia_format wide = video_format(PJMEDIA_FORMAT_NV12, 1280, 720);
     pjmedia_event event;
     pjmedia_event_init(&event, PJMEDIA_EVENT_DEVICE_FORMAT_CHANGED, nullptr, port_->device);
-    pjmedia_event_set_data(&event, pjmedia_event_format{.dir = PJMEDIA_DIR_CAPTURE, .new_fmt = wide});
+    pjmedia_event_set_data<PJMEDIA_EVENT_DEVICE_FORMAT_CHANGED>(&event, {.dir = PJMEDIA_DIR_CAPTURE, .new_fmt = wide});
     EXPECT_EQ(pjmedia_event_publish(nullptr, port_->device, &event, 0), PJ_SUCCESS);
     enc_clock_cb(nullptr, port_);
     EXPECT_THAT(stream_->last_picture, IsEmpty());
@@ -537,7 +538,8 @@ TEST_P(VidPortStorm, LeavesNothingBehind)
         pjmedia_event_init(&event, PJMEDIA_EVENT_DROP_FRAME, nullptr, stream_.get());
         pjmedia_event_publish(nullptr, stream_.get(), &event, 0);
         pjmedia_event_init(&event, PJMEDIA_EVENT_OPENGL_BUFFER_FORMAT_FALLBACK, nullptr, device_.get());
-        pjmedia_event_set_data<uint32_t>(&event, i % 2 ? PJMEDIA_FORMAT_NV12 : PJMEDIA_FORMAT_I420);
+        pjmedia_event_set_data<PJMEDIA_EVENT_OPENGL_BUFFER_FORMAT_FALLBACK>(
+            &event, i % 2 ? PJMEDIA_FORMAT_NV12 : PJMEDIA_FORMAT_I420);
         pjmedia_event_publish(nullptr, device_.get(), &event, 0);
     }));
 

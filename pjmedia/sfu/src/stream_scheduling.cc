@@ -312,10 +312,10 @@ pj_status_t bandwidth_allocated_cb(const pjmedia_event* event, void* call_ctx)
     ko_system_context context{static_cast<ko_call_ctx*>(call_ctx)};
     ko_system_context_lock_api_mutex();
     ko_system_context_lock_stream_mutex();
-    const pj_status_t status =
-        ko_system_context_is_call_ending(&context)
-            ? PJ_SUCCESS
-            : ko_media_schedule_sfu_simulcast(&context, pjmedia_event_get_data<ko_bwa_result>(event));
+    const pj_status_t status = ko_system_context_is_call_ending(&context)
+                                   ? PJ_SUCCESS
+                                   : ko_media_schedule_sfu_simulcast(
+                                         &context, pjmedia_event_get_data<PJMEDIA_EVENT_BANDWIDTH_ALLOCATED>(event));
     ko_system_context_unlock_stream_mutex();
     ko_system_context_unlock_api_mutex();
     return status;

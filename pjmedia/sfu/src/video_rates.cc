@@ -208,7 +208,7 @@ pj_status_t ko_trov_sfu_publish_bwa_result(const sfu_step& step, ko_bwa_result* 
     } else {
         pjmedia_event event;
         pjmedia_event_init(&event, PJMEDIA_EVENT_BANDWIDTH_ALLOCATED, &result->result_time, &step.controller);
-        pjmedia_event_set_data(&event, *result);
+        pjmedia_event_set_data<PJMEDIA_EVENT_BANDWIDTH_ALLOCATED>(&event, *result);
         status = pjmedia_event_publish(nullptr, &step.controller, &event, PJMEDIA_EVENT_PUBLISH_POST);
     }
     if (status != PJ_SUCCESS)

@@ -336,7 +336,7 @@ TEST(VideoLosses, CostNoKeyFrameWithLongTermReferences)
         // A reference that is gone
         pjmedia_event event;
         pjmedia_event_init(&event, PJMEDIA_EVENT_LTR_REQUESTED, nullptr, nullptr);
-        pjmedia_event_set_data(&event, pjmedia_event_ltr{.ltr_index = 1, .ltr_rtp_id = 9});
+        pjmedia_event_set_data<PJMEDIA_EVENT_LTR_REQUESTED>(&event, {.ltr_index = 1, .ltr_rtp_id = 9});
         EXPECT_EQ(pjmedia_vid_stream_handle_event(call.alice.own, &event), PJ_SUCCESS);
         call.run(200);
         EXPECT_EQ(call.alice.stat(call.alice.own).enc.key_frames.count, stat.key_frames.count + 1);

@@ -204,7 +204,7 @@ private:
     {
         auto* viewer = static_cast<test_viewer*>(user_data);
         if (event->type == PJMEDIA_EVENT_ENC_FMT_CHANGED) {
-            const auto format = pjmedia_event_get_data<pjmedia_event_format>(event).new_fmt;
+            const auto format = pjmedia_event_get_data<PJMEDIA_EVENT_ENC_FMT_CHANGED>(event).new_fmt;
             viewer->width = static_cast<int>(format.vid.width);
             viewer->height = static_cast<int>(format.vid.height);
         }

@@ -56,7 +56,7 @@ struct nack_receiver {
 pj_status_t on_event(const pjmedia_event* event, void* user_data)
 {
     auto* receiver = static_cast<nack_receiver*>(user_data);
-    receiver->nack = pjmedia_event_get_data<pjmedia_event_nack>(event);
+    receiver->nack = pjmedia_event_get_data<PJMEDIA_EVENT_NACK_RECEIVED>(event);
     ++receiver->count;
     receiver->count.notify_all();
     return PJ_SUCCESS;

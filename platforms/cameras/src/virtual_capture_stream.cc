@@ -315,7 +315,8 @@ void virtual_capture_stream::publish_format_changed()
 {
     pjmedia_event event;
     pjmedia_event_init(&event, PJMEDIA_EVENT_DEVICE_FORMAT_CHANGED, nullptr, this);
-    pjmedia_event_set_data(&event, pjmedia_event_format{.dir = PJMEDIA_DIR_CAPTURE, .new_fmt = format()});
+    pjmedia_event_set_data<PJMEDIA_EVENT_DEVICE_FORMAT_CHANGED>(&event,
+                                                                {.dir = PJMEDIA_DIR_CAPTURE, .new_fmt = format()});
     pjmedia_event_publish(nullptr, this, &event, 0);
 }
 

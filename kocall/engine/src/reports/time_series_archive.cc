@@ -6,7 +6,7 @@
 ///     | index, 8 bytes | length, 8      | content |
 ///     +----------------+----------------+-- - - --+
 ///
-/// The index is the file's place in SAMPLE_FILES.
+/// The index is the file's place in pjmedia/sample_files.def.
 
 #include "reports/time_series_archive.h"
 
@@ -20,6 +20,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/media_api.h>
+#include <pjmedia/sample_file.h>
 #include <zlib.h>
 
 #include "state/engine_state.h"
@@ -29,8 +30,6 @@ namespace {
 constexpr char SENDER[] = "ko_field_stats";
 constexpr char ARCHIVE[] = "ko_call_time_series.mtar.gz";
 constexpr uint32_t LONGEST_WAIT_MS = 1000;  ///< for the disk
-constexpr const char* SAMPLE_FILES[] = {"ko_log_rtt.tmp",    "ko_log_rx_jitter.tmp", "ko_log_sender_bwe.tmp",
-                                        "ko_log_rx_bwe.tmp", "ko_log_tx_bwe.tmp",    "ko_log_stream_jb_delay.tmp"};
 
 struct member_header {
     uint64_t index;
@@ -60,8 +59,8 @@ pj_status_t write_archive(const std::string& directory)
     if (!archive)
         return PJ_EUNKNOWN;
     bool is_written = true;
-    for (size_t i = 0; i < std::size(SAMPLE_FILES) && is_written; i++)
-        is_written = add_member(archive, i, directory + "/" + SAMPLE_FILES[i]);
+    for (size_t i = 0; i < std::size(PJMEDIA_SAMPLE_FILE_NAMES) && is_written; i++)
+        is_written = add_member(archive, i, directory + "/" + PJMEDIA_SAMPLE_FILE_NAMES[i]);
     return gzclose(archive) == Z_OK && is_written ? PJ_SUCCESS : PJ_EUNKNOWN;
 }
 
@@ -78,7 +77,7 @@ pj_status_t pack_call_time_series(ko_call_ctx* ctx)
     PJ_LOG(4, SENDER, "time_series: Creating mini-tar");
     const pj_status_t status = pj_disk_run(LONGEST_WAIT_MS, [=] {
         const pj_status_t written = write_archive(directory);
-        for (const char* name : SAMPLE_FILES)
+        for (const char* name : PJMEDIA_SAMPLE_FILE_NAMES)
             pj_file_delete((directory + "/" + name).c_str());
         return written;
     });

@@ -11,64 +11,10 @@
 
 #include <pjmedia/format.h>
 
-/// What happened, and the record that the event carries (none when none is named).
 enum pjmedia_event_type : uint32_t {
-    // Formats and devices
-    PJMEDIA_EVENT_FMT_CHANGED = pjmedia_fourcc("FMCH"),            ///< pjmedia_event_format, none after a rotation
-    PJMEDIA_EVENT_DEVICE_FORMAT_CHANGED = pjmedia_fourcc("DVFC"),  ///< pjmedia_event_format
-    PJMEDIA_EVENT_ENC_FMT_CHANGED = pjmedia_fourcc("ENFC"),        ///< pjmedia_event_format
-    PJMEDIA_EVENT_OPENGL_BUFFER_FORMAT_FALLBACK = pjmedia_fourcc("OBFF"),  ///< uint32_t, the new format's id
-    PJMEDIA_EVENT_VIDEO_CAPTURE_STARTED = pjmedia_fourcc("CPST"),
-    PJMEDIA_EVENT_VIDEO_RENDER_STARTED = pjmedia_fourcc("RNST"),
-    PJMEDIA_EVENT_DROP_FRAME = pjmedia_fourcc("FRDR"),  ///< the capture device is to leave one frame out
-
-    // What a peer asks for or tells; they go to the stream that sends
-    PJMEDIA_EVENT_KEYFRAME_REQUESTED = pjmedia_fourcc("KEYF"),        ///< pjmedia_event_keyframe, none from the shaper
-    PJMEDIA_EVENT_LTR_REQUESTED = pjmedia_fourcc("LTRR"),             ///< pjmedia_event_ltr
-    PJMEDIA_EVENT_LTR_ACK = pjmedia_fourcc("ALTR"),                   ///< pjmedia_event_ltr
-    PJMEDIA_EVENT_LTR_RECEIVED = pjmedia_fourcc("LRLI"),              ///< pjmedia_event_ltr, kept by the own decoder
-    PJMEDIA_EVENT_NPSI_RECEIVED = pjmedia_fourcc("NPSR"),             ///< pjmedia_event_npsi
-    PJMEDIA_EVENT_NACK_RECEIVED = pjmedia_fourcc("NACK"),             ///< pjmedia_event_nack
-    PJMEDIA_EVENT_TRANSPORT_FEEDBACK = pjmedia_fourcc("TPFB"),        ///< `source` is the feedback
-    PJMEDIA_EVENT_AFB_RECEIVED = pjmedia_fourcc("RAFB"),              ///< pjmedia_event_afb
-    PJMEDIA_EVENT_FAST_REMB = pjmedia_fourcc("FEMB"),                 ///< pjmedia_event_remb
-    PJMEDIA_EVENT_FAST_RR = pjmedia_fourcc("RFRR"),                   ///< pjmedia_event_fast_rr
-    PJMEDIA_EVENT_PEER_INITIAL_BANDWIDTH = pjmedia_fourcc("PIBW"),    ///< pjmedia_event_initial_bandwidth
-    PJMEDIA_EVENT_PEER_STREAM_SUBSCRIPTION = pjmedia_fourcc("PSSU"),  ///< pjmedia_event_subscription
-    PJMEDIA_EVENT_PEER_LOSS_INFO = pjmedia_fourcc("EPLR"),            ///< pjmedia_event_loss_info
-    PJMEDIA_EVENT_PEER_VIDEO_PAUSED = pjmedia_fourcc("PVSC"),         ///< int32_t, 1 paused or 0
-    PJMEDIA_EVENT_KO_SIG_EXT_UPDATED = pjmedia_fourcc("SIGE"),        ///< uint32_t, the new value
-
-    // What a stream is to send
-    PJMEDIA_EVENT_SEND_RTCP = pjmedia_fourcc("SRTC"),  ///< uint8_t, 1 report or 5 first report
-    PJMEDIA_EVENT_SEND_FAST_RR = pjmedia_fourcc("SFRR"),
-    PJMEDIA_EVENT_SEND_STREAM_SUBSCRIPTION = pjmedia_fourcc("SSSU"),  ///< pjmedia_event_subscription
-    PJMEDIA_EVENT_RTCP_RECEIVED = pjmedia_fourcc("RTCP"),             ///< pjmedia_event_rtcp
-
-    // Coding
-    PJMEDIA_EVENT_VIDEO_ENCODE_FATAL_ERROR = pjmedia_fourcc("ENFE"),
-    PJMEDIA_EVENT_VIDEO_DECODE_FATAL_ERROR = pjmedia_fourcc("DEFE"),
-    PJMEDIA_EVENT_VIDEO_SWITCH_TO_VPX = pjmedia_fourcc("SVP8"),        ///< the peer sends VP8 to an H.264 stream
-    PJMEDIA_EVENT_VIDEO_DECODE_STARTED = pjmedia_fourcc("VIDE"),       ///< pjmedia_dir
-    PJMEDIA_EVENT_VIDEO_DECODE_PAUSED = pjmedia_fourcc("DEPA"),        ///< pjmedia_dir
-    PJMEDIA_EVENT_VIDEO_DECODE_RESUMED = pjmedia_fourcc("DERE"),       ///< pjmedia_dir
-    PJMEDIA_EVENT_VIDEO_CODEC_STATE_CHANGED = pjmedia_fourcc("VCSC"),  ///< int32_t
-    PJMEDIA_EVENT_REFERENCES_REFRESHED = pjmedia_fourcc("IFRF"),       ///< a decoded frame replaced every reference
-    PJMEDIA_EVENT_KEYFRAME_MISSING = pjmedia_fourcc("IFRM"),
-    PJMEDIA_EVENT_DECODER_PARAMS_CHANGED = pjmedia_fourcc("NDDP"),    ///< pjmedia_event_decoder_params
-    PJMEDIA_EVENT_VIDEO_PORT_PARAM_UPDATED = pjmedia_fourcc("VPPU"),  ///< int32_t
-    PJMEDIA_EVENT_SIMULCAST_UPGRADE = pjmedia_fourcc("SDSU"),
-    PJMEDIA_EVENT_SIMULCAST_DOWNGRADE = pjmedia_fourcc("SDSD"),
-    PJMEDIA_EVENT_SPEAKING_STATE_CHANGED = pjmedia_fourcc("SPSC"),  ///< int32_t
-
-    // Bandwidth
-    PJMEDIA_EVENT_FAST_RAMP_STEP = pjmedia_fourcc("FRMP"),
-    PJMEDIA_EVENT_FAST_RAMP_STOP = pjmedia_fourcc("FRST"),       ///< uint64_t, bits per second to fall back to
-    PJMEDIA_EVENT_BANDWIDTH_ALLOCATED = pjmedia_fourcc("BWVR"),  ///< the allocator's result
-
-    // The time-series logger, to itself
-    PJMEDIA_EVENT_FLUSH_EVENT_BUFFER = pjmedia_fourcc("FEBF"),
-    PJMEDIA_EVENT_FLUSH_FIELD_STATS = pjmedia_fourcc("FEFS"),
+#define PJMEDIA_EVENT_TYPE(name, letters, record) name = pjmedia_fourcc(letters),
+#include <pjmedia/events.def>
+#undef PJMEDIA_EVENT_TYPE
 };
 
 constexpr size_t PJMEDIA_EVENT_DATA_SIZE = 640;
@@ -81,24 +27,6 @@ struct pjmedia_event {
     void* publisher = nullptr;     ///< subscriptions filter on it
     alignas(8) unsigned char data[PJMEDIA_EVENT_DATA_SIZE] = {};
 };
-
-/// Puts the event's record into it.
-template <class T>
-void pjmedia_event_set_data(pjmedia_event* event, const T& record)
-{
-    static_assert(std::is_trivially_copyable_v<T> && sizeof(T) <= PJMEDIA_EVENT_DATA_SIZE);
-    std::memcpy(event->data, &record, sizeof(T));
-}
-
-/// Takes the record out. All zero when the publisher put none in.
-template <class T>
-T pjmedia_event_get_data(const pjmedia_event* event)
-{
-    static_assert(std::is_trivially_copyable_v<T> && sizeof(T) <= PJMEDIA_EVENT_DATA_SIZE);
-    T record;
-    std::memcpy(&record, event->data, sizeof(T));
-    return record;
-}
 
 // ---- the records that events carry ----
 
@@ -184,6 +112,42 @@ struct pjmedia_event_rtcp {
 struct pjmedia_event_decoder_params {
     double values[8] = {};
 };
+
+struct ko_bwa_result;
+struct ko_ts_flush_request;
+
+/// The row of the table tells which record an event carries.
+template <pjmedia_event_type TYPE>
+struct pjmedia_event_traits;
+#define PJMEDIA_EVENT_TYPE(name, letters, record_type) \
+    template <>                                        \
+    struct pjmedia_event_traits<name> {                \
+        using record = record_type;                    \
+    };
+#include <pjmedia/events.def>
+#undef PJMEDIA_EVENT_TYPE
+
+template <pjmedia_event_type TYPE>
+using pjmedia_event_record = typename pjmedia_event_traits<TYPE>::record;
+
+/// Makes it an event of this type, with its record.
+template <pjmedia_event_type TYPE>
+void pjmedia_event_set_data(pjmedia_event* event, const pjmedia_event_record<TYPE>& record)
+{
+    static_assert(std::is_trivially_copyable_v<pjmedia_event_record<TYPE>> && sizeof record <= PJMEDIA_EVENT_DATA_SIZE);
+    event->type = TYPE;
+    std::memcpy(event->data, &record, sizeof record);
+}
+
+/// Takes the record out. All zero when the publisher put none in.
+template <pjmedia_event_type TYPE>
+pjmedia_event_record<TYPE> pjmedia_event_get_data(const pjmedia_event* event)
+{
+    static_assert(std::is_trivially_copyable_v<pjmedia_event_record<TYPE>>);
+    pjmedia_event_record<TYPE> record;
+    std::memcpy(&record, event->data, sizeof record);
+    return record;
+}
 
 // ---- publishing and subscribing ----
 

@@ -166,7 +166,7 @@ pj_status_t pjmedia_stream_handle_event(pjmedia_stream* stream, const pjmedia_ev
     audio_sender* sender = stream->sender;
     switch (event->type) {
         case PJMEDIA_EVENT_NACK_RECEIVED: {
-            const auto nack = pjmedia_event_get_data<pjmedia_event_nack>(event);
+            const auto nack = pjmedia_event_get_data<PJMEDIA_EVENT_NACK_RECEIVED>(event);
             stream_resend_nacked(stream, std::span(nack.seq).first(std::min<size_t>(nack.count, std::size(nack.seq))));
             return PJ_SUCCESS;
         }
@@ -174,11 +174,12 @@ pj_status_t pjmedia_stream_handle_event(pjmedia_stream* stream, const pjmedia_ev
             take_own_estimate(stream);
             return PJ_SUCCESS;
         case PJMEDIA_EVENT_SEND_RTCP:
-            send_reports(stream, pjmedia_event_get_data<uint8_t>(event));
+            send_reports(stream, pjmedia_event_get_data<PJMEDIA_EVENT_SEND_RTCP>(event));
             return PJ_SUCCESS;
         case PJMEDIA_EVENT_KO_SIG_EXT_UPDATED: {
             const ko_stream_cache_guard lock(sender->cache);
-            if (pjmedia_event_get_data<uint32_t>(event) != 0 && sender->zero_rate == kZeroRateStateWaiting) {
+            if (pjmedia_event_get_data<PJMEDIA_EVENT_KO_SIG_EXT_UPDATED>(event) != 0 &&
+                sender->zero_rate == kZeroRateStateWaiting) {
                 sender->zero_rate = kZeroRateStateShouldAdd;
                 PJ_LOG(4, SENDER,
                        "Stream handle PJMEDIA_EVENT_KO_SIG_EXT_UPDATED, state changed to kZeroRateStateShouldAdd");
@@ -186,10 +187,10 @@ pj_status_t pjmedia_stream_handle_event(pjmedia_stream* stream, const pjmedia_ev
             return PJ_SUCCESS;
         }
         case PJMEDIA_EVENT_PEER_LOSS_INFO:
-            take_loss_info(stream, pjmedia_event_get_data<pjmedia_event_loss_info>(event));
+            take_loss_info(stream, pjmedia_event_get_data<PJMEDIA_EVENT_PEER_LOSS_INFO>(event));
             return PJ_SUCCESS;
         case PJMEDIA_EVENT_SEND_STREAM_SUBSCRIPTION:
-            subscribe_to_streams(sender, pjmedia_event_get_data<pjmedia_event_subscription>(event));
+            subscribe_to_streams(sender, pjmedia_event_get_data<PJMEDIA_EVENT_SEND_STREAM_SUBSCRIPTION>(event));
             return PJ_SUCCESS;
         case PJMEDIA_EVENT_PEER_INITIAL_BANDWIDTH: {
             const ko_stream_cache_guard lock(sender->cache);

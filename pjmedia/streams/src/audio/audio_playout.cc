@@ -213,7 +213,7 @@ void stream_update_speaker(pjmedia_stream* stream, const pjmedia_frame& frame)
     stream->audio_level = speaker_detector_get_level(speaker);
     const int32_t status = speaker_detector_get_state(speaker);
     if (stream->speaker_status.exchange(status) != status)
-        audio_stream_publish(stream, PJMEDIA_EVENT_SPEAKING_STATE_CHANGED, status);
+        audio_stream_publish<PJMEDIA_EVENT_SPEAKING_STATE_CHANGED>(stream, status);
 }
 
 /// The next frame of the peer's, whatever takes its place.

@@ -83,7 +83,7 @@ void publish_signature(pjmedia_stream* stream, const pjmedia_rtp_ext_info& ext)
 {
     if (ext.flags & PJMEDIA_RTP_HAS_SIGNATURE && stream->info.tuning.zero_rate_sig == 0 &&
         !std::exchange(stream->receiver->told.signature, true))
-        audio_stream_publish(stream, PJMEDIA_EVENT_KO_SIG_EXT_UPDATED, uint32_t{1});
+        audio_stream_publish<PJMEDIA_EVENT_KO_SIG_EXT_UPDATED>(stream, 1);
 }
 
 void publish_subscription(pjmedia_stream* stream, const pjmedia_rtp_ext_info& ext, uint32_t peer_ssrc)
@@ -96,7 +96,7 @@ void publish_subscription(pjmedia_stream* stream, const pjmedia_rtp_ext_info& ex
     pjmedia_event_subscription subscription = {
         .count = ext.subscription_count, .subscribed = ext.subscribed, .sender_ssrc = peer_ssrc};
     std::ranges::copy(ext.subscription_ssrc, subscription.ssrc);
-    audio_stream_publish(stream, PJMEDIA_EVENT_PEER_STREAM_SUBSCRIPTION, subscription);
+    audio_stream_publish<PJMEDIA_EVENT_PEER_STREAM_SUBSCRIPTION>(stream, subscription);
 }
 
 void take_extensions(pjmedia_stream* stream, pjmedia_rtcp_session* session, const pjmedia_rtp_ext_info& ext)
@@ -105,22 +105,18 @@ void take_extensions(pjmedia_stream* stream, pjmedia_rtcp_session* session, cons
     const pjmedia_stream_tuning& tuning = stream->info.tuning;
     const uint32_t peer_ssrc = receiver->rtp.media.peer_ssrc;
     if (ext.flags & PJMEDIA_RTP_HAS_INITIAL_BANDWIDTH && !std::exchange(receiver->told.initial_bandwidth, true))
-        audio_stream_publish(
-            stream, PJMEDIA_EVENT_PEER_INITIAL_BANDWIDTH,
-            pjmedia_event_initial_bandwidth{
-                .peer_ssrc = peer_ssrc, .uplink = ext.initial_uplink, .downlink = ext.initial_downlink});
+        audio_stream_publish<PJMEDIA_EVENT_PEER_INITIAL_BANDWIDTH>(
+            stream, {.peer_ssrc = peer_ssrc, .uplink = ext.initial_uplink, .downlink = ext.initial_downlink});
     publish_subscription(stream, ext, peer_ssrc);
     if (ext.flags & PJMEDIA_RTP_HAS_LOSS_INFO && tuning.enable_loss_info_ext && tuning.rtp_hdr_loss_info_if_consume)
-        audio_stream_publish(
-            stream, PJMEDIA_EVENT_PEER_LOSS_INFO,
-            pjmedia_event_loss_info{.fraction_lost = ext.loss_fraction, .longest_run = ext.longest_loss_run});
+        audio_stream_publish<PJMEDIA_EVENT_PEER_LOSS_INFO>(
+            stream, {.fraction_lost = ext.loss_fraction, .longest_run = ext.longest_loss_run});
     if (ext.flags & PJMEDIA_RTP_HAS_FEEDBACK && tuning.enable_fast_remb && !tuning.video_has_remb) {
         PJ_LOG(4, SENDER, "Received fast REMB from peer %08X, bitrate est %u", peer_ssrc, ext.fast_remb);
         session->stat.peer.rx_estimate = ext.fast_remb;
         running_stat_add(&session->stat.tx.remb.total, static_cast<int32_t>(ext.fast_remb));
         running_stat_add(&session->stat.tx.remb.interval, static_cast<int32_t>(ext.fast_remb));
-        audio_stream_publish(stream, PJMEDIA_EVENT_FAST_REMB,
-                             pjmedia_event_remb{.bitrate = ext.fast_remb, .peer_ssrc = peer_ssrc});
+        audio_stream_publish<PJMEDIA_EVENT_FAST_REMB>(stream, {.bitrate = ext.fast_remb, .peer_ssrc = peer_ssrc});
     }
 }
 
@@ -419,7 +415,7 @@ void ask_for_first_report(pjmedia_stream* stream, const pjmedia_rtcp_session& se
         std::exchange(stream->receiver->told.report_request, true))
         return;
     PJ_LOG(4, SENDER, "Sending initial RTCP SR");
-    audio_stream_publish(stream, PJMEDIA_EVENT_SEND_RTCP, FIRST_REPORT);
+    audio_stream_publish<PJMEDIA_EVENT_SEND_RTCP>(stream, FIRST_REPORT);
 }
 
 /// With the receiver's lock and that of the sessions held.

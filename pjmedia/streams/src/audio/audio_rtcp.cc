@@ -171,7 +171,7 @@ void ask_to_answer_report(pjmedia_stream* stream, pjmedia_rtcp_session* session)
         std::exchange(stream->receiver->told.report, true))
         return;
     PJ_LOG(4, SENDER, "Sending RTCP in response to first incoming RTCP SR/RR");
-    audio_stream_publish(stream, PJMEDIA_EVENT_SEND_RTCP, REPORT_ONLY);
+    audio_stream_publish<PJMEDIA_EVENT_SEND_RTCP>(stream, REPORT_ONLY);
 }
 
 void pass_nacks_on(pjmedia_stream* stream, pjmedia_rtcp_session* session)
@@ -183,7 +183,7 @@ void pass_nacks_on(pjmedia_stream* stream, pjmedia_rtcp_session* session)
     std::copy_n(list.seq, list.count, nack.seq);
     list.count = 0;
     session->stat.rtcp.nack.received++;
-    audio_stream_publish(stream, PJMEDIA_EVENT_NACK_RECEIVED, nack);
+    audio_stream_publish<PJMEDIA_EVENT_NACK_RECEIVED>(stream, nack);
 }
 
 }  // namespace
@@ -318,11 +318,10 @@ size_t audio_stream_on_rx_rtcp(void* user_data, uint8_t* packet, size_t size, bo
     if (session->feedback.peer_sender_bwe.is_set) {
         const int32_t bitrate = pjmedia_rtcp_get_peer_sender_bwe(session);
         if (bitrate > 0)
-            audio_stream_publish(stream, PJMEDIA_EVENT_AFB_RECEIVED, pjmedia_event_afb{.kind = 0, .value = bitrate});
+            audio_stream_publish<PJMEDIA_EVENT_AFB_RECEIVED>(stream, {.kind = 0, .value = bitrate});
     }
-    if (const uint32_t count =
-            take_transport_feedback(stream->tfb_sent, session, estimators, stream->info.tuning.run_bwe_on_sender_side))
-        audio_stream_publish(stream, PJMEDIA_EVENT_TRANSPORT_FEEDBACK, count);
+    if (take_transport_feedback(stream->tfb_sent, session, estimators, stream->info.tuning.run_bwe_on_sender_side))
+        audio_stream_publish(stream, PJMEDIA_EVENT_TRANSPORT_FEEDBACK);
     pass_nacks_on(stream, session);
     return size;
 }

@@ -88,7 +88,7 @@ void note_speaker(pjmedia_stream* stream, const pjmedia_frame& coded)
     if (sender->levels)
         ko_audio_level_history_add(sender->levels, status == SPEAKER_TALKING, level);
     if (stream->speaker_status.exchange(status) != status)
-        audio_stream_publish(stream, PJMEDIA_EVENT_SPEAKING_STATE_CHANGED, status);
+        audio_stream_publish<PJMEDIA_EVENT_SPEAKING_STATE_CHANGED>(stream, status);
 }
 
 bool is_encoder_silent(pjmedia_stream* stream)

@@ -10,9 +10,9 @@
 #include <pj/time.h>
 #include <pjmedia/afb_module.h>
 #include <pjmedia/codec.h>
+#include <pjmedia/sample_file.h>
 
 #include "audio_stream.h"
-#include "sample_file.h"
 #include "stream_rtcp.h"
 
 namespace {
@@ -95,14 +95,14 @@ pjmedia_rtcp_session* only_session(const pjmedia_stream* stream, const char* cal
 
 struct time_series {
     running_stat* stat;
-    const char* name;
+    pjmedia_sample_file file;
 };
 std::array<time_series, 4> time_series_of(pjmedia_rtcp_stat* stat)
 {
-    return {{{&stat->rtt.normalised.total, "ko_log_rtt.tmp"},
-             {&stat->rx.jitter.total, "ko_log_rx_jitter.tmp"},
-             {&stat->rtcp.remb_sent_value.total, "ko_log_rx_bwe.tmp"},
-             {&stat->tx.remb.total, "ko_log_tx_bwe.tmp"}}};
+    return {{{&stat->rtt.normalised.total, kSamplesOfRtt},
+             {&stat->rx.jitter.total, kSamplesOfJitter},
+             {&stat->rtcp.remb_sent_value.total, kSamplesOfOwnEstimate},
+             {&stat->tx.remb.total, kSamplesOfPeerEstimate}}};
 }
 
 }  // namespace
@@ -312,7 +312,7 @@ pj_status_t log_time_series(pjmedia_stream* stream, const char* directory, pj_ti
         return PJ_EINVALIDOP;
     bool is_open = pjmedia_jbuf_open_delay_log(stream->receiver->jbuf, directory, begun) == PJ_SUCCESS;
     for (const time_series& each : time_series_of(&session->stat))
-        is_open &= sample_file_open(each.stat, directory, each.name, begun) == PJ_SUCCESS;
+        is_open &= sample_file_open(each.stat, directory, each.file, begun) == PJ_SUCCESS;
     return is_open ? PJ_SUCCESS : PJ_EBUG;
 }
 

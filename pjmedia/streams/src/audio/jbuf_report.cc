@@ -8,9 +8,9 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/sample_file.h>
 
 #include "jb_framelist.h"
-#include "sample_file.h"
 #include "seq_num_diff.h"
 
 namespace {
@@ -291,7 +291,7 @@ void jb_close_empty_run(pjmedia_jbuf* jbuf)
 
 pj_status_t pjmedia_jbuf_open_delay_log(pjmedia_jbuf* jbuf, const char* directory, pj_timestamp begun)
 {
-    return sample_file_open(&jbuf->stat[JB_STAT_DELAY].total, directory, "ko_log_stream_jb_delay.tmp", begun);
+    return sample_file_open(&jbuf->stat[JB_STAT_DELAY].total, directory, kSamplesOfPlayoutDelay, begun);
 }
 
 void pjmedia_jbuf_close_delay_log(pjmedia_jbuf* jbuf)

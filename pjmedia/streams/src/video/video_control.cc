@@ -296,7 +296,7 @@ void pjmedia_vid_stream_set_dyn_params(pjmedia_vid_stream* stream, const stream_
     if (!params.publish_dyn_params_to_dec || std::ranges::equal(event.values, stream->told_decoder_params))
         return;
     std::ranges::copy(event.values, stream->told_decoder_params);
-    video_stream_publish(stream, PJMEDIA_EVENT_DECODER_PARAMS_CHANGED, event);
+    video_stream_publish<PJMEDIA_EVENT_DECODER_PARAMS_CHANGED>(stream, event);
 }
 
 void dec_dyn(pjmedia_vid_stream* stream, const double (&values)[8])

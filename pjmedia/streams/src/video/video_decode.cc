@@ -48,8 +48,7 @@ void tell_acknowledged_reference(pjmedia_vid_stream* stream, const pjmedia_frame
         (told.is_set && told.rtp_id == packet.ext_value16))
         return;
     told = {.is_set = true, .index = packet.ext_value8, .rtp_id = packet.ext_value16};
-    video_stream_publish(stream, PJMEDIA_EVENT_LTR_ACK,
-                         pjmedia_event_ltr{.ltr_index = told.index, .ltr_rtp_id = told.rtp_id});
+    video_stream_publish<PJMEDIA_EVENT_LTR_ACK>(stream, {.ltr_index = told.index, .ltr_rtp_id = told.rtp_id});
 }
 
 void note_key_frame(pjmedia_vid_stream* stream, const picture_packets& picture)
@@ -120,8 +119,8 @@ void tell_kept_reference(pjmedia_vid_stream* stream, const pjmedia_frame& pictur
     if (!picture.ltr_info_valid)
         return;
     stream->receiver->references.last = {.is_set = true, .index = picture.ltr_index, .rtp_id = picture.ltr_rtp_id};
-    video_stream_publish(stream, PJMEDIA_EVENT_LTR_RECEIVED,
-                         pjmedia_event_ltr{.ltr_index = picture.ltr_index, .ltr_rtp_id = picture.ltr_rtp_id});
+    video_stream_publish<PJMEDIA_EVENT_LTR_RECEIVED>(
+        stream, {.ltr_index = picture.ltr_index, .ltr_rtp_id = picture.ltr_rtp_id});
 }
 
 void note_success(pjmedia_vid_stream* stream, const pjmedia_frame& picture)
@@ -136,7 +135,7 @@ void note_success(pjmedia_vid_stream* stream, const pjmedia_frame& picture)
     if (stat.decode_started_at.u64 == 0) {
         stat.decode_started_at = receiver->decoding.last_picture;
         PJ_LOG(3, SENDER, "%s decode_frame: Video decode started", stream->name);
-        video_stream_publish(stream, PJMEDIA_EVENT_VIDEO_DECODE_STARTED, PJMEDIA_DIR_DECODING);
+        video_stream_publish<PJMEDIA_EVENT_VIDEO_DECODE_STARTED>(stream, PJMEDIA_DIR_DECODING);
     }
     tell_kept_reference(stream, picture);
 }
@@ -256,7 +255,7 @@ void update_format(pjmedia_vid_stream* stream, const pjmedia_frame& picture)
     stream->info.codec_param.dec_fmt = format;
     pjmedia_event event;
     pjmedia_event_init_with_name(&event, PJMEDIA_EVENT_FMT_CHANGED, stream->info.peer_name, nullptr, &receiver->port);
-    pjmedia_event_set_data(&event, pjmedia_event_format{PJMEDIA_DIR_DECODING, format});
+    pjmedia_event_set_data<PJMEDIA_EVENT_FMT_CHANGED>(&event, {PJMEDIA_DIR_DECODING, format});
     pjmedia_event_publish(nullptr, &receiver->port, &event, PJMEDIA_EVENT_PUBLISH_POST);
 }
 
@@ -274,7 +273,7 @@ void watch_decoding(pjmedia_vid_stream* stream, bool has_picture)
         running_stat_add(&receiver->stat.decode_pause_ms,
                          static_cast<int32_t>(pj_elapsed_msec(&decoding.paused_at, &now)));
         PJ_LOG(3, SENDER, "Video decode resumed");
-        video_stream_publish(stream, PJMEDIA_EVENT_VIDEO_DECODE_RESUMED, PJMEDIA_DIR_DECODING);
+        video_stream_publish<PJMEDIA_EVENT_VIDEO_DECODE_RESUMED>(stream, PJMEDIA_DIR_DECODING);
         return;
     }
     const bool has_started = decoding.last_picture.u64 != 0;
@@ -285,7 +284,7 @@ void watch_decoding(pjmedia_vid_stream* stream, bool has_picture)
     decoding.paused_at = now;
     receiver->stat.decode_pauses++;
     PJ_LOG(3, SENDER, "Video decode paused");
-    video_stream_publish(stream, PJMEDIA_EVENT_VIDEO_DECODE_PAUSED, PJMEDIA_DIR_DECODING);
+    video_stream_publish<PJMEDIA_EVENT_VIDEO_DECODE_PAUSED>(stream, PJMEDIA_DIR_DECODING);
 }
 
 /// What piled up would stay as delay: then one picture is left out. But pictures after `unhurried` wait for their

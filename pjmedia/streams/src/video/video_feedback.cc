@@ -257,39 +257,39 @@ pj_status_t pjmedia_vid_stream_handle_event(pjmedia_vid_stream* stream, const pj
         case PJMEDIA_EVENT_TRANSPORT_FEEDBACK:
             return PJ_SUCCESS;  // the estimates are taken with each report
         case PJMEDIA_EVENT_PEER_VIDEO_PAUSED:
-            sender->peer.is_paused = pjmedia_event_get_data<int32_t>(event) != 0;
+            sender->peer.is_paused = pjmedia_event_get_data<PJMEDIA_EVENT_PEER_VIDEO_PAUSED>(event) != 0;
             if (!sender->peer.is_paused)
                 sender->peer.resumed_at = pj_now().u64;
             return PJ_SUCCESS;
         case PJMEDIA_EVENT_SEND_RTCP:
-            return send_report(stream, pjmedia_event_get_data<uint8_t>(event));
+            return send_report(stream, pjmedia_event_get_data<PJMEDIA_EVENT_SEND_RTCP>(event));
         case PJMEDIA_EVENT_KO_SIG_EXT_UPDATED: {
             zero_rate_state waiting = kZeroRateStateWaiting;
-            if (pjmedia_event_get_data<uint32_t>(event))
+            if (pjmedia_event_get_data<PJMEDIA_EVENT_KO_SIG_EXT_UPDATED>(event))
                 sender->zero_rate.compare_exchange_strong(waiting, kZeroRateStateShouldAdd);
             return PJ_SUCCESS;
         }
         case PJMEDIA_EVENT_KEYFRAME_REQUESTED:
-            return answer_key_frame_request(stream, pjmedia_event_get_data<pjmedia_event_keyframe>(event));
+            return answer_key_frame_request(stream, pjmedia_event_get_data<PJMEDIA_EVENT_KEYFRAME_REQUESTED>(event));
         case PJMEDIA_EVENT_LTR_RECEIVED:
-            acknowledge_reference(stream, pjmedia_event_get_data<pjmedia_event_ltr>(event), true);
+            acknowledge_reference(stream, pjmedia_event_get_data<PJMEDIA_EVENT_LTR_RECEIVED>(event), true);
             return PJ_SUCCESS;
         case PJMEDIA_EVENT_LTR_ACK:
-            acknowledge_reference(stream, pjmedia_event_get_data<pjmedia_event_ltr>(event), false);
+            acknowledge_reference(stream, pjmedia_event_get_data<PJMEDIA_EVENT_LTR_ACK>(event), false);
             return PJ_SUCCESS;
         case PJMEDIA_EVENT_NACK_RECEIVED:
-            answer_nack(stream, pjmedia_event_get_data<pjmedia_event_nack>(event));
+            answer_nack(stream, pjmedia_event_get_data<PJMEDIA_EVENT_NACK_RECEIVED>(event));
             return PJ_SUCCESS;
         case PJMEDIA_EVENT_LTR_REQUESTED: {
             vid_stream_log_stream_event_now(stream, VIDEO_TS_LTR_REQUESTED);
-            const auto ltr = pjmedia_event_get_data<pjmedia_event_ltr>(event);
+            const auto ltr = pjmedia_event_get_data<PJMEDIA_EVENT_LTR_REQUESTED>(event);
             return pjmedia_vid_stream_request_ltr(stream, {true, ltr.ltr_index, ltr.ltr_rtp_id});
         }
         case PJMEDIA_EVENT_NPSI_RECEIVED:
-            process_npsi(stream, pjmedia_event_get_data<pjmedia_event_npsi>(event));
+            process_npsi(stream, pjmedia_event_get_data<PJMEDIA_EVENT_NPSI_RECEIVED>(event));
             return PJ_SUCCESS;
         case PJMEDIA_EVENT_SEND_STREAM_SUBSCRIPTION:
-            tell_subscription(stream, pjmedia_event_get_data<pjmedia_event_subscription>(event));
+            tell_subscription(stream, pjmedia_event_get_data<PJMEDIA_EVENT_SEND_STREAM_SUBSCRIPTION>(event));
             return PJ_SUCCESS;
         case PJMEDIA_EVENT_SEND_FAST_RR:
             video_send_bwe_feedback(stream, true);

@@ -142,7 +142,7 @@ pj_status_t pjmedia_vid_stream_resume_channel(pjmedia_vid_stream* stream)
         return status;
     stream->channel()->auto_resume_at = 0;
     if (stream->sender && stream->codec_switch_is_pending.exchange(false))
-        video_stream_publish(stream, PJMEDIA_EVENT_VIDEO_CODEC_STATE_CHANGED, int32_t{0});
+        video_stream_publish<PJMEDIA_EVENT_VIDEO_CODEC_STATE_CHANGED>(stream, 0);
     return PJ_SUCCESS;
 }
 
@@ -182,7 +182,7 @@ void pjmedia_vid_stream_set_capture_active(pjmedia_vid_stream* stream, bool is_p
         receiver->stat.render_pause_count++;
     else
         receiver->decoding.resumed_at = pj_now();
-    video_stream_publish(stream, PJMEDIA_EVENT_PEER_VIDEO_PAUSED, int32_t{is_paused});
+    video_stream_publish<PJMEDIA_EVENT_PEER_VIDEO_PAUSED>(stream, is_paused);
 }
 
 uint32_t pjmedia_vid_stream_get_total_active_time(pjmedia_vid_stream* stream)

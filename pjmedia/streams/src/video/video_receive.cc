@@ -72,7 +72,7 @@ void take_fast_rr(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, con
         session->stat.peer.rx_estimate = ext.fast_rr_bitrate;
         event.remb = ext.fast_rr_bitrate;
     }
-    video_stream_publish(stream, PJMEDIA_EVENT_FAST_RR, event);
+    video_stream_publish<PJMEDIA_EVENT_FAST_RR>(stream, event);
 }
 
 void take_fast_remb(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, uint32_t bitrate, uint32_t peer_ssrc)
@@ -81,15 +81,14 @@ void take_fast_remb(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, u
     session->stat.peer.rx_estimate = bitrate;
     running_stat_add(&session->stat.tx.remb.total, static_cast<int32_t>(bitrate));
     running_stat_add(&session->stat.tx.remb.interval, static_cast<int32_t>(bitrate));
-    video_stream_publish(stream, PJMEDIA_EVENT_FAST_REMB,
-                         pjmedia_event_remb{.bitrate = bitrate, .peer_ssrc = peer_ssrc});
+    video_stream_publish<PJMEDIA_EVENT_FAST_REMB>(stream, {.bitrate = bitrate, .peer_ssrc = peer_ssrc});
 }
 
 void take_signature(pjmedia_vid_stream* stream, const pjmedia_rtp_ext_info& ext)
 {
     if (ext.flags & PJMEDIA_RTP_HAS_SIGNATURE && stream->info.tuning.zero_rate_sig == 0 &&
         !std::exchange(stream->receiver->told.signature, true))
-        video_stream_publish(stream, PJMEDIA_EVENT_KO_SIG_EXT_UPDATED, uint32_t{1});
+        video_stream_publish<PJMEDIA_EVENT_KO_SIG_EXT_UPDATED>(stream, 1);
 }
 
 void take_extensions(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, const received_video_packet& packet)
@@ -97,10 +96,8 @@ void take_extensions(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, 
     const pjmedia_rtp_ext_info& ext = packet.ext;
     const uint32_t peer_ssrc = pjmedia_rtp_ssrc(packet.rtp.header);
     if (ext.flags & PJMEDIA_RTP_HAS_INITIAL_BANDWIDTH && !std::exchange(stream->receiver->told.initial_bandwidth, true))
-        video_stream_publish(
-            stream, PJMEDIA_EVENT_PEER_INITIAL_BANDWIDTH,
-            pjmedia_event_initial_bandwidth{
-                .peer_ssrc = peer_ssrc, .uplink = ext.initial_uplink, .downlink = ext.initial_downlink});
+        video_stream_publish<PJMEDIA_EVENT_PEER_INITIAL_BANDWIDTH>(
+            stream, {.peer_ssrc = peer_ssrc, .uplink = ext.initial_uplink, .downlink = ext.initial_downlink});
     if (!(ext.flags & PJMEDIA_RTP_HAS_FEEDBACK))
         return;
     if (ext.accept_fast_rr)
@@ -271,7 +268,7 @@ void ask_for_first_report(pjmedia_vid_stream* stream, const pjmedia_rtcp_session
     if (session.stat.rx.packets < ENOUGH_PACKETS || std::exchange(stream->receiver->told.report_request, true))
         return;
     PJ_LOG(4, SENDER, "Sending initial RTCP RR");
-    video_stream_publish(stream, PJMEDIA_EVENT_SEND_RTCP, FIRST_REPORT);
+    video_stream_publish<PJMEDIA_EVENT_SEND_RTCP>(stream, FIRST_REPORT);
 }
 
 void take_probe(const pjmedia_vid_stream* stream, const received_video_packet& packet)

@@ -35,7 +35,7 @@ void take_report(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
     if (!stream->info.tuning.early_rtt_computation || std::exchange(stream->receiver->told.report, true))
         return;
     PJ_LOG(4, SENDER, "Sending RTCP in response to first incoming RTCP SR/RR");
-    video_stream_publish(stream, PJMEDIA_EVENT_SEND_RTCP, REPORT_ONLY);
+    video_stream_publish<PJMEDIA_EVENT_SEND_RTCP>(stream, REPORT_ONLY);
 }
 
 void take_picture_requests(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
@@ -45,18 +45,15 @@ void take_picture_requests(pjmedia_vid_stream* stream, pjmedia_rtcp_session* ses
         if (is_duplicate(stream, RETXR_PLI, PJMEDIA_RTCP_PLI_HAS_SEQ, feedback.pli_seq))
             PJ_LOG(3, SENDER, "Dropping PLI because seq %u is a dupe", feedback.pli_seq);
         else
-            video_stream_publish(stream, PJMEDIA_EVENT_KEYFRAME_REQUESTED,
-                                 pjmedia_event_keyframe{.reason = PJMEDIA_VID_KEY_FRAME_LOSS,
-                                                        .throttle_type = VIDEO_THROTTLE_PLI_RECEIVED});
+            video_stream_publish<PJMEDIA_EVENT_KEYFRAME_REQUESTED>(
+                stream, {.reason = PJMEDIA_VID_KEY_FRAME_LOSS, .throttle_type = VIDEO_THROTTLE_PLI_RECEIVED});
     }
     if (std::exchange(feedback.rpsi, false))
-        video_stream_publish(
-            stream, PJMEDIA_EVENT_LTR_REQUESTED,
-            pjmedia_event_ltr{.ltr_index = feedback.rpsi_ltr_index, .ltr_rtp_id = feedback.rpsi_rtp_seq});
+        video_stream_publish<PJMEDIA_EVENT_LTR_REQUESTED>(
+            stream, {.ltr_index = feedback.rpsi_ltr_index, .ltr_rtp_id = feedback.rpsi_rtp_seq});
     if (std::exchange(feedback.fir, false))
-        video_stream_publish(
-            stream, PJMEDIA_EVENT_KEYFRAME_REQUESTED,
-            pjmedia_event_keyframe{.reason = PJMEDIA_VID_KEY_FRAME_FIR, .throttle_type = VIDEO_THROTTLE_FIR_RECEIVED});
+        video_stream_publish<PJMEDIA_EVENT_KEYFRAME_REQUESTED>(
+            stream, {.reason = PJMEDIA_VID_KEY_FRAME_FIR, .throttle_type = VIDEO_THROTTLE_FIR_RECEIVED});
 }
 
 uint32_t last_rtt_us(const pjmedia_vid_stream* stream)
@@ -80,7 +77,7 @@ void take_npsi(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
         .npsi_id = npsi.seq,
         .timer_ms = static_cast<int32_t>(static_cast<float>(rtt / 1000) * params.npsi_rtt_mult_sender)};
     std::copy_n(npsi.nacks.seq, event.count, event.seq);
-    video_stream_publish(stream, PJMEDIA_EVENT_NPSI_RECEIVED, event);
+    video_stream_publish<PJMEDIA_EVENT_NPSI_RECEIVED>(stream, event);
 }
 
 void take_nacks(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
@@ -101,7 +98,7 @@ void take_nacks(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
                                .min_interval_ms = static_cast<int32_t>(window),
                                .media_ssrc = session->sender->ssrc};
     std::copy_n(stat.last_nack_received.seq, nack.count, nack.seq);
-    video_stream_publish(stream, PJMEDIA_EVENT_NACK_RECEIVED, nack);
+    video_stream_publish<PJMEDIA_EVENT_NACK_RECEIVED>(stream, nack);
 }
 
 void take_peer_state(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
@@ -110,7 +107,7 @@ void take_peer_state(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
         uint32_t& count = stream->receiver->stat.peer_vid_pause_count;
         count = std::max<uint32_t>(count, session->feedback.video_pause_state);
         PJ_LOG(3, SENDER, "Received VP AFB from peer with num vid pause %u", session->feedback.video_pause_state);
-        video_stream_publish(stream, PJMEDIA_EVENT_PEER_VIDEO_PAUSED, int32_t{1});
+        video_stream_publish<PJMEDIA_EVENT_PEER_VIDEO_PAUSED>(stream, 1);
     }
     if (!session->feedback.peer_freeze_state.is_set)
         return;
@@ -119,7 +116,7 @@ void take_peer_state(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
         return;
     PJ_LOG(4, SENDER, "Freeze_state %d", state);
     if (stream->info.tuning.enable_process_afb_async)
-        video_stream_publish(stream, PJMEDIA_EVENT_AFB_RECEIVED, pjmedia_event_afb{.kind = 1, .value = state});
+        video_stream_publish<PJMEDIA_EVENT_AFB_RECEIVED>(stream, {.kind = 1, .value = state});
     else
         sender_bwe_on_freeze_msg(stream->info.video_bwe, true);
 }

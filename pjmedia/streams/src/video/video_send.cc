@@ -689,16 +689,16 @@ pj_status_t vid_stream_encoder_put_frame(pjmedia_port* port, pjmedia_frame* fram
     auto* stream = static_cast<pjmedia_vid_stream*>(port->owner);
     camera_news news;
     const pj_status_t status = put_frame(stream, *frame, &news);
-    const auto tell_camera = [&](uint32_t type, const auto&... record) {
-        pjmedia_event event;
-        pjmedia_event_init_with_name(&event, type, stream->info.peer_name, nullptr, port);
-        (pjmedia_event_set_data(&event, record), ...);
+    pjmedia_event event;
+    if (news.has_format) {
+        pjmedia_event_init_with_name(&event, PJMEDIA_EVENT_ENC_FMT_CHANGED, stream->info.peer_name, nullptr, port);
+        pjmedia_event_set_data<PJMEDIA_EVENT_ENC_FMT_CHANGED>(&event, {PJMEDIA_DIR_ENCODING, news.format});
         pjmedia_event_publish(nullptr, port, &event, 0);
-    };
-    if (news.has_format)
-        tell_camera(PJMEDIA_EVENT_ENC_FMT_CHANGED, pjmedia_event_format{PJMEDIA_DIR_ENCODING, news.format});
-    if (news.drops_next)
-        tell_camera(PJMEDIA_EVENT_DROP_FRAME);
+    }
+    if (news.drops_next) {
+        pjmedia_event_init_with_name(&event, PJMEDIA_EVENT_DROP_FRAME, stream->info.peer_name, nullptr, port);
+        pjmedia_event_publish(nullptr, port, &event, 0);
+    }
     return status;
 }
 

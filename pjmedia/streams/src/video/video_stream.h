@@ -90,12 +90,19 @@ struct pjmedia_vid_stream {
 std::recursive_mutex& video_rtcp_mutex();
 
 /// Publishes an event of the stream, in turn.
-template <class... T>
-void video_stream_publish(pjmedia_vid_stream* stream, pjmedia_event_type type, const T&... record)
+template <pjmedia_event_type TYPE>
+void video_stream_publish(pjmedia_vid_stream* stream, const pjmedia_event_record<TYPE>& record)
+{
+    pjmedia_event event;
+    pjmedia_event_init_with_name(&event, TYPE, stream->info.peer_name, nullptr, stream);
+    pjmedia_event_set_data<TYPE>(&event, record);
+    pjmedia_event_publish(nullptr, stream, &event, PJMEDIA_EVENT_PUBLISH_POST);
+}
+/// The same for one without a record.
+inline void video_stream_publish(pjmedia_vid_stream* stream, pjmedia_event_type type)
 {
     pjmedia_event event;
     pjmedia_event_init_with_name(&event, type, stream->info.peer_name, nullptr, stream);
-    (pjmedia_event_set_data(&event, record), ...);
     pjmedia_event_publish(nullptr, stream, &event, PJMEDIA_EVENT_PUBLISH_POST);
 }
 

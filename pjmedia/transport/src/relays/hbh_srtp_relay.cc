@@ -65,7 +65,7 @@ void publish_nack(uint32_t media_ssrc, const pjmedia_rtcp_nack_list& missing)
 
     pjmedia_event event;
     pjmedia_event_init(&event, PJMEDIA_EVENT_NACK_RECEIVED, nullptr, stream);
-    pjmedia_event_set_data(&event, nack);
+    pjmedia_event_set_data<PJMEDIA_EVENT_NACK_RECEIVED>(&event, nack);
     PJ_LOG(4, SENDER, "publishing NACK event for ssrc (%x)", media_ssrc);
     pjmedia_event_publish(nullptr, stream, &event, PJMEDIA_EVENT_PUBLISH_POST);
 }

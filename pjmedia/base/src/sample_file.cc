@@ -1,6 +1,6 @@
 /// Files with every sample of a statistic.
 
-#include "sample_file.h"
+#include <pjmedia/sample_file.h>
 
 #include <string>
 #include <utility>
@@ -16,7 +16,7 @@ constexpr char SENDER[] = "math.h";
 
 }  // namespace
 
-pj_status_t sample_file_open(running_stat* stat, const char* directory, const char* name, pj_timestamp begun)
+pj_status_t sample_file_open(running_stat* stat, const char* directory, pjmedia_sample_file file, pj_timestamp begun)
 {
     if (!directory || !*directory) {
         PJ_LOG(4, SENDER, "Logging to file failed because no directory given.");
@@ -24,7 +24,8 @@ pj_status_t sample_file_open(running_stat* stat, const char* directory, const ch
     }
     const bool goes_on = begun.u64 != 0;
     stat->start_time = goes_on ? begun : pj_now();
-    stat->sample_file = pj_disk_file_open((std::string(directory) + "/" + name).c_str(), goes_on);
+    stat->sample_file =
+        pj_disk_file_open((std::string(directory) + "/" + PJMEDIA_SAMPLE_FILE_NAMES[file]).c_str(), goes_on);
     return stat->sample_file ? PJ_SUCCESS : PJ_ETOOMANY;
 }
 
