@@ -103,7 +103,7 @@ struct rc_rtcp_report {
     bool is_peer_paused = false;  ///< nothing new is expected from the peer
     uint32_t peer_pause_type = 0;
     uint32_t packets_per_frame = 0;
-    uint32_t ceiling = 0;  ///< of the own video rate control
+    uint32_t ceiling = 0;  ///< of the own video rate control, which finds none: always 0
     uint32_t audio_target = 0;
     bool is_one_to_one = false;
     int32_t peer_platform = 0;  ///< 0 also when they differ
