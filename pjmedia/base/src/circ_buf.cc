@@ -85,3 +85,21 @@ pj_status_t pjmedia_circ_buf_adv_read_ptr(pjmedia_circ_buf* buf, uint32_t count)
     buf->len -= count;
     return PJ_SUCCESS;
 }
+
+pj_status_t pjmedia_circ_buf_pack_buffer(pjmedia_circ_buf* buf)
+{
+    if (buf->start == buf->buf)
+        return PJ_SUCCESS;
+    if (buf->len == buf->capacity)
+        return PJ_ETOOBIG;
+    std::rotate(buf->buf, buf->start, buf->buf + buf->capacity);
+    buf->start = buf->buf;
+    return PJ_SUCCESS;
+}
+
+void pjmedia_circ_buf_get_read_regions(const pjmedia_circ_buf* buf, pjmedia_circ_buf_region* first,
+                                       pjmedia_circ_buf_region* second)
+{
+    *first = {buf->start, before_wrap(buf, buf->start, buf->len)};
+    *second = {buf->buf, buf->len - first->count};
+}

@@ -80,9 +80,15 @@ TEST(CircBuf, KeepsSamplesInOrderAcrossItsEnd)
         EXPECT_EQ(pjmedia_circ_buf_write(buf, samples.data(), 2), PJ_ETOOBIG);
         held.insert(held.end(), samples.begin(), samples.end());
 
-        std::vector<int16_t> all(held.size());
-        EXPECT_EQ(pjmedia_circ_buf_copy(buf, 0, all.data(), buf->len), PJ_SUCCESS);
-        EXPECT_EQ(all, held);
+        if (round % 5 == 4) {
+            EXPECT_EQ(pjmedia_circ_buf_pack_buffer(buf), PJ_SUCCESS);
+            EXPECT_EQ(buf->start, buf->buf);
+        }
+        pjmedia_circ_buf_region first, second;
+        pjmedia_circ_buf_get_read_regions(buf, &first, &second);
+        std::vector<int16_t> regions(first.samples, first.samples + first.count);
+        regions.insert(regions.end(), second.samples, second.samples + second.count);
+        EXPECT_EQ(regions, held);
 
         EXPECT_EQ(pjmedia_circ_buf_copy(buf, 2, samples.data(), 5), PJ_ETOOBIG);
         EXPECT_EQ(pjmedia_circ_buf_adv_read_ptr(buf, 1), PJ_SUCCESS);

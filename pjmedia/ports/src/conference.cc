@@ -266,7 +266,8 @@ pj_status_t create_sound_slot(pjmedia_conf* conf, pj_pool_t* pool) PJ_UNDER(conf
         return PJ_SUCCESS;
     const uint32_t frame_ms = format.samples_per_frame * 1000 / format.channel_count / format.clock_rate;
     return pjmedia_delay_buf_create(pool, "Master/sound", format.clock_rate, format.samples_per_frame,
-                                    format.channel_count, DELAY_FRAMES * frame_ms, &port->delay_buf);
+                                    format.channel_count, DELAY_FRAMES * frame_ms, PJMEDIA_DELAY_BUF_SIMPLE_FIFO,
+                                    &port->delay_buf);
 }
 
 /// The bridge's own, on the default devices.

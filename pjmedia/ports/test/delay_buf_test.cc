@@ -6,17 +6,19 @@
 #include <pj/status.h>
 
 #include "testing/test_pool.h"
+#include "waves.h"
 
 namespace {
 
 constexpr uint32_t RATE = 16000;
 constexpr uint32_t FRAME = 320;
 
-TEST(DelayBuf, DropsTheEldestAndFillsWithSilence)
+TEST(DelayBuf, FifoDropsTheEldestAndFillsWithSilence)
 {
     test_pool pool;
     pjmedia_delay_buf* buf = nullptr;
-    ASSERT_EQ(pjmedia_delay_buf_create(pool, nullptr, RATE, FRAME, 1, 160, &buf), PJ_SUCCESS);
+    ASSERT_EQ(pjmedia_delay_buf_create(pool, nullptr, RATE, FRAME, 1, 160, PJMEDIA_DELAY_BUF_SIMPLE_FIFO, &buf),
+              PJ_SUCCESS);
     const auto put = [&](int16_t value) {
         std::vector<int16_t> frame(FRAME, value);
         EXPECT_EQ(pjmedia_delay_buf_put(buf, frame.data()), PJ_SUCCESS);
@@ -40,6 +42,39 @@ TEST(DelayBuf, DropsTheEldestAndFillsWithSilence)
         ASSERT_EQ(pjmedia_delay_buf_get_stats(buf, &underflows, &overflows), PJ_SUCCESS);
     EXPECT_EQ(underflows, 0U);
     pjmedia_delay_buf_destroy(buf);
+}
+
+TEST(DelayBuf, StretchesAndShortensWithoutClicks)
+{
+    test_pool pool;
+    const struct {
+        const char* what;
+        int puts;
+        int gets;
+    } cases[] = {{"the taker is faster", 19, 20}, {"the giver is faster", 20, 19}, {"both are even", 20, 20}};
+    for (const auto& [what, puts, gets] : cases) {
+        pjmedia_delay_buf* buf = nullptr;
+        ASSERT_EQ(pjmedia_delay_buf_create(pool, what, RATE, FRAME, 1, 200, 0, &buf), PJ_SUCCESS);
+        std::vector<int16_t> heard;
+        size_t given = 0;
+        for (int round = 0; round < 50; round++) {
+            for (int i = 0; i < 20; i++) {
+                if (i < puts) {
+                    std::vector<int16_t> frame = sine_wave(FRAME, 230, RATE, 8000, FRAME * given++);
+                    ASSERT_EQ(pjmedia_delay_buf_put(buf, frame.data()), PJ_SUCCESS);
+                }
+                if (i < gets) {
+                    heard.resize(heard.size() + FRAME);
+                    ASSERT_EQ(pjmedia_delay_buf_get(buf, &heard[heard.size() - FRAME]), PJ_SUCCESS);
+                }
+            }
+        }
+        const auto settled = std::span(heard).subspan(20 * FRAME);
+        EXPECT_LE(largest_step(settled), largest_step(sine_wave(RATE, 230, RATE, 8000)) * 1.5) << what;
+        for (size_t i = 0; i + FRAME <= settled.size(); i += FRAME)
+            ASSERT_GT(amplitude_of(settled.subspan(i, FRAME), 230, RATE), 5000) << what << ", frame " << i / FRAME;
+        pjmedia_delay_buf_destroy(buf);
+    }
 }
 
 }  // namespace
