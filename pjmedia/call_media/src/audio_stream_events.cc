@@ -8,6 +8,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_media_state.h>
+#include <pjmedia/call_streams.h>
 #include <pjmedia/event.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/participant_media.h>

@@ -6,10 +6,13 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_media_state.h>
+#include <pjmedia/call_streams.h>
 #include <pjmedia/errors.h>
 #include <pjmedia/media_api.h>
+#include <pjmedia/media_pauses.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/stream.h>
+#include <pjmedia/vid_pause_type.h>
 #include <pjmedia/vid_port.h>
 #include <pjmedia/vid_stream.h>
 
@@ -132,6 +135,25 @@ pj_status_t set_peer_window(const ko_participant_snapshot& peer, void* window)
     return status;
 }
 
+void begin_peer_pictures(ko_system_context* context, const ko_participant_snapshot& peer)
+{
+    auto& slots = peer.media->vid_stream_slot;
+    const char* operation = "resume_vid_stream_and_start_port_for_participant";
+    pj_status_t status = PJ_SUCCESS;
+    if (slots[0].vid_stream) {
+        status = resume_vid_stream_and_start_port_for_participant(context, peer, 0, kVidPauseTypeSubscription);
+    } else {
+        operation = "create_and_connect_video_stream_for_participant";
+        slots[0].is_wanted = true;
+        slots[1].is_wanted = false;
+        participant_snapshot_set_scheduled_stream(peer, 0);
+        participant_snapshot_reset_rx_simulcast_index(peer, 0);
+        status = create_and_connect_video_stream_for_participant(context, peer);
+    }
+    if (status != PJ_SUCCESS)
+        PJ_LOG(1, SENDER, "handle_peer_video_subscription: Failed to %s. Error: %d", operation, status);
+}
+
 void follow_peer_screen(ko_system_context* context, const ko_participant_snapshot& peer,
                         ko_device_orientation orientation)
 {
@@ -160,6 +182,16 @@ ko_video_codec_scheme get_sent_codec(ko_system_context* context)
     return pjmedia_vid_stream_get_encoded_scheme(ko_system_context_get_self_video_stream(context));
 }
 
+pj_status_t get_format_bandwidth(ko_system_context* context, int32_t* value)
+{
+    const pjmedia_vid_stream* stream =
+        ko_system_context_is_video_call(context) ? ko_system_context_get_self_video_stream(context) : nullptr;
+    if (!stream)
+        return PJ_EINVAL;
+    *value = pjmedia_vid_stream_get_info_setting(stream);
+    return PJ_SUCCESS;
+}
+
 int32_t judge_peer_pictures(const participant_media& peer, const ko_video_quality_query& query)
 {
     return peer.render_port ? pjmedia_vid_port_check_render_health(peer.render_port, query) : 0;
@@ -171,4 +203,10 @@ pj_status_t get_frozen_ms(const participant_media& peer, uint32_t half_seconds, 
         return PJ_EINVAL;
     *msec = pjmedia_vid_port_get_freeze_time(peer.render_port, half_seconds);
     return PJ_SUCCESS;
+}
+
+void count_picture_event(const participant_media& peer, int32_t event_id, double value)
+{
+    if (peer.vid_stream_slot[0].vid_stream)
+        pjmedia_vid_stream_afb_add_event(peer.vid_stream_slot[0].vid_stream, event_id, value);
 }

@@ -164,10 +164,14 @@ const pjmedia_port* get_voice_port(const participant_media& media)
     return port;
 }
 
-void schedule_stream(participant_media* peer, int32_t stream_id)
+void participant_snapshot_set_scheduled_stream(const ko_participant_snapshot& peer, int32_t stream_id)
 {
-    peer->scheduled_stream_id = stream_id;
-    if (pjmedia_vid_stream* stream = peer->vid_stream_slot[0].vid_stream)
+    if (!peer.valid || peer.is_self) {
+        pj_invalid_arg();
+        return;
+    }
+    peer.media->scheduled_stream_id = stream_id;
+    if (pjmedia_vid_stream* stream = peer.media->vid_stream_slot[0].vid_stream)
         pjmedia_vid_stream_set_rtcp_remote_flag(stream, stream_id == -1);
 }
 

@@ -5,6 +5,7 @@
 #include <ko/participant_snapshot.h>
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pj/time.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/media_context.h>
 
@@ -140,7 +141,9 @@ void init_voip_history(ko_system_context* context, const ko_call_participants_re
     read_redial_status(context, participants);
 }
 
-void save_call_history(ko_system_context* context, const ended_call& call)
+namespace {
+
+void write_histories(ko_system_context* context, const ended_call& call)
 {
     const ko_call_histories& histories = media_of(context).histories;
     if (histories.calls && params_of(context).history_storage.enable_call_record_query_test &&
@@ -155,6 +158,19 @@ void save_call_history(ko_system_context* context, const ended_call& call)
         ko_voip_history_save(histories.calls);
     if (is_detailed_new)
         ko_calling_history_save(histories.detailed);
+}
+
+}  // namespace
+
+void save_call_history(ko_system_context* context, const ended_call& ended)
+{
+    write_histories(context, ended);
+    ko_call_info_view call;
+    ko_system_context_get_call_info(context, &call);
+    const pj_timestamp now = pj_now();
+    if (call.is_active)
+        ko_global_media_context_update_last_active_call_info(context, now);
+    ko_global_media_context_update_last_probing_info(context, now);
 }
 
 pj_status_t maybe_process_history_based_bwe(ko_system_context* context)

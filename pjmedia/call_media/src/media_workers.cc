@@ -1,4 +1,4 @@
-/// Keeps the workers of the media endpoint out of their callbacks.
+/// When the workers of the media endpoint work, and when they rest.
 
 #include <pjmedia/media_workers.h>
 
@@ -26,4 +26,16 @@ media_workers_pause::~media_workers_pause()
 {
     if (endpoint_)
         pjmedia_endpt_resume_threads(endpoint_);
+}
+
+void stop_media_workers()
+{
+    pjmedia_endpt_stop_threads(ko_global_media_context_get_endpt());
+}
+
+void slow_media_workers()
+{
+    constexpr uint32_t IDLE_POLL_TIMEOUT_MS = 500;
+    if (pjmedia_endpt* endpoint = ko_global_media_context_get_endpt())
+        pjmedia_endpt_set_poll_timeout(endpoint, IDLE_POLL_TIMEOUT_MS);
 }

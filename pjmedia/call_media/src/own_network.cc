@@ -9,6 +9,7 @@
 #include <pj/time.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/call_transports.h>
+#include <pjmedia/media_context.h>
 #include <pjmedia/media_pauses.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/stream_info.h>
@@ -73,6 +74,13 @@ bool is_test_recent(const call_media_state& media, const ko_transport_params& pa
 }
 
 }  // namespace
+
+void note_network_of_device(ko_network_medium medium, int32_t mtu)
+{
+    ko_global_media_context_set_network_medium(medium);
+    ko_global_media_context_inc_network_changes();
+    ko_global_media_context_set_mtu(mtu);
+}
 
 void note_own_network(ko_system_context* context, ko_network_medium medium)
 {

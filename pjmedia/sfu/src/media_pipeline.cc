@@ -10,8 +10,10 @@
 #include <pj/thread.h>
 #include <pjmedia/bwe.h>
 #include <pjmedia/call_media_state.h>
+#include <pjmedia/call_transports.h>
 #include <pjmedia/event.h>
 #include <pjmedia/ko_trov_mcs.h>
+#include <pjmedia/media_api.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/receive_estimators.h>
 #include <pjmedia/sender_estimators.h>
@@ -206,11 +208,35 @@ pj_status_t ko_media_pipeline_init_sfu(ko_system_context* context)
     return PJ_SUCCESS;
 }
 
-void ko_media_pipeline_end_sfu(ko_trov_sfu_bitrate_controller* controller)
+namespace {
+
+/// Wants the engine's mutexes free: a media event that it waits for takes them.
+void end_sfu(ko_trov_sfu_bitrate_controller* controller)
 {
     if (!controller)
         return;
     pjmedia_event_unsubscribe(nullptr, bandwidth_allocated_cb, nullptr, controller);
     while (controller->running_callbacks > 0)
         pj_thread_sleep(1);
+}
+
+}  // namespace
+
+void end_call_transports(ko_system_context* context)
+{
+    const call_media_state* media = ko_system_context_get_call_media(context);
+    if (media->transport) {
+        if (const pj_status_t status = stop_transport_media(context))
+            PJ_LOG(1, SENDER, "end_call_no_msg_internal failed to stop transport media: %d", status);
+        const ko_engine_mutexes_release released;
+        end_sfu(media->sfu_controller);
+    }
+    destroy_call_transports(context);
+}
+
+void end_ts_log(ko_system_context* context)
+{
+    flush_ts_logger(context);
+    if (ko_trov_sfu_bitrate_controller* controller = ko_system_context_get_call_media(context)->sfu_controller)
+        ko_trov_sfu_bitrate_controller_deregister_ts_logger_events(controller);
 }

@@ -27,12 +27,17 @@ ko_vid_quality_manager* vqm_of(ko_system_context* context)
     return ko_system_context_get_call_media(context)->vqm;
 }
 
-/// The application wants its quality manager between the reports and the rate.
-bool goes_by_vqm(ko_system_context* context)
+ko_call_info_view info_of(ko_system_context* context)
 {
     ko_call_info_view call;
     ko_system_context_get_call_info(context, &call);
-    return call.enable_vqm;
+    return call;
+}
+
+/// The application wants its quality manager between the reports and the rate.
+bool goes_by_vqm(ko_system_context* context)
+{
+    return info_of(context).enable_vqm;
 }
 
 }  // namespace
@@ -80,14 +85,16 @@ void apply_flow_control_to_video_streams(ko_system_context* context)
         PJ_PERROR(4, SENDER, status, "The own video doesn't follow what peers ask for");
 }
 
-void follow_change_of_peers(ko_system_context* context, bool has_joined)
+void follow_change_of_peers(ko_system_context* context, bool has_joined, bool has_left)
 {
-    vid_disable_resume(vqm_of(context), has_joined ? VQM_PEER_JOINED : VQM_PEER_LEFT);
-}
-
-void forget_links(ko_system_context* context)
-{
-    vqm_reset_monitors(vqm_of(context));
+    ko_vid_quality_manager* vqm = vqm_of(context);
+    if (has_joined)
+        vid_disable_resume(vqm, VQM_PEER_JOINED);
+    else if (has_left && group_call_is_two_party(ko_system_context_get_group_call(context)))
+        vid_disable_resume(vqm, VQM_PEER_LEFT);
+    if (has_left && info_of(context).is_group_call &&
+        ko_system_context_get_voip_params(context)->reset_vid_dis_part_left)
+        vqm_reset_monitors(vqm);  // what was found out about the links doesn't count any more
 }
 
 void follow_camera(ko_system_context* context, bool is_on)

@@ -87,3 +87,5 @@ void ko_trov_sfu_bitrate_controller_get_stats(const ko_trov_sfu_bitrate_controll
                                               ko_bitrate_controller_stats* out);
 /// A new interval of statistics begins.
 void ko_trov_sfu_bitrate_controller_reset(ko_trov_sfu_bitrate_controller* controller);
+/// Comes before the log of the call is finished.
+void ko_trov_sfu_bitrate_controller_deregister_ts_logger_events(ko_trov_sfu_bitrate_controller* controller);

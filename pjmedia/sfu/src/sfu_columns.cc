@@ -314,8 +314,7 @@ void fill_sfu_bandwidth_field_stats(const media_report& report)
         fill_sfu_sbwe_field_stats(report, session);
 }
 
-}  // namespace
-
+/// The ways between the server and this client.
 void fill_sfu_link_columns(const media_report& report)
 {
     ko_trov_mcs* const session = report.params().media.sfu.enable_trov_sfu ? session_of(report) : nullptr;
@@ -327,8 +326,11 @@ void fill_sfu_link_columns(const media_report& report)
     fill_sfu_uplink_field_stats(report, stats);
 }
 
-void fill_sfu_bandwidth_columns(const media_report& report)
+}  // namespace
+
+void fill_sfu_columns(const media_report& report)
 {
+    fill_sfu_link_columns(report);
     const auto& slots = report.self.media->vid_stream_slot;
     if (report.params().media.sfu.enable_trov_sfu && report.is_video_call && slots[0].vid_stream)
         fill_sfu_bandwidth_field_stats(report);
@@ -337,8 +339,9 @@ void fill_sfu_bandwidth_columns(const media_report& report)
         fill_sfu_hq_target_bitrate_field_stats(report);
 }
 
-void begin_sfu_segment(ko_system_context* context)
+void begin_media_segment(ko_system_context* context)
 {
+    reset_call_media_stats_for_new_segment(context);
     call_media_state& media = *ko_system_context_get_call_media(context);
     if (media.sfu_controller)
         ko_trov_sfu_bitrate_controller_reset(media.sfu_controller);

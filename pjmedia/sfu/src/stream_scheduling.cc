@@ -11,6 +11,7 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/call_media_state.h>
+#include <pjmedia/call_streams.h>
 #include <pjmedia/event.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pauses.h>

@@ -120,5 +120,3 @@ bool participant_snapshot_rx_simulcast_index_changed(const ko_participant_snapsh
 void participant_snapshot_set_rx_simulcast_index(const ko_participant_snapshot& peer, int32_t index);
 /// Sets both.
 void participant_snapshot_reset_rx_simulcast_index(const ko_participant_snapshot& peer, int32_t index);
-/// Which one the peer is to get; -1: none.
-void participant_snapshot_set_scheduled_stream(const ko_participant_snapshot& peer, int32_t stream_id);

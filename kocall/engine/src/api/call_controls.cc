@@ -71,9 +71,7 @@ pj_status_t ko_call_update_network_medium_2(ko_network_medium medium, int32_t mt
     }
     PJ_LOG(4, SENDER, "ko_call_update_network_medium_2, network: %s, mtu: %d, force flag is: %d",
            network_medium_name(medium), mtu, force);
-    ko_global_media_context_set_network_medium(medium);
-    ko_global_media_context_inc_network_changes();
-    ko_global_media_context_set_mtu(mtu);
+    note_network_of_device(medium, mtu);
 
     set_network_medium(ctx, medium, mtu, true);
     bool stays_without_network = false;

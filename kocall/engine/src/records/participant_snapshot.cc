@@ -297,9 +297,3 @@ void participant_snapshot_reset_rx_simulcast_index(const ko_participant_snapshot
     if (participant_media* media = peer_media_of(peer))
         media->prev_rx_stream_index = media->rx_stream_index = index;
 }
-
-void participant_snapshot_set_scheduled_stream(const ko_participant_snapshot& peer, int32_t stream_id)
-{
-    if (participant_media* media = peer_media_of(peer))
-        schedule_stream(media, stream_id);
-}

@@ -134,14 +134,13 @@ void fill_self(call_report& report)
     fill_setup(report);
     if (!report.is_connected)
         return;
-    fill_sfu_link_columns(report);
     report.add(switch_to_sfu, ctx.sfu_switches.to_sfu);
     report.add(switch_to_non_sfu, ctx.sfu_switches.from_sfu);
 
     note_audio_times(report);
     if (fill_self_media_columns(report) != PJ_SUCCESS)
         return;
-    fill_sfu_bandwidth_columns(report);
+    fill_sfu_columns(report);
     fill_sound_field_stats(report);
     fill_video_switch_field_stats(report);
     report.add(call_p2p_disabled, is_p2p_disabled(&ctx));

@@ -213,8 +213,7 @@ pj_status_t prepare_ko_call_fieldstats(ko_call_ctx* ctx, ko_report_reason reason
         return KO_ECALL_NOT_ACTIVE;
     clear_pip_info(ctx);
     if (status == PJ_SUCCESS && !is_last) {
-        reset_call_media_stats_for_new_segment(&ctx->context);
-        begin_sfu_segment(&ctx->context);
+        begin_media_segment(&ctx->context);
         reset_call_timestamps(ctx);
     }
     return status;

@@ -18,11 +18,7 @@
 #include <pjlib-util/wipe.h>
 #include <pjmedia/call_network.h>
 #include <pjmedia/call_streams.h>
-#include <pjmedia/call_transports.h>
-#include <pjmedia/endpoint.h>
 #include <pjmedia/history_hints.h>
-#include <pjmedia/media_api.h>
-#include <pjmedia/media_context.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/media_workers.h>
 #include <pjmedia/sound_device.h>
@@ -47,7 +43,6 @@ namespace {
 
 constexpr char SENDER[] = "ko_call_signaling";
 constexpr uint32_t LONGEST_LOG_WAIT_MS = 1000;
-constexpr uint32_t IDLE_POLL_TIMEOUT_MS = 500;
 
 /// From here on nobody else uses the call: whoever takes a mutex sees that it ends. False when it ends already, or when
 /// there is none.
@@ -77,7 +72,7 @@ void release_media_threads(ko_call_ctx* ctx)
     if (!ctx->voip_params.enable_stop_endpt_polling_for_graceful_exit)
         return;
     const ko_engine_mutexes_release released;
-    pjmedia_endpt_stop_threads(ko_global_media_context_get_endpt());
+    stop_media_workers();
     PJ_LOG(4, SENDER, "endpoint polling thread stopped");
 }
 
@@ -94,12 +89,8 @@ void keep_media_history(ko_call_ctx* ctx)
     save_call_history(&ctx->context, call);
     message_buffer_record_terminate(ko_call_engine().message_buffer, call_is_group(ctx), ctx->identities.call_id);
 
-    const pj_timestamp now = pj_now();
-    if (ctx->state == kCallStateCallActive)
-        ko_global_media_context_update_last_active_call_info(&ctx->context, now);
     if (is_call_connected_state(ctx->state))
         PJ_LOG(3, SENDER, "Call duration: %.3f secs", get_call_duration_ms(ctx) / 1000.0);
-    ko_global_media_context_update_last_probing_info(&ctx->context, now);
 }
 
 void fill_call_log(ko_call_ctx* ctx, ko_call_log_info* log)
@@ -182,19 +173,6 @@ void destroy_participants(ko_call_ctx* ctx)
         ko_call_group_destroy_participant(ctx, participant, true);
 }
 
-void destroy_transport(ko_call_ctx* ctx)
-{
-    if (ctx->media.transport) {
-        const pj_status_t status = stop_transport_media(&ctx->context);
-        if (status != PJ_SUCCESS)
-            PJ_LOG(1, SENDER, "end_call_no_msg_internal failed to stop transport media: %d", status);
-        // It waits for threads whose events want the engine's mutexes.
-        const ko_engine_mutexes_release released;
-        ko_media_pipeline_end_sfu(ctx->media.sfu_controller);
-    }
-    destroy_call_transports(&ctx->context);
-}
-
 /// The last step, in one go under the mutexes: afterwards a new call may begin.
 void renew_context(ko_call_ctx* ctx)
 {
@@ -238,7 +216,7 @@ void end_call_no_msg(ko_call_ctx* ctx, ko_end_action action)
         close_sound(&ctx->context);
         say_goodbye(ctx);
         destroy_participants(ctx);
-        destroy_transport(ctx);
+        end_call_transports(&ctx->context);
     }
     destroy_call_timer_worker(ctx);
 
@@ -247,8 +225,7 @@ void end_call_no_msg(ko_call_ctx* ctx, ko_end_action action)
     if (action != kEndForOtherCall)
         change_call_state(ctx, kCallStateNone);
     renew_context(ctx);
-    if (pjmedia_endpt* endpoint = ko_global_media_context_get_endpt())
-        pjmedia_endpt_set_poll_timeout(endpoint, IDLE_POLL_TIMEOUT_MS);
+    slow_media_workers();
     if (action != kEndForOtherCall)
         pj_heap_trim();  // each thread of the call had a part of the heap for itself
     PJ_LOG(4, SENDER, "end_call_no_msg end");
@@ -260,11 +237,8 @@ pj_status_t end_current_call(ko_call_ctx* ctx)
         return pj_invalid_arg();
     if (ctx->is_ending)
         return PJ_SUCCESS;
-    if (ctx->media.ts_logger) {
-        flush_ts_logger(&ctx->context);
-        if (ctx->media.sfu_controller)
-            ko_trov_sfu_bitrate_controller_deregister_ts_logger_events(ctx->media.sfu_controller);
-    }
+    if (ctx->media.ts_logger)
+        end_ts_log(&ctx->context);
     const bool is_before_calling = ctx->state == kCallStateLink || ctx->state == kCallStatePreCalling;
     end_call_no_msg(ctx, is_before_calling ? kEndBeforeCalling : kEndCall);
     // This call is over, whatever becomes of the one that waited.

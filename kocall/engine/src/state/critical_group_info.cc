@@ -88,17 +88,14 @@ void greet_new_peer(ko_call_ctx* ctx)
         refresh_capture_video_orientation(ctx) == PJ_SUCCESS)
         turn_own_pictures(&ctx->context);
     broadcast_call_status(ctx);
-    follow_change_of_peers(&ctx->context, true);
 }
 
 void go_on_without_peer(ko_call_ctx* ctx)
 {
-    if (call_has_two_connected(ctx)) {
+    if (call_has_two_connected(ctx))
         refresh_self_video_orientation(ctx);
-        follow_change_of_peers(&ctx->context, false);
-    } else if (call_count_connected_peers(ctx) == 0 && app_settings_group_lonely_wait_enabled(ctx->app_settings)) {
+    else if (call_count_connected_peers(ctx) == 0 && app_settings_group_lonely_wait_enabled(ctx->app_settings))
         destroy_streams(&ctx->context);
-    }
 }
 
 pj_status_t renew_streams(ko_call_ctx* ctx, const stream_changes& streams, bool has_other_peers)
@@ -138,8 +135,9 @@ pj_status_t restart_media(ko_call_ctx* ctx, const critical_group_changes& change
         greet_new_peer(ctx);
     else if (changes.peer_left)
         go_on_without_peer(ctx);
-    if (changes.peer_left && ctx->group.is_group_call && ctx->voip_params.reset_vid_dis_part_left)
-        forget_links(&ctx->context);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
+    follow_change_of_peers(&ctx->context, changes.peer_connected, changes.peer_left);
     return status;
 }
 

@@ -6,10 +6,7 @@
 #include <pj/status.h>
 #include <pjmedia/call_pictures.h>
 #include <pjmedia/call_rates.h>
-#include <pjmedia/media_api.h>
-#include <pjmedia/media_pauses.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/vid_pause_type.h>
 
 #include "state/call_media.h"
 #include "state/call_outcome.h"
@@ -90,19 +87,6 @@ void set_participant_video_subscribed(ko_call_ctx* ctx, ko_call_participant* par
     stat.toggles += was_subscribed != is_subscribed;
 }
 
-pj_status_t show_again(ko_call_ctx* ctx, ko_call_participant* peer)
-{
-    const ko_participant_snapshot snapshot = participant_snapshot_of(peer);
-    participant_media& media = *peer->media;
-    if (media.vid_stream_slot[0].vid_stream)
-        return resume_vid_stream_and_start_port_for_participant(&ctx->context, snapshot, 0, kVidPauseTypeSubscription);
-    media.vid_stream_slot[0].is_wanted = true;
-    media.vid_stream_slot[1].is_wanted = false;
-    participant_snapshot_set_scheduled_stream(snapshot, 0);
-    participant_snapshot_reset_rx_simulcast_index(snapshot, 0);
-    return create_and_connect_video_stream_for_participant(&ctx->context, snapshot);
-}
-
 void handle_peer_video_subscription(ko_call_ctx* ctx, ko_call_participant* peer)
 {
     if (peer->info.is_video_subscribed)
@@ -111,11 +95,7 @@ void handle_peer_video_subscription(ko_call_ctx* ctx, ko_call_participant* peer)
     if (!ctx->voip_params.rx_sub_vid_state_fix && peer->info.video_state != kVideoStateEnabled)
         return;
     PJ_LOG(3, SENDER, "%s: participant %s", "handle_peer_video_subscription", peer->log_text);
-    const char* const operation = peer->media->vid_stream_slot[0].vid_stream
-                                      ? "resume_vid_stream_and_start_port_for_participant"
-                                      : "create_and_connect_video_stream_for_participant";
-    if (const pj_status_t status = show_again(ctx, peer))
-        PJ_LOG(1, SENDER, "%s: Failed to %s. Error: %d", "handle_peer_video_subscription", operation, status);
+    begin_peer_pictures(&ctx->context, participant_snapshot_of(peer));
 }
 
 }  // namespace

@@ -10,7 +10,6 @@
 #include <pjmedia/call_network.h>
 #include <pjmedia/call_pictures.h>
 #include <pjmedia/participant_media.h>
-#include <pjmedia/vid_stream.h>
 
 #include "records/participant_devices.h"
 #include "records/video_codecs.h"
@@ -337,12 +336,8 @@ pj_status_t ko_system_context_video_quality_query(int32_t* state, const ko_video
 pj_status_t ko_system_context_get_video_encoder_value(int32_t* value)
 {
     const ko_stream_mutex_guard lock;
-    const ko_call_ctx* ctx = ko_call_engine().ctx;
-    const pjmedia_vid_stream* stream = ctx && ctx->video.is_enabled ? call_get_self_video_stream(ctx) : nullptr;
-    if (!value || !stream)
-        return PJ_EINVAL;
-    *value = pjmedia_vid_stream_get_info_setting(stream);
-    return PJ_SUCCESS;
+    ko_call_ctx* ctx = ko_call_engine().ctx;
+    return value && ctx ? get_format_bandwidth(&ctx->context, value) : PJ_EINVAL;
 }
 
 pj_status_t ko_system_context_video_quality_value(uint32_t half_seconds, uint32_t* msec)
@@ -356,6 +351,6 @@ void ko_system_context_set_video_stream_value(int32_t event_id, double value)
 {
     const ko_stream_mutex_guard lock;
     const ko_call_participant* peer = find_only_peer();
-    if (peer && ko_call_engine().ctx->video.is_enabled && peer->media->vid_stream_slot[0].vid_stream)
-        pjmedia_vid_stream_afb_add_event(peer->media->vid_stream_slot[0].vid_stream, event_id, value);
+    if (peer && ko_call_engine().ctx->video.is_enabled)
+        count_picture_event(*peer->media, event_id, value);
 }

@@ -102,6 +102,8 @@ void forget_received_traffic(ko_system_context* context);
 bool leave_network(ko_system_context* context);
 /// The way back. Addresses and relays are known again.
 pj_status_t enter_network(ko_system_context* context, bool had_media);
+/// The device has another one, whether there is a call or not.
+void note_network_of_device(ko_network_medium medium, int32_t mtu);
 /// It is another one, or has another MTU: `mtu` of the call's media.
 void note_own_network(ko_system_context* context, ko_network_medium medium);
 /// Packets leave the host from another address than when the call's sockets were made, or leave it again.

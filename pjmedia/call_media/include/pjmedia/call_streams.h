@@ -39,7 +39,7 @@ int32_t get_voice_level(const participant_media& media);
 /// Where its voice comes from; none without one.
 const pjmedia_port* get_voice_port(const participant_media& media);
 /// Which of the own two video streams the peer is to get; -1: none.
-void schedule_stream(participant_media* peer, int32_t stream_id);
+void participant_snapshot_set_scheduled_stream(const ko_participant_snapshot& peer, int32_t stream_id);
 
 // ---- keys ----
 

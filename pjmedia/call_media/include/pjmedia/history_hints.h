@@ -21,4 +21,4 @@ struct ended_call {
     uint32_t duration_ms = 0;
 };
 /// The call is over, but its media are still there. Gives the engine's mutexes up meanwhile.
-void save_call_history(ko_system_context* context, const ended_call& call);
+void save_call_history(ko_system_context* context, const ended_call& ended);

@@ -1,6 +1,7 @@
 #pragma once
 
-/// Keeps the workers of the media endpoint out of their callbacks for a scope, if the application wants that.
+/// The workers of the media endpoint, and a scope that keeps them out of their callbacks, if the application wants
+/// that.
 ///
 /// The engine's mutexes are given up until the workers rest: one that waits for them would never do so. The call is
 /// still there afterwards, but others may have changed it, and may be about to end it. Streams that come and go keep
@@ -21,3 +22,8 @@ public:
 private:
     pjmedia_endpt* endpoint_ = nullptr;
 };
+
+/// Waits until they have ended, and wants the engine's mutexes free for that. The next call starts them again.
+void stop_media_workers();
+/// Until the next call they look for work rarely.
+void slow_media_workers();

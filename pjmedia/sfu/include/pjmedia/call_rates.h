@@ -30,10 +30,8 @@ void send_transport_feedback(ko_system_context* context);
 void update_video_rate(ko_system_context* context, int32_t stream_id, sender_bwe_update_source source);
 /// One step for all of the own video: there are more or fewer peers, or other pictures.
 pj_status_t call_update_video_rate_control_for_group(ko_system_context* context);
-/// Somebody came, or one peer is left: the own video is not paused for its link any more.
-void follow_change_of_peers(ko_system_context* context, bool has_joined);
-/// What was found out about the peers' links doesn't count any more.
-void forget_links(ko_system_context* context);
+/// Somebody came, or only one peer is left: the own video is not paused for their links any more.
+void follow_change_of_peers(ko_system_context* context, bool has_joined, bool has_left);
 /// The user turned the camera on or off: that is no pause for a poor network.
 void follow_camera(ko_system_context* context, bool is_on);
 /// The server learns at once what this side shows and hears.
