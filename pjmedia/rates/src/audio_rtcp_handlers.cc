@@ -340,15 +340,9 @@ void process_rtcp_stream_pause(ko_system_context* context)
         return;
     }
     pjmedia_stream_pause_list held_back;
-    {
-        const pj_mutex_guard lock(relay.lock);
-        pjmedia_stream_pause_list* told = hbh_srtp_get_stream_pause_stats(relay.session);
-        if (!told) {
-            PJ_LOG(1, SENDER,
-                   "process_rtcp_stream_pause: failed to process stream pause msg from server audio capping");
-            return;
-        }
-        held_back = *told;
+    if (hbh_srtp_get_stream_pause_stats(hbh_srtp_relay_session(relay), &held_back) != PJ_SUCCESS) {
+        PJ_LOG(1, SENDER, "process_rtcp_stream_pause: failed to process stream pause msg from server audio capping");
+        return;
     }
     for (const ko_participant_snapshot& peer : ko_participants_of(ko_system_context_get_group_call(context))) {
         if (!is_running_peer(peer))

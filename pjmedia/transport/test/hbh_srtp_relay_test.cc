@@ -98,6 +98,13 @@ TEST(HbhSrtpRelay, TellsAStreamWhichOfItsPacketsTheRelayMisses)
     EXPECT_EQ(hbh_srtp_get_remb(state.session, &bitrate), PJ_SUCCESS);
     EXPECT_EQ(bitrate, 0x80000u);
 
+    // The stream that it holds back.
+    transport.deliver({0x89, 205, 0, 5, 0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0, 0x77, 0x20, 1, 0, 3, 0, 0, 0, 4});
+    pjmedia_stream_pause_list held_back;
+    EXPECT_EQ(hbh_srtp_get_stream_pause_stats(hbh_srtp_relay_session(state), &held_back), PJ_SUCCESS);
+    ASSERT_EQ(held_back.count, 1u);
+    EXPECT_EQ(held_back.entries[0].ssrc, 0x77u);
+
     detach_hbh_srtp_from_transport(&transport, &state);
     EXPECT_EQ(transport.attached, 0);
     pjmedia_event_unsubscribe(nullptr, on_event, &receiver, &stream);

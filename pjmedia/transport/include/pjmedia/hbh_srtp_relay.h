@@ -57,5 +57,5 @@ pj_status_t hbh_srtp_fb_unsubscribe(uint32_t ssrc);
 
 /// Bits per second that the relay can take, as it told last; 0: nothing yet.
 pj_status_t hbh_srtp_get_remb(const pjmedia_rtcp_session* session, uint32_t* bitrate);
-/// Guarded by the session's lock. None without a session.
-pjmedia_stream_pause_list* hbh_srtp_get_stream_pause_stats(pjmedia_rtcp_session* session);
+/// The streams that it holds back, as it told last.
+pj_status_t hbh_srtp_get_stream_pause_stats(const pjmedia_rtcp_session* session, pjmedia_stream_pause_list* out);

@@ -266,11 +266,11 @@ pj_status_t hbh_srtp_get_remb(const pjmedia_rtcp_session* session, uint32_t* bit
     return PJ_SUCCESS;
 }
 
-pjmedia_stream_pause_list* hbh_srtp_get_stream_pause_stats(pjmedia_rtcp_session* session)
+pj_status_t hbh_srtp_get_stream_pause_stats(const pjmedia_rtcp_session* session, pjmedia_stream_pause_list* out)
 {
-    if (!session) {
-        pj_invalid_arg();
-        return nullptr;
-    }
-    return &session->stream_pause;
+    if (!session || !out)
+        return pj_invalid_arg();
+    const pj_mutex_guard lock(session->lock);
+    *out = session->stream_pause;
+    return PJ_SUCCESS;
 }
