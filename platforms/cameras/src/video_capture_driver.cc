@@ -49,8 +49,6 @@ public:
     camera_state get_state() override;
 
 private:
-    // All of these under the mutex.
-
     int32_t start_internal(const video_capability& wanted) PJ_UNDER(mutex_);
     device_error start_reader(const video_capability& wanted) PJ_UNDER(mutex_);
     int32_t stop_internal() PJ_UNDER(mutex_);

@@ -3,12 +3,6 @@
 #include <ko/device_issues.h>
 #include <ko/mic_speaker_stats.h>
 
-void mic_speaker_stats::begin(longest_time& operation)
-{
-    const std::lock_guard lock(mutex_);
-    operation.start();
-}
-
 void mic_speaker_stats::keep_permission(int32_t result)
 {
     counted_.permission |= result != DEVICE_CAPTURE_NOT_AUTHORISED && result != DEVICE_AUDIO_NOT_AUTHORISED;
@@ -23,7 +17,8 @@ void mic_speaker_stats::await_output(int32_t result)
 
 void mic_speaker_stats::on_mic_start_begin()
 {
-    begin(mic_start_);
+    const std::lock_guard lock(mutex_);
+    mic_start_.start();
 }
 
 void mic_speaker_stats::on_mic_start_done(int32_t result)
@@ -37,7 +32,8 @@ void mic_speaker_stats::on_mic_start_done(int32_t result)
 
 void mic_speaker_stats::on_mic_stop_begin()
 {
-    begin(mic_stop_);
+    const std::lock_guard lock(mutex_);
+    mic_stop_.start();
 }
 
 void mic_speaker_stats::on_mic_stop_done(int32_t result)
@@ -49,7 +45,8 @@ void mic_speaker_stats::on_mic_stop_done(int32_t result)
 
 void mic_speaker_stats::on_speaker_start_begin()
 {
-    begin(speaker_start_);
+    const std::lock_guard lock(mutex_);
+    speaker_start_.start();
 }
 
 void mic_speaker_stats::on_speaker_start_done(int32_t result)
@@ -63,7 +60,8 @@ void mic_speaker_stats::on_speaker_start_done(int32_t result)
 
 void mic_speaker_stats::on_speaker_stop_begin()
 {
-    begin(speaker_stop_);
+    const std::lock_guard lock(mutex_);
+    speaker_stop_.start();
 }
 
 void mic_speaker_stats::on_speaker_stop_done(int32_t result)

@@ -44,7 +44,10 @@ private:
 
     mutable std::mutex mutex_;
     camera_figures counted_ PJ_GUARDED_BY(mutex_);  ///< without the times
-    longest_time start_, stop_, switch_ PJ_GUARDED_BY(mutex_);
-    longest_time start_failure_, switch_failure_ PJ_GUARDED_BY(mutex_);
+    longest_time start_ PJ_GUARDED_BY(mutex_);
+    longest_time stop_ PJ_GUARDED_BY(mutex_);
+    longest_time switch_ PJ_GUARDED_BY(mutex_);
+    longest_time start_failure_ PJ_GUARDED_BY(mutex_);
+    longest_time switch_failure_ PJ_GUARDED_BY(mutex_);
     longest_time first_frame_ PJ_GUARDED_BY(mutex_);
 };

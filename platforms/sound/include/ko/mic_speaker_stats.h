@@ -42,13 +42,17 @@ public:
     mic_speaker_figures figures();
 
 private:
-    void begin(longest_time& operation);
     void await_output(int32_t result) PJ_UNDER(mutex_);
     void keep_permission(int32_t result) PJ_UNDER(mutex_);
 
     std::mutex mutex_;
     mic_speaker_figures counted_ PJ_GUARDED_BY(mutex_);  ///< without the times and the last issues
-    longest_time mic_start_, mic_stop_, speaker_start_, speaker_stop_, switch_, first_output_ PJ_GUARDED_BY(mutex_);
+    longest_time mic_start_ PJ_GUARDED_BY(mutex_);
+    longest_time mic_stop_ PJ_GUARDED_BY(mutex_);
+    longest_time speaker_start_ PJ_GUARDED_BY(mutex_);
+    longest_time speaker_stop_ PJ_GUARDED_BY(mutex_);
+    longest_time switch_ PJ_GUARDED_BY(mutex_);
+    longest_time first_output_ PJ_GUARDED_BY(mutex_);
     uint64_t mic_last_issue_ PJ_GUARDED_BY(mutex_) = 0;
     uint64_t speaker_last_issue_ PJ_GUARDED_BY(mutex_) = 0;
     uint64_t switch_last_issue_ PJ_GUARDED_BY(mutex_) = 0;
