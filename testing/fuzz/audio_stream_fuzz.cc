@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <vector>
 
+#include <ko/params/media.h>
 #include <pj/log.h>
 #include <pjmedia/audio_codecs.h>
 #include <pjmedia/endpoint.h>

@@ -3,6 +3,8 @@
 
 #include <vector>
 
+#include <ko/params/socket.h>
+
 #include "pjmedia/transport/src/packets/ko_xor_cipher.h"
 #include "pjmedia/transport/src/packets/tcp_framing.h"
 
@@ -10,7 +12,7 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
     if (size < 2)
         return 0;
-    ko_transport_params::socket_params config;
+    ko_socket_params config;
     config.enable_tls_connection = data[0] & 1;
     // Few numbers, so that the sequence is easily met.
     config.tcp_xor_params = {data[0] & 2u, 1, (data[0] & 4) != 0};

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include <ko/params/media.h>
 #include <pj/log.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/event.h>

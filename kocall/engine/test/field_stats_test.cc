@@ -10,6 +10,7 @@
 
 #include <ko/engine.h>
 #include <ko/field_stats_manager.h>
+#include <ko/params/fs.h>
 
 #include "reports/row_sampling.h"
 

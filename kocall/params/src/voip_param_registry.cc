@@ -33,259 +33,345 @@ consteval table_row row(size_t number, const char* key, voip_param_kind kind, bo
              .name = name}};
 }
 
+#undef KO_PARAM
+#undef KO_PARAM_IN
+#undef KO_PARAM_SET
+#undef KO_PARAM_LAYOUT
 #define KO_PARAM(number, key, kind, change, field, ...) \
-    row<ko_param::kind>(number, key, voip_param_kind::kind, change, offsetof(owner, field), #field),
+    row<ko_param::kind>(number, key, voip_param_kind::kind, change, OFFSET + offsetof(owner, field), #field),
 #define KO_PARAM_IN(number, key, kind, change, record, field, ...) \
-    row<ko_param::kind>(number, key, voip_param_kind::kind, change, offsetof(owner, record.field), #field),
+    row<ko_param::kind>(number, key, voip_param_kind::kind, change, OFFSET + offsetof(owner, record.field), #field),
 #define KO_PARAM_SET KO_PARAM_IN
 #define KO_PARAM_LAYOUT(...)
 
-template <class RECORD>
-struct fields_of {
+/// The record that a table makes, and where it lies in the one that the registry describes.
+template <class RECORD, size_t PLACE = 0>
+struct table_of {
     using owner = RECORD;
+    static constexpr size_t OFFSET = PLACE;
 };
 
-struct test_fields : fields_of<ko_voip_params> {
+struct test_table : table_of<ko_voip_params> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/test.def>
     };
 };
 
-struct options_fields : fields_of<ko_voip_params> {
+struct options_table : table_of<ko_voip_params> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/options.def>
     };
 };
 
-struct tp_fields : fields_of<ko_transport_params> {
+struct tp_table : table_of<ko_transport_params, offsetof(ko_voip_params, media.tp)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/tp.def>
     };
 };
 
-struct media_fields : fields_of<ko_media_params> {
+struct socket_table : table_of<ko_socket_params, offsetof(ko_voip_params, media.tp.ko_asock_cfg)> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/socket.def>
+    };
+};
+
+struct media_table : table_of<ko_media_params, offsetof(ko_voip_params, media)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/media.def>
     };
 };
 
-struct traffic_shaper_fields : fields_of<ko_traffic_shaper_params> {
+struct rtcp_table : table_of<ko_rtcp_params, offsetof(ko_voip_params, media.rtcp)> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/rtcp.def>
+    };
+};
+
+struct aqs_table : table_of<ko_aqs_params, offsetof(ko_voip_params, media.aqs_config)> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/aqs.def>
+    };
+};
+
+struct audio_level_history_table
+    : table_of<ko_audio_level_history_params, offsetof(ko_voip_params, media.audio_level_history_param)> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/audio_level_history.def>
+    };
+};
+
+struct traffic_shaper_table : table_of<ko_traffic_shaper_params, offsetof(ko_voip_params, media.traffic_shaper)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/traffic_shaper.def>
     };
 };
 
-struct transport_splitter_fields : fields_of<ko_transport_splitter_params> {
+struct transport_splitter_table
+    : table_of<ko_transport_splitter_params, offsetof(ko_voip_params, media.transport_splitter)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/transport_splitter.def>
     };
 };
 
-struct transport_srtp_fields : fields_of<ko_transport_srtp_params> {
+struct transport_srtp_table : table_of<ko_transport_srtp_params, offsetof(ko_voip_params, media.transport_srtp)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/transport_srtp.def>
     };
 };
 
-struct init_bwe_fields : fields_of<ko_init_bwe_params> {
+struct init_bwe_table : table_of<ko_init_bwe_params, offsetof(ko_voip_params, media.init_bwe)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/init_bwe.def>
     };
 };
 
-struct history_based_bwe_fields : fields_of<ko_history_based_bwe_params> {
+struct history_based_bwe_table : table_of<ko_history_based_bwe_params, offsetof(ko_voip_params, history_based_bwe)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/history_based_bwe.def>
     };
 };
 
-struct history_storage_fields : fields_of<ko_history_storage_params> {
+struct history_storage_table : table_of<ko_history_storage_params, offsetof(ko_voip_params, media.history_storage)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/history_storage.def>
     };
 };
 
-struct fs_fields : fields_of<ko_field_stats_params> {
+struct fs_table : table_of<ko_field_stats_params, offsetof(ko_voip_params, fs_config)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/fs.def>
     };
 };
 
-struct encode_fields : fields_of<ko_audio_encode_params> {
+struct encode_table : table_of<ko_audio_encode_params, offsetof(ko_voip_params, media.encode)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/encode.def>
     };
 };
 
-struct decode_fields : fields_of<ko_audio_decode_params> {
+struct decode_table : table_of<ko_audio_decode_params, offsetof(ko_voip_params, media.decode)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/decode.def>
     };
 };
 
-struct re_fields : fields_of<ko_relay_election_params> {
+struct re_table : table_of<ko_relay_election_params, offsetof(ko_voip_params, re)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/re.def>
     };
 };
 
-struct xor_cipher_fields : fields_of<ko_voip_params> {
+struct xor_cipher_table : table_of<ko_voip_params> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/xor_cipher.def>
     };
 };
 
-struct bwe_fields : fields_of<ko_bwe_params> {
+struct bwe_table : table_of<ko_bwe_params, offsetof(ko_voip_params, media.bwe)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/bwe.def>
     };
 };
 
-struct sfu_fields : fields_of<ko_sfu_params> {
+struct sender_bwe_table : table_of<ko_sender_bwe_params, offsetof(ko_voip_params, media.bwe.sender_bwe_params)> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/sender_bwe.def>
+    };
+};
+
+struct sfu_table : table_of<ko_sfu_params, offsetof(ko_voip_params, media.sfu)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/sfu.def>
     };
 };
 
-struct aec_fields : fields_of<ko_aec_params> {
+struct media_control_table : table_of<ko_media_control_params, offsetof(ko_voip_params, media.sfu.mcs_params)> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/media_control.def>
+    };
+};
+
+struct aec_table : table_of<ko_aec_params, offsetof(ko_voip_params, media.aec)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/aec.def>
     };
 };
 
-struct agc_fields : fields_of<ko_agc_params> {
+struct agc_table : table_of<ko_agc_params, offsetof(ko_voip_params, media.agc)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/agc.def>
     };
 };
 
-struct ns_fields : fields_of<ko_ns_params> {
+struct ns_table : table_of<ko_ns_params, offsetof(ko_voip_params, media.ns)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/ns.def>
     };
 };
 
-struct vid_driver_fields : fields_of<ko_vid_driver_params> {
+struct vid_driver_table : table_of<ko_vid_driver_params, offsetof(ko_voip_params, media.vid_driver)> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/vid_driver.def>
     };
 };
 
-struct rc_fields : fields_of<ko_rc_params> {
+struct rc_table : table_of<ko_rc_params> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/rc.def>
     };
 };
 
-struct rc_dyn_conditions_fields : fields_of<ko_rc_dyn_conditions> {
+struct rc_dyn_conditions_table : table_of<ko_rc_dyn_conditions> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/rc_dyn_conditions.def>
     };
 };
 
-struct vid_rc_fields : fields_of<ko_vid_rc_params> {
+struct vid_rc_table : table_of<ko_vid_rc_params> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/vid_rc.def>
     };
 };
 
-struct vid_rc_dyn_conditions_fields : fields_of<ko_vid_rc_dyn_conditions> {
+struct vid_codec_table : table_of<ko_vid_codec_params, offsetof(ko_vid_rc_params, common_param)> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/vid_codec.def>
+    };
+};
+
+struct vid_decoder_table : table_of<ko_vid_decoder_params, offsetof(ko_vid_rc_params, decoder_param)> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/vid_decoder.def>
+    };
+};
+
+struct vid_encoder_table : table_of<ko_vid_encoder_params, offsetof(ko_vid_rc_params, encoder_param)> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/vid_encoder.def>
+    };
+};
+
+struct vid_stream_table : table_of<ko_vid_stream_params, offsetof(ko_vid_rc_params, strm_param)> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/vid_stream.def>
+    };
+};
+
+struct fast_ramp_table : table_of<ko_fast_ramp_params, offsetof(ko_vid_rc_params, strm_param.fr)> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/fast_ramp.def>
+    };
+};
+
+struct loss_history_table : table_of<ko_plrh_config, offsetof(ko_vid_rc_params, plrh_config)> {
+    static constexpr table_row ROWS[] = {
+#include <ko/params/loss_history.def>
+    };
+};
+
+struct vid_rc_dyn_conditions_table : table_of<ko_vid_rc_dyn_conditions> {
     static constexpr table_row ROWS[] = {
 #include <ko/params/vid_rc_dyn_conditions.def>
     };
 };
 
-constexpr size_t MOST = 1500;
+/// Of an object's rows: the first number between 1 and their count that none has. 0 when each has its own.
+template <class... TABLES>
+consteval size_t missing_number()
+{
+    std::array<bool, (std::size(TABLES::ROWS) + ...) + 1> taken = {};
+    size_t count = 0;
+    const auto take = [&](const table_row& row) {
+        count += row.number > 0;
+        if (row.number < taken.size())
+            taken[row.number] = true;
+    };
+    (std::ranges::for_each(TABLES::ROWS, take), ...);
+    for (size_t number = 1; number <= count; number++) {
+        if (!taken[number])
+            return number;
+    }
+    return 0;
+}
 
-/// Puts the rows of one object, which may stand in several tables, behind those that are there, by their numbers.
-template <size_t SIZE = MOST>
-struct registry_table {
+constexpr size_t MOST_FIELDS = 1500;
+
+template <size_t SIZE = MOST_FIELDS>
+struct field_list {
     std::array<voip_param_descriptor, SIZE> fields;
     size_t count = 0;
 
-    /// Numbers that are missing or stand twice leave gaps.
-    consteval bool is_gapless() const
+    /// Adds the rows of an object, which may stand in several tables, by their numbers.
+    template <class... TABLES>
+    consteval void add(const char* section)
     {
-        return std::all_of(fields.begin(), fields.begin() + count, [](const auto& field) { return field.size > 0; });
-    }
-
-    template <class... FIELDS>
-    consteval void add(const char* section, std::array<size_t, sizeof...(FIELDS)> offsets)
-    {
+        static_assert(missing_number<TABLES...>() == 0,
+                      "A new row gets the next free number of its object, which the note below tells");
         const size_t first = count;
-        const size_t* offset = offsets.data();
-        (add_rows(section, FIELDS::ROWS, first, *offset++), ...);
-    }
-
-    template <size_t ROWS>
-    consteval void add_rows(const char* section, const table_row (&rows)[ROWS], size_t first, size_t offset)
-    {
-        for (const table_row& row : rows) {
+        const auto add_row = [&](const table_row& row) {
             if (row.number == 0)
-                continue;
-            voip_param_descriptor& field = fields[first + row.number - 1];
-            field = row.field;
-            field.section = section;
-            field.offset += static_cast<uint32_t>(offset);
+                return;
+            fields[first + row.number - 1] = row.field;
+            fields[first + row.number - 1].section = section;
             count++;
-        }
+        };
+        (std::ranges::for_each(TABLES::ROWS, add_row), ...);
     }
 };
 
-consteval auto main_table()
+consteval auto main_fields()
 {
-    registry_table table;
-    table.add<test_fields>("test", {0});
-    table.add<options_fields, media_fields, tp_fields>(
-        "options", {0, offsetof(ko_voip_params, media), offsetof(ko_voip_params, media.tp)});
-    table.add<traffic_shaper_fields>("traffic_shaper", {offsetof(ko_voip_params, media.traffic_shaper)});
-    table.add<transport_splitter_fields>("transport_splitter", {offsetof(ko_voip_params, media.transport_splitter)});
-    table.add<transport_srtp_fields>("transport_srtp", {offsetof(ko_voip_params, media.transport_srtp)});
-    table.add<init_bwe_fields>("init_bwe", {offsetof(ko_voip_params, media.init_bwe)});
-    table.add<history_based_bwe_fields>("history_based_bwe", {offsetof(ko_voip_params, history_based_bwe)});
-    table.add<history_storage_fields>("history_storage", {offsetof(ko_voip_params, media.history_storage)});
-    table.add<fs_fields>("fs", {offsetof(ko_voip_params, fs_config)});
-    table.add<encode_fields>("encode", {offsetof(ko_voip_params, media.encode)});
-    table.add<decode_fields>("decode", {offsetof(ko_voip_params, media.decode)});
-    table.add<re_fields>("re", {offsetof(ko_voip_params, re)});
-    table.add<xor_cipher_fields>("xor_cipher", {0});
-    table.add<bwe_fields>("bwe", {offsetof(ko_voip_params, media.bwe)});
-    table.add<sfu_fields>("sfu", {offsetof(ko_voip_params, media.sfu)});
-    table.add<aec_fields>("aec", {offsetof(ko_voip_params, media.aec)});
-    table.add<agc_fields>("agc", {offsetof(ko_voip_params, media.agc)});
-    table.add<ns_fields>("ns", {offsetof(ko_voip_params, media.ns)});
-    table.add<vid_driver_fields>("vid_driver", {offsetof(ko_voip_params, media.vid_driver)});
-    return table;
+    field_list list;
+    list.add<test_table>("test");
+    list.add<options_table, media_table, rtcp_table, aqs_table, audio_level_history_table, tp_table, socket_table>(
+        "options");
+    list.add<traffic_shaper_table>("traffic_shaper");
+    list.add<transport_splitter_table>("transport_splitter");
+    list.add<transport_srtp_table>("transport_srtp");
+    list.add<init_bwe_table>("init_bwe");
+    list.add<history_based_bwe_table>("history_based_bwe");
+    list.add<history_storage_table>("history_storage");
+    list.add<fs_table>("fs");
+    list.add<encode_table>("encode");
+    list.add<decode_table>("decode");
+    list.add<re_table>("re");
+    list.add<xor_cipher_table>("xor_cipher");
+    list.add<bwe_table, sender_bwe_table>("bwe");
+    list.add<sfu_table, media_control_table>("sfu");
+    list.add<aec_table>("aec");
+    list.add<agc_table>("agc");
+    list.add<ns_table>("ns");
+    list.add<vid_driver_table>("vid_driver");
+    return list;
 }
 
-template <class FIELDS>
-consteval auto table_of(const char* section)
+template <class... TABLES>
+consteval auto fields_of(const char* section)
 {
-    registry_table table;
-    table.add<FIELDS>(section, {0});
-    return table;
+    field_list list;
+    list.add<TABLES...>(section);
+    return list;
 }
 
 /// With as many places as rows.
 template <size_t SIZE>
-consteval auto trimmed(const registry_table<>& table)
+consteval auto trimmed(const field_list<>& list)
 {
-    registry_table<SIZE> result;
-    std::copy_n(table.fields.begin(), SIZE, result.fields.begin());
+    field_list<SIZE> result;
+    std::copy_n(list.fields.begin(), SIZE, result.fields.begin());
     result.count = SIZE;
     return result;
 }
 
 // Dynamic rules name the fields that they set by their places.
-#define TABLE(name, table)                               \
-    constexpr auto name = trimmed<(table).count>(table); \
-    static_assert(name.is_gapless(), "A new row has the next free number. Options, media and tp share theirs.")
-TABLE(MAIN, main_table());
-TABLE(RC, table_of<rc_fields>("rc"));
-TABLE(RC_CONDITIONS, table_of<rc_dyn_conditions_fields>("rc"));
-TABLE(VID_RC, table_of<vid_rc_fields>("vid_rc"));
-TABLE(VID_RC_CONDITIONS, table_of<vid_rc_dyn_conditions_fields>("vid_rc"));
-#undef TABLE
+#define TRIMMED(...) trimmed<(__VA_ARGS__).count>(__VA_ARGS__)
+constexpr auto MAIN = TRIMMED(main_fields());
+constexpr auto RC = TRIMMED(fields_of<rc_table>("rc"));
+constexpr auto RC_CONDITIONS = TRIMMED(fields_of<rc_dyn_conditions_table>("rc"));
+constexpr auto VID_RC = TRIMMED(fields_of<vid_rc_table, vid_codec_table, vid_decoder_table, vid_encoder_table,
+                                          vid_stream_table, fast_ramp_table, loss_history_table>("vid_rc"));
+constexpr auto VID_RC_CONDITIONS = TRIMMED(fields_of<vid_rc_dyn_conditions_table>("vid_rc"));
+#undef TRIMMED
 
 /// A rule has four bytes for a value.
 consteval bool fit_rules(std::span<const voip_param_descriptor> fields)

@@ -7,6 +7,7 @@
 #include <type_traits>
 
 #include <ko/ids.h>
+#include <ko/params/dyn_rules.h>
 #include <pj/status.h>
 
 namespace {

@@ -3,9 +3,11 @@
 #include <span>
 
 #include <ko/voip_param_registry.h>
-#include <ko/voip_params.h>
 
 #include "buffered_log_writer.h"
+
+struct rc_dyn_rule;
+struct vid_rc_dyn_rule;
 
 /// Appends the value of a field that lies at `value`.
 void write_value(buffered_log_writer& writer, const voip_param_descriptor& field, const void* value);

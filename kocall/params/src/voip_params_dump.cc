@@ -3,6 +3,7 @@
 #include <string>
 #include <string_view>
 
+#include <ko/voip_params.h>
 #include <pj/log.h>
 
 #include "voip_param_writer.h"

@@ -10,6 +10,7 @@
 
 #include <ko/voip_param_registry.h>
 #include <ko/voip_param_set.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <testing/test_pool.h>
 

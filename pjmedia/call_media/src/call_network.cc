@@ -6,6 +6,7 @@
 
 #include <ko/net.h>
 #include <ko/system_context.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_media_state.h>

@@ -2,6 +2,7 @@
 
 #include <pjmedia/early_bandwidth.h>
 
+#include <ko/params/media.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/transport_p2p.h>
 

@@ -3,6 +3,7 @@
 #include <pjmedia/history_hints.h>
 
 #include <ko/participant_snapshot.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>

@@ -7,6 +7,7 @@
 
 #include <ko/stopwatch.h>
 #include <ko/system_context.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>

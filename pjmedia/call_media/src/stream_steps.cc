@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include <ko/voip_params.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/transport_p2p.h>
 

@@ -4,10 +4,10 @@
 
 #include <ko/participant_snapshot.h>
 #include <ko/system_context.h>
-#include <ko/voip_params.h>
 #include <pjmedia/types.h>
 
 struct call_media_state;
+struct ko_media_params;
 struct ko_trov_mcs;
 
 call_media_state& media_of(ko_system_context* context);

@@ -11,6 +11,7 @@
 
 #include <ko/call_status.h>
 #include <ko/system_context.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include <ko/params/media.h>
 #include <ko/participant_list.h>
 #include <pj/log.h>
 #include <pj/status.h>

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <string>
 
+#include <ko/params/media.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>

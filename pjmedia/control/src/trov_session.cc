@@ -84,7 +84,7 @@ void ko_trov_mcs_destroy(ko_trov_mcs* session)
     pj_pool_release(pool);
 }
 
-void ko_trov_mcs_set_config(ko_trov_mcs* session, const ko_sfu_params::media_control_settings& config)
+void ko_trov_mcs_set_config(ko_trov_mcs* session, const ko_media_control_params& config)
 {
     const pj_mutex_guard lock(session->mutex);
     session->config = config;

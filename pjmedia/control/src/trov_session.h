@@ -5,6 +5,7 @@
 #include <span>
 #include <string_view>
 
+#include <ko/params/media_control.h>
 #include <ko/stopwatch.h>
 #include <pj/sync.h>
 #include <pjmedia/ko_trov_mcs.h>
@@ -39,7 +40,7 @@ struct ko_trov_mcs {
     pj_pool_t* pool = nullptr;    ///< this record's own home
     pj_mutex_t* mutex = nullptr;  ///< guards all below
 
-    ko_sfu_params::media_control_settings config;
+    ko_media_control_params config;
     pj_timestamp connected_at;
     bool is_video_call = false;
     uint16_t self_pid = KO_NO_PID;

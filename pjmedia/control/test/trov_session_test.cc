@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <ko/params/bwe.h>
+#include <ko/params/media_control.h>
+#include <ko/params/vid_rc.h>
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/bwe.h>
@@ -77,7 +80,7 @@ protected:
 
     standing_clock clock_;
     test_pool pool_;
-    ko_sfu_params::media_control_settings config_;
+    ko_media_control_params config_;
     ko_trov_mcs* session_ = nullptr;
 };
 

@@ -2,6 +2,8 @@
 
 #include <memory>
 
+#include <ko/params/bwe.h>
+#include <ko/params/vid_rc.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pjmedia/bwe.h>

@@ -10,7 +10,7 @@ namespace {
 
 constexpr char SENDER[] = "audio_sender_bwe";
 
-using audio_params = ko_bwe_params::sender_bwe_settings;
+using audio_params = ko_sender_bwe_params;
 
 struct audio_update {
     const rc_rtcp_report& report;
@@ -313,7 +313,7 @@ void audio_sender_bwe::reset_stats()
 
 }  // namespace
 
-pj_status_t audio_sender_bwe_create(pj_pool_t* pool, const ko_bwe_params::sender_bwe_settings* params, uint32_t bitrate,
+pj_status_t audio_sender_bwe_create(pj_pool_t* pool, const ko_sender_bwe_params* params, uint32_t bitrate,
                                     sender_bwe** out)
 {
     *out = pj_pool_new<audio_sender_bwe>(pool, params, bitrate);

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include <ko/params/dyn_rules.h>
+#include <ko/params/vid_rc.h>
 #include <pj/log.h>
 #include <pjmedia/rc_rtcp_report.h>
 

@@ -3,9 +3,10 @@
 /// Keeps an estimate below what brought congestion before, on slow links. After a decrease it waits before it lets the
 /// estimate explore higher rates, and waits longer each time when the link goes on failing there.
 
-#include <ko/voip_params.h>
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/utils/ema_filter.h>
+
+struct ko_vid_rc_params;
 
 enum conservative_state : int32_t {
     kConservativeOff = 0,

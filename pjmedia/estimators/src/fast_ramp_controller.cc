@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include <ko/params/fast_ramp.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <climits>
 
+#include <ko/params/loss_history.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>

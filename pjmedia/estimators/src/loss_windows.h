@@ -2,6 +2,7 @@
 
 /// Whether the losses of a stream are random or come in bursts: window after window of its packets is judged.
 
+#include <ko/params/loss_history.h>
 #include <pj/types.h>
 #include <pjmedia/loss_recovery.h>
 

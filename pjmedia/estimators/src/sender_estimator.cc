@@ -199,4 +199,4 @@ bool sender_estimator<Params>::lacks_rtt(int32_t rtt, uint32_t segment_ms) const
 }
 
 template class sender_estimator<ko_vid_rc_params>;
-template class sender_estimator<ko_bwe_params::sender_bwe_settings>;
+template class sender_estimator<ko_sender_bwe_params>;

@@ -5,7 +5,8 @@
 
 #include <mutex>
 
-#include <ko/voip_params.h>
+#include <ko/params/sender_bwe.h>
+#include <ko/params/vid_rc.h>
 #include <pjmedia/rc_rtcp_report.h>
 #include <pjmedia/sender_bwe.h>
 
@@ -106,7 +107,7 @@ protected:
 };
 
 extern template class sender_estimator<ko_vid_rc_params>;
-extern template class sender_estimator<ko_bwe_params::sender_bwe_settings>;
+extern template class sender_estimator<ko_sender_bwe_params>;
 
 /// An operation of the table that calls a method of the estimator, under its lock.
 template <auto METHOD>

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <optional>
 
+#include <ko/params/bwe.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>

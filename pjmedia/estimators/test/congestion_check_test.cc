@@ -4,6 +4,9 @@
 
 #include <functional>
 
+#include <ko/params/dyn_rules.h>
+#include <ko/params/vid_rc.h>
+
 #include "sender_side.h"
 
 namespace {

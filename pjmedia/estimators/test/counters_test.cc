@@ -1,6 +1,7 @@
 /// Counters of streams, and the packets that probe a path.
 
 #include <gtest/gtest.h>
+#include <ko/params/vid_rc.h>
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/afb_module.h>

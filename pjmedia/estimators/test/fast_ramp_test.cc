@@ -5,6 +5,7 @@
 #include <deque>
 
 #include <gtest/gtest.h>
+#include <ko/params/fast_ramp.h>
 #include <pj/big_endian.h>
 #include <pj/status.h>
 #include <pj/time.h>

@@ -4,6 +4,8 @@
 
 #include <set>
 
+#include <ko/params/loss_history.h>
+
 #include "sender_side.h"
 
 namespace {

@@ -3,6 +3,7 @@
 #include <pjmedia/receive_estimators.h>
 
 #include <gtest/gtest.h>
+#include <ko/params/bwe.h>
 #include <pj/status.h>
 #include <pjmedia/bwe.h>
 

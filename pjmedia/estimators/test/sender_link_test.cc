@@ -3,6 +3,7 @@
 #include <deque>
 #include <vector>
 
+#include <ko/params/bwe.h>
 #include <pjmedia/bwe.h>
 #include <pjmedia/receive_estimators.h>
 

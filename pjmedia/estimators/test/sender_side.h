@@ -3,6 +3,8 @@
 /// An estimator of what may be sent, with reports as a peer would send them.
 
 #include <gtest/gtest.h>
+#include <ko/params/sender_bwe.h>
+#include <ko/params/vid_rc.h>
 #include <pj/time.h>
 #include <pjmedia/rc_rtcp_report.h>
 #include <pjmedia/sender_bwe.h>
@@ -49,7 +51,7 @@ struct sender_side {
 
     test_pool pool;
     ko_vid_rc_params params;
-    ko_bwe_params::sender_bwe_settings voice_params;
+    ko_sender_bwe_params voice_params;
     rc_rtcp_report report;
     sender_bwe* bwe = nullptr;
 };

@@ -2,7 +2,7 @@
 
 /// What the rate control of the own voice keeps during a call. Under the stream mutex.
 
-#include <ko/voip_params.h>
+#include <ko/params/media.h>
 #include <pjmedia/audio_rate_control.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/dyn_rules.h>

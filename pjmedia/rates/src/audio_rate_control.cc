@@ -10,6 +10,7 @@
 
 #include <ko/participant_list.h>
 #include <ko/system_context.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>

@@ -4,6 +4,7 @@
 
 #include <ko/participant_list.h>
 #include <ko/system_context.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/time.h>
 #include <pjmedia/congestion_check.h>

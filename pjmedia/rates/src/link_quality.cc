@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include <ko/params/vid_rc.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>

@@ -5,8 +5,9 @@
 #include <cstdint>
 #include <span>
 
-#include <ko/voip_params.h>
 #include <pjmedia/rate_control_state.h>
+
+struct ko_uplink_quality_params;
 
 enum lqm_grade : uint8_t { LQM_UNKNOWN = 0, LQM_GOOD = 1, LQM_POOR = 2 };
 

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include <ko/params/media.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>

@@ -6,6 +6,7 @@
 #include <cstring>
 #include <utility>
 
+#include <ko/params/media.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>

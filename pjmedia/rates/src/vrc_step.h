@@ -2,9 +2,11 @@
 
 /// The video rate control, for its own sources.
 
+#include <ko/params/dyn_rules.h>
+#include <ko/params/media.h>
+#include <ko/params/vid_rc.h>
 #include <ko/stopwatch.h>
 #include <ko/system_context.h>
-#include <ko/voip_params.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/dyn_rules.h>
 #include <pjmedia/rate_control_state.h>
@@ -13,6 +15,8 @@
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/vid_codec.h>
 #include <pjmedia/vid_rate_control.h>
+
+struct ko_media_params;
 
 constexpr char VRC_SENDER[] = "ko_vid_rate_control";
 
@@ -113,7 +117,7 @@ struct vrc_step {
     uint32_t estimate_before = 0;  ///< the estimator's own, before the step set its bounds
     vrc_rule_signals signals;
     pjmedia_format format;  ///< as the encoder has it; then as it is to be
-    ko_vid_rc_params::encoder_params encoder_param;
+    ko_vid_encoder_params encoder_param;
 
     bool is_group_mode() const { return params->sfu.enable_trov_sfu; }
 };

@@ -3,6 +3,7 @@
 #include "link_quality.h"
 
 #include <gtest/gtest.h>
+#include <ko/params/vid_rc.h>
 #include <pj/time.h>
 
 #include "testing/test_clock.h"

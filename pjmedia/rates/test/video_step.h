@@ -74,6 +74,6 @@ struct test_vid_step {
     pjmedia_format format;
     uint32_t max_fps = 0;
     uint32_t max_width = 0;
-    ko_vid_rc_params::encoder_params encoder_param;
+    ko_vid_encoder_params encoder_param;
     vrc_rule_signals signals;
 };

@@ -1,5 +1,6 @@
 /// What protecting a packet costs.
 
+#include <ko/params/transport_srtp.h>
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pjmedia/endpoint.h>

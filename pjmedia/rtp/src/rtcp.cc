@@ -129,7 +129,7 @@ void begin_interval(pjmedia_rtcp_session* session)
 
 void pjmedia_rtcp_session_reset_stats(pjmedia_rtcp_session* session)
 {
-    const ko_media_params::rtcp_params& params = session->params;
+    const ko_rtcp_params& params = session->params;
     pjmedia_rtcp_stat* stat = &session->stat;
     *stat = {};
     if (params.rtt_ema_num_samples > 0) {

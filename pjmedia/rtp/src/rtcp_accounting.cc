@@ -71,7 +71,7 @@ int32_t steps_ahead(const pjmedia_loss_ring& ring, uint16_t seq_no)
     return static_cast<int16_t>(seq_no - static_cast<uint16_t>(ring.highest_seq));
 }
 
-void add(pjmedia_loss_ring* ring, uint16_t seq_no, const ko_media_params::rtcp_params& params)
+void add(pjmedia_loss_ring* ring, uint16_t seq_no, const ko_rtcp_params& params)
 {
     if (steps_ahead(*ring, seq_no) > MAX_RING_DISTANCE)
         reset(ring);

@@ -42,7 +42,7 @@ int64_t drift_msec(const pjmedia_rtcp_sender* sender)
     return std::abs(drift) > MAX_DRIFT_MS ? drift : 0;
 }
 
-void update_average(pjmedia_rtt_stat* stat, const ko_media_params::rtcp_params& params, int32_t rtt)
+void update_average(pjmedia_rtt_stat* stat, const ko_rtcp_params& params, int32_t rtt)
 {
     const auto sample = static_cast<uint32_t>(rtt);
     if (params.rtt_ema_num_samples < 1) {

@@ -12,6 +12,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <ko/params/transport_srtp.h>
 #include <pj/big_endian.h>
 #include <pj/thread.h>
 #include <pjmedia/endpoint.h>

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include <ko/stopwatch.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>

@@ -5,7 +5,9 @@
 #include <atomic>
 #include <optional>
 
-#include <ko/voip_params.h>
+#include <ko/params/dyn_rules.h>
+#include <ko/params/media.h>
+#include <ko/params/vid_rc.h>
 #include <pjmedia/dyn_rules.h>
 
 #include "bwa_result.h"
@@ -14,6 +16,8 @@
 #include "sfu_participants.h"
 
 struct call_media_state;
+struct ko_media_control_params;
+struct ko_media_params;
 struct ko_ts_logger;
 
 /// In the call's pool, cleared, and under the stream mutex.
@@ -103,4 +107,4 @@ pj_status_t ko_trov_sfu_publish_bwa_result(const sfu_step& step, ko_bwa_result* 
 /// The parameters of the downlink's estimator, after the rules that hold.
 pj_status_t evaluate_downlink_rules(const sfu_step& step, const rc_rtcp_report& report);
 /// What holds for that way whatever the rules say.
-void set_downlink_limits(const ko_sfu_params::media_control_settings& params, bool has_peers, ko_vid_rc_params* out);
+void set_downlink_limits(const ko_media_control_params& params, bool has_peers, ko_vid_rc_params* out);

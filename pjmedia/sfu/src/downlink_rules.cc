@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <ko/params/media.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/rate_control_state.h>
@@ -90,7 +91,7 @@ void log_change(std::span<const vid_rc_dyn_rule> rules, const voip_param_evaluat
 
 }  // namespace
 
-void set_downlink_limits(const ko_sfu_params::media_control_settings& params, bool has_peers, ko_vid_rc_params* out)
+void set_downlink_limits(const ko_media_control_params& params, bool has_peers, ko_vid_rc_params* out)
 {
     if (has_peers) {
         out->max_target_bitrate = static_cast<int32_t>(params.downlink_max_target_bitrate);

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/thread.h>

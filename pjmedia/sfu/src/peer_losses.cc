@@ -4,12 +4,13 @@
 
 #include <algorithm>
 
+#include <ko/params/media_control.h>
 #include <ko/stopwatch.h>
 #include <pjmedia/ko_trov_mcs.h>
 
 namespace {
 
-using control_params = ko_sfu_params::media_control_settings;
+using control_params = ko_media_control_params;
 
 /// Which of the peers' losses counts.
 enum loss_scheme : int32_t {

@@ -4,9 +4,9 @@
 
 #include <span>
 
-#include <ko/voip_params.h>
 #include <pj/running_stat.h>
 
+struct ko_media_control_params;
 struct ko_trov_mcs;
 
 /// Losses are shares from 0 to 1.
@@ -30,5 +30,5 @@ struct sfu_loss_memory {
 };
 
 /// Only these peers count; none: all.
-void ko_trov_sfu_aggregate_peer_loss(ko_trov_mcs* session, const ko_sfu_params::media_control_settings& params,
+void ko_trov_sfu_aggregate_peer_loss(ko_trov_mcs* session, const ko_media_control_params& params,
                                      std::span<const uint16_t> pids, sfu_loss_memory* memory, sfu_peer_stats* out);

@@ -4,8 +4,8 @@
 
 #include <span>
 
+#include <ko/params/sfu.h>
 #include <ko/system_context.h>
-#include <ko/voip_params.h>
 #include <pjmedia/ko_trov_mcs.h>
 
 using sfu_allocation_params = ko_sfu_params::bitrate_controller_settings;

@@ -7,6 +7,7 @@
 
 #include <ko/participant_list.h>
 #include <ko/stopwatch.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <ko/params/media.h>
 #include <ko/participant_list.h>
 #include <ko/stopwatch.h>
 #include <pj/log.h>

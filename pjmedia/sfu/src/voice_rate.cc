@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <ko/params/media.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/audio_rate_control.h>

@@ -4,6 +4,7 @@
 
 #include <opus/opus.h>
 
+#include <ko/params/media.h>
 #include <pj/log.h>
 #include <pjmedia/audio_codecs.h>
 #include <pjmedia/codec.h>

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include <ko/params/media.h>
 #include <pj/log.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/event.h>

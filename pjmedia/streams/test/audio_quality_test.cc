@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <ko/params/audio_level_history.h>
 #include <pj/status.h>
 #include <testing/test_clock.h>
 #include <testing/test_pool.h>
@@ -41,7 +42,7 @@ TEST(AudioQuality, LevelsTellTheLoudestMoment)
 {
     test_pool pool;
     ko_audio_level_history* history = nullptr;
-    ko_media_params::audio_level_history_params params;
+    ko_audio_level_history_params params;
     params.capacity = 3;
     params.history_duration_ms = 1000;
     params.num_lsb_to_zero = 3;

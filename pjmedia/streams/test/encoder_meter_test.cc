@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ko/params/vid_rc.h>
+#include <ko/params/vid_stream.h>
 #include <pjmedia/rc_encoder_classes.h>
 
 TEST(EncoderMeter, SortsWhatItSeesIntoClasses)
@@ -14,7 +16,7 @@ TEST(EncoderMeter, SortsWhatItSeesIntoClasses)
     codec.enc_fmt.vid.fps = {10, 1};
     codec.enc_fmt.vid.avg_bps = 80'000;  // 1,000 bytes for each picture
     codec.encoder_param.vpx_cpu = -8;
-    ko_vid_rc_params::stream_params params;
+    ko_vid_stream_params params;
     params.overshoot_rate_sample_interval = params.enc_thread_latency_sample_interval = 2;
     params.overshoot_rate_ema_sample_size = params.enc_thread_latency_ema_sample_size = 1;
     params.comb_psnr_ema_sample_size = 1;

@@ -1,5 +1,7 @@
 /// What a packet's way through a call's transports costs beside protecting it and handing it to a socket.
 
+#include <ko/params/transport_splitter.h>
+#include <ko/params/transport_srtp.h>
 #include <pj/addr_resolv.h>
 #include <pj/ioqueue.h>
 #include <pj/pool.h>

@@ -13,6 +13,8 @@
 #include <gtest/gtest.h>
 
 #include <ko/callbacks.h>
+#include <ko/params/scrambler.h>
+#include <ko/params/socket.h>
 #include <pj/big_endian.h>
 #include <pj/random.h>
 #include <pj/status.h>
@@ -44,7 +46,7 @@ pj_sockaddr loopback(uint16_t port)
 /// An active socket with what it has received.
 class client {
 public:
-    client(pjmedia_endpt* endpoint, ko_transport_protocol protocol, const ko_transport_params::socket_params& config)
+    client(pjmedia_endpt* endpoint, ko_transport_protocol protocol, const ko_socket_params& config)
     {
         const ko_transport_active_sock_setting setting = {
             .protocol = protocol,
@@ -114,7 +116,7 @@ protected:
 
     test_pool pool_;
     pjmedia_endpt* endpoint_ = nullptr;
-    ko_transport_params::socket_params config_;
+    ko_socket_params config_;
 };
 
 // ---- with the relay ----

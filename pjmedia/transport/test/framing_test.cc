@@ -48,7 +48,7 @@ TEST(XorCipher, ReadsWhatItWroteAndGoesOnInItsSequence)
 TEST(TcpFraming, FramesComeOutHoweverTheStreamIsCut)
 {
     const datagram sent[] = {datagram(1200, 1), datagram(3, 2), datagram(4000, 3)};
-    ko_transport_params::socket_params plain, scrambled, tls;
+    ko_socket_params plain, scrambled, tls;
     scrambled.tcp_xor_params.enabled = true;
     tls.enable_tls_connection = true;
     for (const auto* config : {&plain, &scrambled, &tls}) {
@@ -78,11 +78,11 @@ TEST(TcpFraming, FramesComeOutHoweverTheStreamIsCut)
 
 TEST(TcpFraming, AStreamThatMakesNoSenseIsBroken)
 {
-    ko_transport_params::socket_params plain, scrambled, tls;
+    ko_socket_params plain, scrambled, tls;
     scrambled.tcp_xor_params.enabled = true;
     tls.enable_tls_connection = true;
     const struct {
-        const ko_transport_params::socket_params& config;
+        const ko_socket_params& config;
         datagram stream;
         ko_tcp_frame_kind kind;
     } cases[] = {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ko/params/init_bwe.h>
+#include <ko/params/vid_rc.h>
 #include <pj/status.h>
 #include <testing/test_pool.h>
 

@@ -1,5 +1,6 @@
 /// Bandwidth is measured over a relay that runs beside the test.
 
+#include <ko/params/media.h>
 #include <pj/status.h>
 #include <testing/happens.h>
 

@@ -9,6 +9,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <ko/params/traffic_shaper.h>
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/event.h>

@@ -3,11 +3,12 @@
 /// Hands a call's rows of statistics to the application: in large calls only a sample of them, and only the columns
 /// that the service asked for. One manager for each call; the engine serialises its use.
 
-#include <ko/voip_params.h>
+#include <pj/types.h>
 
 struct field_stats_manager;
 struct field_stats_report;
 struct ko_call_ctx;
+struct ko_field_stats_params;
 
 /// Makes a manager and puts it into the slot, in the place of one that is there.
 pj_status_t field_stats_manager_create(const ko_field_stats_params& config, field_stats_manager** slot);

@@ -5,9 +5,11 @@
 /// The service sends sets for each device that may answer, for audio and for video calls. Signaling stores them,
 /// selects one for a kind of call, and then puts it into use. Everything here runs under the stream mutex.
 
-#include <ko/voip_params.h>
+#include <pj/types.h>
 
 struct ko_call_ctx;
+struct ko_jid;
+struct ko_voip_params;
 
 constexpr size_t KO_MAX_VOIP_SETTINGS = 6;
 

@@ -12,6 +12,7 @@
 
 #include <ko/call_events.h>
 #include <ko/field_stats.h>
+#include <ko/params/fs.h>
 #include <pj/log.h>
 #include <pj/random.h>
 #include <pj/status.h>

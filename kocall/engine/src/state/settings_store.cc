@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include <ko/jid.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>

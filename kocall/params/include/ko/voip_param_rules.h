@@ -8,7 +8,10 @@
 #include <bitset>
 #include <span>
 
-#include <ko/voip_params.h>
+#include <ko/params/dyn_rules.h>
+
+struct ko_rc_params;
+struct ko_vid_rc_params;
 
 /// What the rules have done so far. Each evaluation begins with a new one.
 struct voip_param_evaluation {

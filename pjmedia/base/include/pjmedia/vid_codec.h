@@ -4,7 +4,9 @@
 
 #include <string_view>
 
-#include <ko/voip_params.h>
+#include <ko/params/vid_codec.h>
+#include <ko/params/vid_decoder.h>
+#include <ko/params/vid_encoder.h>
 #include <pjmedia/codec.h>
 #include <pjmedia/vid_codec_ids.h>
 
@@ -41,12 +43,12 @@ const char* pjmedia_vid_codec_info_to_id(const pjmedia_vid_codec_info* info, cha
 /// What goes from one record to another when an encoder is changed.
 struct pjmedia_vid_codec_enc_param {
     uint32_t packing = 1;
-    ko_vid_rc_params::common_params common_param;
+    ko_vid_codec_params common_param;
     pjmedia_format enc_fmt;  ///< of the coded pictures; `vid.codec_impl` is the implementation asked for, 0 any
     pjmedia_codec_fmtp enc_fmtp;
     uint32_t enc_mtu = 1380;  ///< bytes of the largest payload
     uint32_t raw_fmt_id = PJMEDIA_FORMAT_I420;
-    ko_vid_rc_params::encoder_params encoder_param;
+    ko_vid_encoder_params encoder_param;
     int32_t encoder_input_content = 0;  ///< 1 while a screen is shared, 0 camera
     int32_t usage_type = 0;             ///< what the H.264 encoder is set up for, in the same values
 };
@@ -55,7 +57,7 @@ struct pjmedia_vid_codec_dec_param {
     pjmedia_format dec_fmt;  ///< of the decoded pictures; the decoder keeps its size up to date
     pjmedia_codec_fmtp dec_fmtp;
     uint32_t codec_fmt_id = 0;  ///< the codec's own format
-    ko_vid_rc_params::decoder_params decoder_param;
+    ko_vid_decoder_params decoder_param;
 
     // Set by the stream.
 

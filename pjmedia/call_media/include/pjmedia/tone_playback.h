@@ -2,9 +2,10 @@
 
 /// The tones of a call: of those that are asked for, the most important one plays. Under the stream mutex.
 
-#include <ko/voip_params.h>
+#include <pj/types.h>
 
 struct ko_system_context;
+struct ko_voip_params;
 struct pjmedia_conf;
 struct tone_playback_manager;
 

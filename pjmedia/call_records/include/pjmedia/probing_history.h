@@ -1,7 +1,8 @@
 #pragma once
 
-#include <ko/voip_params.h>
 #include <pjmedia/media_context.h>
+
+struct ko_init_bwe_params;
 
 /// Adds what a call found. Values that it didn't find stay as they are, unless the earlier ones are older than that, or
 /// are of another peer or network.

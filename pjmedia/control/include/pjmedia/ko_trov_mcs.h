@@ -9,12 +9,12 @@
 /// Up is from a client to the server, down from the server to the client. Losses are shares, from 0 to 1.
 
 #include <ko/participant_snapshot.h>
-#include <ko/voip_params.h>
 #include <pj/running_stat.h>
 #include <pj/sockaddr.h>
 #include <pjmedia/ko_trov_msg.h>
 #include <pjmedia/sender_bwe.h>
 
+struct ko_media_control_params;
 struct ko_trov_mcs;
 struct rbwe;
 struct rbwe_stream;
@@ -28,7 +28,7 @@ pj_status_t ko_trov_mcs_create(pj_pool_t* pool, ko_trov_mcs** out);
 /// With its estimators; nobody uses it any more.
 void ko_trov_mcs_destroy(ko_trov_mcs* session);
 
-void ko_trov_mcs_set_config(ko_trov_mcs* session, const ko_sfu_params::media_control_settings& config);
+void ko_trov_mcs_set_config(ko_trov_mcs* session, const ko_media_control_params& config);
 /// `connected_at` is 0 before the call is connected.
 void ko_trov_mcs_set_call_state(ko_trov_mcs* session, pj_timestamp connected_at, bool is_video_call);
 

@@ -3,8 +3,10 @@
 /// Is a path congested, as the reports about a video stream tell? For the rules of the rate controls, and for
 /// estimators that may not rise while congestion comes near.
 
-#include <ko/voip_params.h>
+#include <pj/types.h>
 
+struct ko_congestion_thresholds;
+struct ko_vid_rc_params;
 struct rc_rtcp_report;
 
 /// What counts as a sign; any combination.

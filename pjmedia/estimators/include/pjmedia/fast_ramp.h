@@ -7,14 +7,13 @@
 /// The controller locks itself. It publishes PJMEDIA_EVENT_FAST_RAMP_STEP when the peer confirmed a step, and
 /// PJMEDIA_EVENT_FAST_RAMP_STOP when it has seen congestion.
 
-#include <ko/voip_params.h>
+#include <pj/types.h>
 
 struct ko_fast_ramp_controller;
+struct ko_fast_ramp_params;
 struct pjmedia_rtp_ext_info;
 struct pjmedia_rtp_extender;
 struct rbwe_packet_info;
-
-using ko_fast_ramp_params = ko_vid_rc_params::stream_params::fast_ramp_params;
 
 /// Whose rate is raised; any combination.
 enum fast_ramp_dir : uint32_t {

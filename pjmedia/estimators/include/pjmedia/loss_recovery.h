@@ -6,10 +6,10 @@
 ///
 /// Its owner guards it.
 
-#include <ko/voip_params.h>
+#include <pj/types.h>
 
 struct ko_pkt_loss_recovery_helper;
-using ko_plrh_config = decltype(ko_vid_rc_params::plrh_config);
+struct ko_plrh_config;
 
 enum plrh_packet_kind : int32_t {
     PLRH_UNKNOWN = 0,

@@ -6,8 +6,9 @@
 /// The sender's side is used under the lock of the stream that sends, the receiver's under that of the one that
 /// receives.
 
-#include <ko/voip_params.h>
+#include <pj/types.h>
 
+struct ko_vid_rc_params;
 struct pjmedia_rtp_extender;
 
 enum probing_state : int32_t {

@@ -3,8 +3,9 @@
 /// The receive-side estimators of bandwidth; bwe.h tells how they are used. Their records stay in the pool that they
 /// are made from, also after their destroy operation.
 
-#include <ko/voip_params.h>
+#include <pj/types.h>
 
+struct ko_bwe_params;
 struct rbwe;
 
 /// For a call between two: goes by the RTP timestamps of the peer's streams. `sampling_frequency`, in Hz, is what they

@@ -3,9 +3,11 @@
 /// The sender-side estimators of bandwidth; sender_bwe.h tells how they are used. All live in the pool that they are
 /// made from, and read their settings there where they stand.
 
-#include <ko/voip_params.h>
+#include <pj/types.h>
 
+struct ko_sender_bwe_params;
 struct ko_ts_logger;
+struct ko_vid_rc_params;
 struct sender_bwe;
 
 // ---- for video: goes by losses, round-trip times and what the peer's estimator tells ----
@@ -31,5 +33,5 @@ pj_status_t tfrc_open_log_file(sender_bwe* bwe, const char* directory);
 
 // ---- for a call without pictures ----
 
-pj_status_t audio_sender_bwe_create(pj_pool_t* pool, const ko_bwe_params::sender_bwe_settings* params, uint32_t bitrate,
+pj_status_t audio_sender_bwe_create(pj_pool_t* pool, const ko_sender_bwe_params* params, uint32_t bitrate,
                                     sender_bwe** out);

@@ -8,7 +8,7 @@
 /// Times of RTCP itself are in 1/65536 s, round-trip times and jitter in microseconds, rates in bits per second, and
 /// fractions of lost packets in 1/256.
 
-#include <ko/voip_params.h>
+#include <ko/params/rtcp.h>
 #include <pj/running_stat.h>
 #include <pj/sync.h>
 #include <pjmedia/peer_terms.h>
@@ -75,7 +75,7 @@ struct pjmedia_rtcp_setting {
     pjmedia_rtcp_interval_setting interval_a;
     pjmedia_rtcp_interval_setting interval_b;
     bool interval_b_since_last_report = false;
-    ko_media_params::rtcp_params params;
+    ko_rtcp_params params;
 };
 
 void pjmedia_rtcp_setting_default(pjmedia_rtcp_setting* setting);
@@ -449,7 +449,7 @@ struct pjmedia_rtcp_session {
     uint32_t peer_ssrc = 0;
     uint32_t clock_rate = 0;
     uint32_t sent_packet_length = 0;  ///< RTP units of sound in a packet; with them the peer's losses become times
-    ko_media_params::rtcp_params params;
+    ko_rtcp_params params;
     pjmedia_rtcp_stat stat;
     pjmedia_rtcp_feedback feedback;
     pjmedia_rtcp_sdes peer_sdes;  ///< points into the next field, also after the session was copied to another slot

@@ -12,9 +12,9 @@
 #include <span>
 #include <string_view>
 
-#include <ko/voip_params.h>
 #include <pjmedia/transport.h>
 
+struct ko_transport_srtp_params;
 struct ko_ts_logger;
 struct pjmedia_endpt;
 

@@ -7,6 +7,7 @@
 
 #include <atomic>
 
+#include <ko/params/transport_srtp.h>
 #include <pj/sync.h>
 #include <pj/time.h>
 #include <pjmedia/transport_srtp.h>

@@ -5,11 +5,11 @@
 /// They are made, set up and destroyed under the stream mutex. Their ports are used by the conference bridge, which
 /// needs none of the engine's mutexes. Whatever is asked of them here may be asked from any thread.
 
-#include <ko/voip_params.h>
 #include <pj/types.h>
 #include <pjmedia/stream_stat.h>
 
 struct ko_afb_module;
+struct ko_media_params;
 struct ko_trov_mcs;
 struct ko_ts_logger;
 struct pjmedia_codec_param;

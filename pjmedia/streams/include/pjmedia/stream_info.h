@@ -2,14 +2,18 @@
 
 /// What an audio stream is made from, and how it is set up while it runs.
 
+#include <ko/params/aqs.h>
+#include <ko/params/audio_level_history.h>
+#include <ko/params/bwe.h>
+#include <ko/params/rtcp.h>
 #include <ko/participant_snapshot.h>
-#include <ko/voip_params.h>
 #include <pjmedia/codec.h>
 #include <pjmedia/jbuf_terms.h>
 #include <pjmedia/peer_terms.h>
 #include <pjmedia/types.h>
 
 struct ko_fast_ramp_controller;
+struct ko_media_params;
 struct ko_ts_logger;
 struct rbwe;
 struct sender_bwe;
@@ -59,7 +63,7 @@ struct audio_voice_tuning {
     bool compute_rx_audio_level = false;
     uint16_t transition_to_speech_thres_ms = 0;
     bool send_audio_level = false;
-    ko_media_params::audio_level_history_params audio_level_history_param;
+    ko_audio_level_history_params audio_level_history_param;
     bool get_detailed_v2v_afl_stats = false;
 };
 
@@ -108,7 +112,7 @@ struct pjmedia_stream_tuning {
     int32_t afb_interval = 0;  ///< ms between the statistics that video calls tell; 0: none
     int32_t peer_low_bwe = 0;
     int32_t peer_high_bwe = 0;
-    ko_media_params::quality_score_params aqs_config;
+    ko_aqs_params aqs_config;
 };
 
 enum pjmedia_stream_fec_mode : int32_t {
@@ -159,7 +163,7 @@ struct pjmedia_stream_info {
     bool subscribes_to_streams = false;
     bool approximates_loss = false;  ///< by what the peer loses, where only the server sees both ways
     bool hbh_nack = false;           ///< requests for lost packets go to the relay
-    ko_media_params::rtcp_params rtcp = {};
+    ko_rtcp_params rtcp = {};
     ko_ts_logger* ts_logger = nullptr;
     int32_t participant_id = -1;  ///< of whom is heard, in that logger
     pjmedia_stream_tuning tuning;

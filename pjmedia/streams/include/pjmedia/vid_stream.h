@@ -6,11 +6,13 @@
 /// They are made, set up and destroyed under the stream mutex. Their ports are used by the clocks of the video ports,
 /// which need none of the engine's mutexes. Whatever is asked of them here may be asked from any thread.
 
-#include <ko/voip_params.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/vid_pause_type.h>
 #include <pjmedia/vid_stream_stat.h>
 
+struct ko_vid_encoder_params;
+struct ko_vid_rc_params;
+struct ko_vid_stream_params;
 struct pjmedia_flow_control;
 struct pjmedia_rtcp_sender;
 struct pjmedia_rtcp_setting;
@@ -111,15 +113,15 @@ pjmedia_peer_times pjmedia_vid_stream_get_peer_times(const pjmedia_vid_stream* s
 
 /// In force from the next picture. `bandwidth`, in bits per second, is what it was chosen for.
 pj_status_t pjmedia_vid_stream_set_enc_format(pjmedia_vid_stream* stream, const pjmedia_format& format,
-                                              const ko_vid_rc_params::encoder_params& encoder_param, int32_t bandwidth,
+                                              const ko_vid_encoder_params& encoder_param, int32_t bandwidth,
                                               bool shows_screen = false);
 /// Adds codecs (bits of ko_video_codec) to those that the stream sends or receives. None is taken away.
 void pjmedia_vid_stream_update_codec_masks(pjmedia_vid_stream* stream, uint32_t enc_mask, uint32_t dec_mask);
 /// Copies the settings of encoder and decoder that no rule changes. With `apply` the codec gets them at once.
 void pjmedia_vid_stream_update_codec_params(pjmedia_vid_stream* stream, const ko_vid_rc_params& params, bool apply);
-void pjmedia_vid_stream_update_stream_params(pjmedia_vid_stream* stream, const ko_vid_rc_params::stream_params& params);
+void pjmedia_vid_stream_update_stream_params(pjmedia_vid_stream* stream, const ko_vid_stream_params& params);
 /// The same from a rule of the rate control: the peers' streams are told what concerns them.
-void pjmedia_vid_stream_set_dyn_params(pjmedia_vid_stream* stream, const ko_vid_rc_params::stream_params& params);
+void pjmedia_vid_stream_set_dyn_params(pjmedia_vid_stream* stream, const ko_vid_stream_params& params);
 /// What a peer's stream is told then (pjmedia_event_decoder_params).
 void dec_dyn(pjmedia_vid_stream* stream, const double (&values)[8]);
 

@@ -2,14 +2,18 @@
 
 /// What a video stream is made from.
 
+#include <ko/params/bwe.h>
+#include <ko/params/loss_history.h>
+#include <ko/params/rtcp.h>
+#include <ko/params/vid_stream.h>
 #include <ko/participant_snapshot.h>
-#include <ko/voip_params.h>
 #include <pjmedia/peer_terms.h>
 #include <pjmedia/rtcp.h>
 #include <pjmedia/rtp_fec.h>
 #include <pjmedia/vid_codec.h>
 
 struct ko_fast_ramp_controller;
+struct ko_media_params;
 struct ko_probing_controller;
 struct ko_ts_logger;
 struct rbwe;
@@ -32,7 +36,7 @@ struct pjmedia_vid_stream_pts {
 
 /// The parameters that only the stream reads. They are called as in ko_media_params, where nothing else is told.
 struct pjmedia_vid_stream_tuning {
-    ko_vid_rc_params::stream_params strm_param;
+    ko_vid_stream_params strm_param;
     int32_t zero_rate_sig = 0;  ///< `ko_zero_rate_sig`
     float vid_pkt_reorder_pct = 0;
     bool rtp_incoming_secure_buf = false;  ///< malformed extensions fail the packet
@@ -116,7 +120,7 @@ struct pjmedia_vid_stream_info {
     bool approximates_loss = false;  ///< by what the peer loses, where only the server sees both ways
     bool hbh_nack = false;           ///< requests for lost packets go to the relay
     bool simulcast = false;          ///< both streams of the peer may come in
-    ko_media_params::rtcp_params rtcp = {};
+    ko_rtcp_params rtcp = {};
 
     rbwe* receive_bwe = nullptr;  ///< peers' streams
     uint32_t bwe_min_bitrate = 0;
@@ -132,7 +136,7 @@ struct pjmedia_vid_stream_info {
     ko_ts_logger* ts_logger = nullptr;
     int32_t participant_id = -1;  ///< of whom is seen, in that logger
 
-    decltype(ko_vid_rc_params::plrh_config) loss_config;  ///< `plrh_config`
+    ko_plrh_config loss_config;  ///< `plrh_config`
     vid_stream_carried_stat carried;
     pjmedia_vid_stream_tuning tuning;
 };

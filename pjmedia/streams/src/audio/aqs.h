@@ -5,10 +5,10 @@
 ///
 /// Its stream guards it.
 
-#include <ko/voip_params.h>
+#include <ko/params/aqs.h>
 #include <pjmedia/jbuf_terms.h>
 
-using aqs_params = ko_media_params::quality_score_params;
+using aqs_params = ko_aqs_params;
 
 constexpr int32_t AQS_WORST = 3;
 

@@ -2,6 +2,7 @@
 
 #include "audio_level_history.h"
 
+#include <ko/params/audio_level_history.h>
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/time.h>
@@ -23,7 +24,7 @@ void drop_old(ko_audio_level_history* history, pj_timestamp now)
 
 }  // namespace
 
-pj_status_t ko_audio_level_history_create(pj_pool_t* pool, const ko_media_params::audio_level_history_params& params,
+pj_status_t ko_audio_level_history_create(pj_pool_t* pool, const ko_audio_level_history_params& params,
                                           ko_audio_level_history** out)
 {
     constexpr uint32_t LEVEL_BITS = 7;

@@ -6,7 +6,9 @@
 
 #include <span>
 
-#include <ko/voip_params.h>
+#include <pj/types.h>
+
+struct ko_audio_level_history_params;
 
 struct ko_audio_level_history {
     struct entry {
@@ -21,7 +23,7 @@ struct ko_audio_level_history {
     uint32_t num_lsb_to_zero = 0;  ///< levels are told without so many of their lowest bits
 };
 
-pj_status_t ko_audio_level_history_create(pj_pool_t* pool, const ko_media_params::audio_level_history_params& params,
+pj_status_t ko_audio_level_history_create(pj_pool_t* pool, const ko_audio_level_history_params& params,
                                           ko_audio_level_history** out);
 /// PJ_ETOOMANY when it is full.
 pj_status_t ko_audio_level_history_add(ko_audio_level_history* history, bool is_speaking, uint8_t level);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <ko/params/media.h>
 #include <ko/system_context.h>
 #include <pj/log.h>
 #include <pj/pool.h>

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include <ko/params/media.h>
+
 namespace {
 
 pjmedia_jbuf_param jitter_buffer_settings(const ko_media_params& params)

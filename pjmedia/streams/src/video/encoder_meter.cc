@@ -6,6 +6,8 @@
 #include <cmath>
 #include <iterator>
 
+#include <ko/params/vid_rc.h>
+#include <ko/params/vid_stream.h>
 #include <pj/log.h>
 #include <pj/time.h>
 #include <pjmedia/rc_encoder_classes.h>
@@ -35,7 +37,7 @@ int32_t effort_of(const pjmedia_vid_codec_param& codec)
 
 }  // namespace
 
-void encoder_meter::add(const pjmedia_vid_codec_param& codec, const ko_vid_rc_params::stream_params& params,
+void encoder_meter::add(const pjmedia_vid_codec_param& codec, const ko_vid_stream_params& params,
                         const metered_picture& picture)
 {
     const pjmedia_video_format_detail& video = codec.enc_fmt.vid;
@@ -90,7 +92,7 @@ void encoder_meter::note_preset(const pjmedia_vid_codec_param& codec, float weig
     preset.latency_ms = latency.value;
     preset.frames = latency.count;
 
-    const ko_vid_rc_params::encoder_params& encoder = codec.encoder_param;
+    const ko_vid_encoder_params& encoder = codec.encoder_param;
     const pjmedia_fraction& fps = codec.enc_fmt.vid.fps;
     if (encoder.update_fps_enc_preset_interval <= 0 || fps.den <= 0 ||
         pj_msec_since(since_) < static_cast<uint32_t>(encoder.update_fps_enc_preset_interval))
@@ -100,8 +102,7 @@ void encoder_meter::note_preset(const pjmedia_vid_codec_param& codec, float weig
                      static_cast<float>(encoder.threshold_fps_pct_for_preset_change) * static_cast<float>(fps.num);
 }
 
-void encoder_meter::note_latency(const pjmedia_vid_codec_param& codec, const ko_vid_rc_params::stream_params& params,
-                                 float msec)
+void encoder_meter::note_latency(const pjmedia_vid_codec_param& codec, const ko_vid_stream_params& params, float msec)
 {
     const rc_encoder_kind kind = rc_encoder_kind_of(now_.fmt_id, now_.impl);
     const int32_t effort = rc_effort_class(kind, now_.effort);
@@ -121,7 +122,7 @@ void encoder_meter::note_latency(const pjmedia_vid_codec_param& codec, const ko_
     timed_ = 0;
 }
 
-void encoder_meter::note_overshoot(const pjmedia_vid_codec_param& codec, const ko_vid_rc_params::stream_params& params,
+void encoder_meter::note_overshoot(const pjmedia_vid_codec_param& codec, const ko_vid_stream_params& params,
                                    uint32_t bytes)
 {
     constexpr float HARDLY_ANY = 0.01f;

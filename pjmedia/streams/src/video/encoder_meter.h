@@ -3,6 +3,8 @@
 /// What the rate control wants to know of the encoder: how long it takes, how well it keeps to its rate and how good
 /// its pictures are, with the settings of that time.
 
+#include <ko/params/vid_rc.h>
+#include <ko/params/vid_stream.h>
 #include <pjmedia/rc_rtcp_report.h>
 #include <pjmedia/vid_codec.h>
 
@@ -19,8 +21,7 @@ struct metered_picture {
 /// Part of the stream's record, and guarded by its lock. All zero but for its defaults: no picture yet.
 class encoder_meter {
 public:
-    void add(const pjmedia_vid_codec_param& codec, const ko_vid_rc_params::stream_params& params,
-             const metered_picture& picture);
+    void add(const pjmedia_vid_codec_param& codec, const ko_vid_stream_params& params, const metered_picture& picture);
     const rc_encoder_report& report() const { return report_; }
 
 private:
@@ -35,9 +36,8 @@ private:
 
     void begin(const settings& now);
     void note_preset(const pjmedia_vid_codec_param& codec, float weight, const metered_picture& picture);
-    void note_latency(const pjmedia_vid_codec_param& codec, const ko_vid_rc_params::stream_params& params, float msec);
-    void note_overshoot(const pjmedia_vid_codec_param& codec, const ko_vid_rc_params::stream_params& params,
-                        uint32_t bytes);
+    void note_latency(const pjmedia_vid_codec_param& codec, const ko_vid_stream_params& params, float msec);
+    void note_overshoot(const pjmedia_vid_codec_param& codec, const ko_vid_stream_params& params, uint32_t bytes);
     void note_psnr(int32_t sample_size, const metered_picture& picture);
 
     rc_encoder_report report_;

@@ -7,10 +7,10 @@
 
 #include <span>
 
-#include <ko/voip_params.h>
+#include <ko/params/vid_stream.h>
 #include <pjmedia/vid_stream_stat.h>
 
-using ko_rtcp_pkt_retxr_config = ko_vid_rc_params::stream_params::rtcp_retransmission_params;
+using ko_rtcp_pkt_retxr_config = ko_vid_stream_params::rtcp_retransmission_params;
 
 enum retxr_kind : uint8_t { RETXR_PLI = 0, RETXR_NACK = 1, RETXR_REPORT = 2 };
 constexpr size_t RETXR_KINDS = 3;

@@ -105,7 +105,7 @@ pj_status_t create_parts(pjmedia_vid_stream* stream)
 /// Waits until no worker is inside a callback that began before the stream was detached.
 void wait_for_workers(pjmedia_vid_stream* stream)
 {
-    const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
+    const ko_vid_stream_params& params = stream->info.tuning.strm_param;
     if (!params.enable_vid_strm_endpt_event_for_graceful_exit)
         return;
     const ko_stream_mutex_release release;

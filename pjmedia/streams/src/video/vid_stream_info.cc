@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include <ko/params/media.h>
+
 namespace {
 
 void set_bandwidth(pjmedia_vid_stream_tuning* tuning, const ko_media_params& params)

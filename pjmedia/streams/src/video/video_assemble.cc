@@ -171,7 +171,7 @@ uint32_t most_nacks(const pjmedia_vid_stream* stream, const packet_group& group)
 {
     constexpr uint32_t USUAL = 5, LEAST_RTT_MS = 100;
     const video_receiver* receiver = stream->receiver;
-    const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
+    const ko_vid_stream_params& params = stream->info.tuning.strm_param;
     if (receiver->shows_screen)
         return static_cast<uint32_t>(std::max(params.nack_pli_threshold_for_ss, 0));
     const uint32_t rtt_ms = pjmedia_vid_stream_get_peer_times(stream, 0).last_rtt / 1000;
@@ -206,7 +206,7 @@ bool may_wait_for_reference(pjmedia_vid_stream* stream, size_t missing)
 
 bool should_send_pli(pjmedia_vid_stream* stream, const packet_group& group, size_t missing)
 {
-    const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
+    const ko_vid_stream_params& params = stream->info.tuning.strm_param;
     if (missing == 0)
         return false;
     if (!params.nack_enabled)
@@ -236,7 +236,7 @@ bool may_still_come(const pjmedia_vid_stream* stream, std::span<const uint16_t> 
 {
     constexpr uint32_t LEAST_MS = 100, FEW = 2;
     const video_last_nack& nack = stream->receiver->nack;
-    const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
+    const ko_vid_stream_params& params = stream->info.tuning.strm_param;
     if (nack.sent.u64 == 0 || missing.back() != nack.last_seq)
         return false;
     if (params.nack_rtt_interactive_threshold < 1)

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <utility>
 
+#include <ko/params/vid_rc.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
@@ -17,7 +18,7 @@
 namespace {
 
 constexpr char const* SENDER = VIDEO_STREAM_SENDER;
-using stream_params = ko_vid_rc_params::stream_params;
+using stream_params = ko_vid_stream_params;
 
 // ---- parameters of the receiver that a rule of the sender may change ----
 
@@ -216,7 +217,7 @@ pj_status_t pjmedia_vid_stream_get_channel_port(pjmedia_vid_stream* stream, pjme
 // ---- the codec ----
 
 pj_status_t pjmedia_vid_stream_set_enc_format(pjmedia_vid_stream* stream, const pjmedia_format& format,
-                                              const ko_vid_rc_params::encoder_params& encoder_param, int32_t bandwidth,
+                                              const ko_vid_encoder_params& encoder_param, int32_t bandwidth,
                                               bool shows_screen)
 {
     video_sender* sender = stream ? stream->sender : nullptr;

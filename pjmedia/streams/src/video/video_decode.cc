@@ -171,7 +171,7 @@ decode_result vid_handle_decode_error(pjmedia_vid_stream* stream, pj_status_t st
 {
     video_receiver* receiver = stream->receiver;
     pjmedia_vid_dec_stat& stat = receiver->stat;
-    const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
+    const ko_vid_stream_params& params = stream->info.tuning.strm_param;
     const bool is_urgent = was_key && params.imm_pli_after_kf_err;
     switch (status) {
         case PJMEDIA_CODEC_ENOOUTPUT:

@@ -145,7 +145,7 @@ void answer_nack(pjmedia_vid_stream* stream, const pjmedia_event_nack& nack)
         process_vid_nacks(stream, seqs, nack.min_interval_ms, {});
 }
 
-ko_vid_rc_params::stream_params read_params(const pjmedia_vid_stream* stream)
+ko_vid_stream_params read_params(const pjmedia_vid_stream* stream)
 {
     const std::lock_guard settings(video_rtcp_mutex());
     return stream->info.tuning.strm_param;
@@ -155,7 +155,7 @@ ko_vid_rc_params::stream_params read_params(const pjmedia_vid_stream* stream)
 void process_npsi(pjmedia_vid_stream* stream, const pjmedia_event_npsi& npsi)
 {
     video_sender* sender = stream->sender;
-    const ko_vid_rc_params::stream_params params = read_params(stream);
+    const ko_vid_stream_params params = read_params(stream);
     const pj_timestamp now = pj_now();
     const bool is_in_order = static_cast<uint8_t>(npsi.npsi_id - sender->peer.last_npsi_id - 1) < 128;
     if (params.npsi_old_timer_ms > 0) {

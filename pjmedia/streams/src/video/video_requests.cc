@@ -28,7 +28,7 @@ uint32_t usual_throttle_ms(const pjmedia_vid_stream* stream)
 uint32_t get_key_frame_throttle_threshold(const pjmedia_vid_stream* stream)
 {
     constexpr uint32_t GROUP_MS = 1000, LEAST_MS = 100;
-    const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
+    const ko_vid_stream_params& params = stream->info.tuning.strm_param;
     const uint32_t fixed = params.pli_throttle_time_ms;
     if (stream->peer_count > 1 && !params.gcall_use_pli_timer)
         return GROUP_MS;
@@ -152,7 +152,7 @@ pj_status_t send_rtcp_rpsi(pjmedia_vid_stream* stream, const video_ltr& referenc
 pj_status_t send_rtcp_npsi(pjmedia_vid_stream* stream, const video_ltr& reference, std::span<const uint16_t> missing)
 {
     constexpr uint32_t UNKNOWN_RTT_MS = 10000;
-    const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
+    const ko_vid_stream_params& params = stream->info.tuning.strm_param;
     const pjmedia_peer_times times = pjmedia_vid_stream_get_peer_times(stream, 0);
     const uint32_t rtt_ms = (params.npsi_use_ema_rtt ? times.average_rtt : times.last_rtt) / 1000;
     video_ltr held = reference;

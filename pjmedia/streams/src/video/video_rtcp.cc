@@ -62,7 +62,7 @@ bool take_estimates(pjmedia_vid_stream* stream, bool* has_estimate)
 /// A report too soon after the last is left out.
 bool is_report_due(pjmedia_vid_stream* stream, const video_rtcp_request& request)
 {
-    const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
+    const ko_vid_stream_params& params = stream->info.tuning.strm_param;
     const pj_timestamp now = pj_now();
     const bool is_alone = !(request.flags & ~(REPORT | PJMEDIA_RTCP_SDES | PJMEDIA_RTCP_VIDEO_PAUSE));
     if (stream->info.is_sfu || (params.no_sr_rr_piggyback && !request.force && !is_alone))

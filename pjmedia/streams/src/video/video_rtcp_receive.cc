@@ -65,7 +65,7 @@ void take_npsi(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
 {
     if (!std::exchange(session->feedback.npsi, false))
         return;
-    const ko_vid_rc_params::stream_params& params = stream->info.tuning.strm_param;
+    const ko_vid_stream_params& params = stream->info.tuning.strm_param;
     const pjmedia_rtcp_npsi& npsi = session->stat.rtcp.last_npsi_received;
     session->stat.rtcp.npsi_without_nack += npsi.nacks.count == 0;
     const pjmedia_peer_times times = pjmedia_vid_stream_get_peer_times(stream, 0);

@@ -22,7 +22,7 @@ struct video_orders {
     bool has_format = false;
     pjmedia_format format;
     int32_t bandwidth = 0;  ///< for which the rate control chose it; bps
-    ko_vid_rc_params::encoder_params encoder_param;
+    ko_vid_encoder_params encoder_param;
     bool shows_screen = false;
     bool has_protection = false;
     bool restarts_fec = false;

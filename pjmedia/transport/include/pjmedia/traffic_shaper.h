@@ -8,9 +8,10 @@
 ///
 /// Operations may be called from any thread. They take only the shaper's own lock, which is free while it sends.
 
-#include <ko/voip_params.h>
+#include <pj/types.h>
 
 struct ko_traffic_shaper;
+struct ko_traffic_shaper_params;
 
 enum ko_traffic_shaper_mode : int32_t {
     KO_TRAFFIC_SHAPER_BUCKET = 0,  ///< so many bits in a sliding window, and in each of its ticks

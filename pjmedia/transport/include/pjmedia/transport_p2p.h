@@ -6,17 +6,24 @@
 #include <optional>
 
 #include <ko/media_terms.h>
-#include <ko/voip_params.h>
+#include <ko/params/re.h>
+#include <ko/params/scrambler.h>
+#include <ko/params/sfu.h>
+#include <ko/params/tp.h>
 #include <pj/running_stat.h>
+#include <pj/sockaddr.h>
 #include <pjmedia/network_records.h>
 #include <pjmedia/transport_events.h>
 #include <pjmedia/ts_logger.h>
 
+struct ko_init_bwe_params;
+struct ko_media_params;
 struct ko_one_side_bwe;
 struct ko_stream_subscription_request;
 struct ko_system_context;
 struct ko_traffic_shaper;
 struct ko_trov_mcs;
+struct ko_vid_rc_params;
 struct pj_initial_bwe;
 struct pjmedia_endpt;
 struct pjmedia_transport;

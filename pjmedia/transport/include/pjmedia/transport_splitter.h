@@ -9,10 +9,10 @@
 /// A stream that attaches once more under the same payload type and SSRC gets PJ_EEXISTS and the token that it has: it
 /// is attached.
 
-#include <ko/voip_params.h>
 #include <pjmedia/transport.h>
 
 struct ko_traffic_shaper;
+struct ko_transport_splitter_params;
 struct pjmedia_endpt;
 
 constexpr size_t PJMEDIA_SPLITTER_MAX_STREAMS = 1024;

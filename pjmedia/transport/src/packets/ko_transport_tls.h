@@ -6,7 +6,7 @@
 
 #include <span>
 
-#include <ko/voip_params.h>
+#include <ko/params/socket.h>
 
 enum ko_tls_record : uint8_t {
     KO_TLS_CHANGE_CIPHER_SPEC = 0x14,
@@ -18,7 +18,7 @@ constexpr size_t KO_TLS_HEADER_SIZE = 5;
 constexpr size_t KO_TLS_HANDSHAKE_HEADER_SIZE = 5;
 constexpr size_t KO_TLS_MAX_HELLO_SIZE = 244;
 
-using ko_tls_params = ko_transport_params::socket_params::tls_params;
+using ko_tls_params = ko_socket_params::tls_params;
 
 // Each writes a record and returns its length, or 0 when it doesn't fit.
 

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include <ko/callbacks.h>
+#include <ko/params/scrambler.h>
 #include <pj/big_endian.h>
 #include <pj/log.h>
 #include <pj/status.h>

@@ -6,7 +6,9 @@
 /// Both sides follow the sequence x, x * p1 + p2, and so on, in 32 bits. A scrambled datagram begins with 4 to 7
 /// numbers of it, by which it is known and read; the payload behind them is XORed with those that follow.
 
-#include <ko/voip_params.h>
+#include <pj/types.h>
+
+struct ko_scrambler_params;
 
 constexpr size_t KO_XOR_CIPHER_MAX_HEADER = 28;
 

@@ -32,8 +32,8 @@ std::span<uint8_t> take(std::span<uint8_t>* stream, size_t size)
 
 }  // namespace
 
-size_t ko_tcp_write_frame(const ko_transport_params::socket_params& config, uint32_t* scrambler,
-                          std::span<const uint8_t> datagram, std::span<uint8_t> out)
+size_t ko_tcp_write_frame(const ko_socket_params& config, uint32_t* scrambler, std::span<const uint8_t> datagram,
+                          std::span<uint8_t> out)
 {
     const size_t header_size = config.enable_tls_connection
                                    ? ko_transport_tls_app_data_header(datagram.size(), out)
@@ -44,8 +44,8 @@ size_t ko_tcp_write_frame(const ko_transport_params::socket_params& config, uint
     return header_size + datagram.size();
 }
 
-ko_tcp_frame_kind ko_tcp_frame_reader::read(const ko_transport_params::socket_params& config,
-                                            std::span<uint8_t>* stream, std::span<uint8_t>* datagram)
+ko_tcp_frame_kind ko_tcp_frame_reader::read(const ko_socket_params& config, std::span<uint8_t>* stream,
+                                            std::span<uint8_t>* datagram)
 {
     if (config.enable_tls_connection)
         return read_record(stream, datagram);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include <ko/net.h>
+#include <ko/params/socket.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/random.h>
@@ -109,7 +110,7 @@ pj_status_t open_udp(ko_transport_active_sock* sock, pj_sock_t* out)
         return ko_create_active_sock_connection_with_qos_and_type(sock, sock->pool, address, UDP_CALLBACKS, sock, out,
                                                                   &sock->udp);
     };
-    const ko_transport_params::socket_params& config = sock->config;
+    const ko_socket_params& config = sock->config;
     const uint32_t first = config.udp_pref_min_port;
     const uint32_t range = config.udp_pref_max_port >= first ? config.udp_pref_max_port - first + 1 : 1;
     const uint32_t tries = std::min({uint32_t{config.udp_pref_port_retries}, range, MAX_PORT_TRIES});

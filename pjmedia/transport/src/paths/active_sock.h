@@ -5,10 +5,10 @@
 /// TCP connections are made when the first datagram goes to a relay, and again when they were lost. Datagrams wait
 /// meanwhile, and are dropped when too many do.
 
-#include <ko/voip_params.h>
 #include <pj/ioqueue.h>
 #include <pjmedia/relay_list.h>
 
+struct ko_socket_params;
 struct ko_transport_active_sock;
 struct pjmedia_endpt;
 
@@ -27,8 +27,8 @@ struct ko_transport_active_sock_cb {
 struct ko_transport_active_sock_setting {
     ko_transport_protocol protocol = kTransportProtocolUDP;
     pjmedia_endpt* endpoint = nullptr;
-    pj_sockaddr local_address;                                   ///< to bind to
-    const ko_transport_params::socket_params* config = nullptr;  ///< copied
+    pj_sockaddr local_address;                 ///< to bind to
+    const ko_socket_params* config = nullptr;  ///< copied
     ko_transport_active_sock_cb callbacks;
     void* user_data = nullptr;
     pj_sock_t sock = PJ_INVALID_SOCKET;  ///< UDP: one that is bound already; taken over, whatever comes of it

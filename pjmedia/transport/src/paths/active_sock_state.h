@@ -5,6 +5,7 @@
 #include <atomic>
 #include <span>
 
+#include <ko/params/socket.h>
 #include <pj/activesock.h>
 
 #include "active_sock.h"
@@ -14,7 +15,7 @@ struct ko_tcp_tunnel;
 struct ko_transport_active_sock {
     pj_pool_t* pool = nullptr;
     ko_transport_active_sock_setting setting;
-    ko_transport_params::socket_params config;
+    ko_socket_params config;
     pj_sockaddr address;                 ///< where it is bound
     std::atomic<bool> is_closed{false};  ///< the owner gets no more callbacks
 

@@ -93,7 +93,7 @@ struct ko_tcp_tunnel {
 
 namespace {
 
-const ko_transport_params::socket_params& config_of(const ko_tcp_connection* connection)
+const ko_socket_params& config_of(const ko_tcp_connection* connection)
 {
     return connection->tunnel->owner->config;
 }
@@ -149,7 +149,7 @@ void drop_stale_frames(ko_tcp_connection* connection)
     }
 }
 
-size_t random_piece(const ko_transport_params::socket_params& config)
+size_t random_piece(const ko_socket_params& config)
 {
     const uint32_t min = config.tcp_segment_min_send_size;
     const uint32_t max = config.tcp_segment_max_send_size;
@@ -216,7 +216,7 @@ void reset_connection(ko_tcp_connection* connection)
 /// Neither soon after the last attempt, nor too often in a while.
 bool may_connect(const ko_tcp_connection* connection, const pj_timestamp& now)
 {
-    const ko_transport_params::socket_params& config = config_of(connection);
+    const ko_socket_params& config = config_of(connection);
     const uint32_t count = connection->attempt_count;
     const uint32_t limit = std::min(config.num_max_tcp_connection_retries, MAX_ATTEMPTS);
     const auto is_younger = [&](const pj_timestamp& time, uint32_t msec) {
@@ -427,7 +427,7 @@ pj_status_t open_link(ko_tcp_connection* connection)
             owner, pool, owner->setting.local_address, TCP_CALLBACKS, link, &link->sock, &link->asock))
         return status;
     // As many attempts as are allowed follow each other without a gap.
-    const ko_transport_params::socket_params& config = owner->config;
+    const ko_socket_params& config = owner->config;
     set_patience(link, std::max(LONGEST_STALL_MS,
                                 config.tcp_reconnect_reset_window_in_msec / config.num_max_tcp_connection_retries));
     const pj_status_t status =
@@ -466,7 +466,7 @@ ko_tcp_connection* find_or_add_connection(ko_tcp_tunnel* tunnel, const pj_sockad
 
 pj_status_t ko_tcp_tunnel_create(ko_transport_active_sock* owner, ko_tcp_tunnel** out)
 {
-    const ko_transport_params::socket_params& config = owner->config;
+    const ko_socket_params& config = owner->config;
     const bool is_scrambled = config.tcp_xor_params.enabled;
     if (config.num_max_tcp_connection_retries == 0 || config.tcp_reconnect_interval_in_msec == 0 ||
         config.num_tcp_tunnel_buffer_slots == 0 || owner->setting.sock != PJ_INVALID_SOCKET ||

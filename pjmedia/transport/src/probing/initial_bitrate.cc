@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include <ko/params/init_bwe.h>
+#include <ko/params/vid_rc.h>
 #include <pj/log.h>
 
 #include "initial_bwe.h"

@@ -7,6 +7,7 @@
 
 #include <atomic>
 
+#include <ko/params/init_bwe.h>
 #include <pj/running_stat.h>
 #include <pj/sync.h>
 

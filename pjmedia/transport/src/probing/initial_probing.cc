@@ -2,6 +2,7 @@
 
 #include "probing.h"
 
+#include <ko/params/media.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>

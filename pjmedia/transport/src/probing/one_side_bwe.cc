@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include <ko/params/init_bwe.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>

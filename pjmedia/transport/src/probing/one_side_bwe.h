@@ -8,6 +8,7 @@
 
 #include <atomic>
 
+#include <ko/params/init_bwe.h>
 #include <pj/sync.h>
 
 #include "probe_link.h"

@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <utility>
 
+#include <ko/params/media.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>

@@ -6,6 +6,7 @@
 #include <optional>
 #include <utility>
 
+#include <ko/params/traffic_shaper.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>

@@ -8,6 +8,7 @@
 #include <span>
 
 #include <ko/os.h>
+#include <ko/params/transport_splitter.h>
 #include <ko/system_context.h>
 #include <pj/log.h>
 #include <pj/pool.h>
