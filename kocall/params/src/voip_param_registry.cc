@@ -13,6 +13,7 @@ namespace {
 
 constexpr bool DYNAMIC = true;
 constexpr bool FIXED = false;
+constexpr bool UNREAD = false;
 
 /// A row of the tables as it stands there. Number 0: the field is not in the registry.
 struct table_row {
@@ -37,11 +38,13 @@ consteval table_row row(size_t number, const char* key, voip_param_kind kind, bo
 #undef KO_PARAM_IN
 #undef KO_PARAM_SET
 #undef KO_PARAM_LAYOUT
-#define KO_PARAM(number, key, kind, change, field, ...) \
-    row<ko_param::kind>(number, key, voip_param_kind::kind, change, OFFSET + offsetof(owner, field), #field),
-#define KO_PARAM_IN(number, key, kind, change, record, field, ...) \
-    row<ko_param::kind>(number, key, voip_param_kind::kind, change, OFFSET + offsetof(owner, record.field), #field),
-#define KO_PARAM_SET KO_PARAM_IN
+#define KO_PARAM_ROW(number, key, kind, use, place, field) \
+    row<ko_param::kind>(number, key, voip_param_kind::kind, use, OFFSET + offsetof(owner, place), #field),
+#define KO_PARAM(number, key, kind, use, field, ...) KO_PARAM_ROW(number, key, kind, use, KO_PARAM_##use(field), field)
+#define KO_PARAM_IN(number, key, kind, use, record, field, ...) \
+    KO_PARAM_ROW(number, key, kind, use, record.KO_PARAM_##use(field), field)
+#define KO_PARAM_SET(number, key, kind, use, record, field, ...) \
+    KO_PARAM_ROW(number, key, kind, use, record.field, field)
 #define KO_PARAM_LAYOUT(...)
 
 /// The record that a table makes, and where it lies in the one that the registry describes.

@@ -76,9 +76,9 @@ TEST_F(VoipParamFill, TakesOverTheFieldsOfEveryObject)
         {R"({"rc": {"dtx": "1"}})", FIELD(media.rc.init_bitrate), 28500},
         {R"({"vid_rc": {"codec_type": "hevc"}})", FIELD(media.vid_rc.codec_type), 8},
         // One key, two fields.
-        {R"({"vid_rc": {"vpx_max_width": "1280"}})", FIELD(media.vid_rc.encoder_param.vpx_max_width), 1280},
-        {R"({"vid_rc": {"vpx_max_width": "1280"}})", FIELD(media.vid_rc.decoder_param.vpx_max_width), 1280},
-        {R"({"ns": {"speaker_mode_policy": "3"}})", FIELD(media.ns.speaker_mode_policy), 3},
+        {R"({"vid_rc": {"vpx_max_width": "1280"}})", FIELD(media.vid_rc.encoder_param.unread_vpx_max_width), 1280},
+        {R"({"vid_rc": {"vpx_max_width": "1280"}})", FIELD(media.vid_rc.decoder_param.unread_vpx_max_width), 1280},
+        {R"({"ns": {"speaker_mode_policy": "3"}})", FIELD(media.ns.unread_speaker_mode_policy), 3},
         {R"({"ns": {"speaker_mode_policy": "3"}})", FIELD(media.ns.hybrid_route_policy.speaker), 3},
         // Smoothing factors have a lower bound, but 0 stays.
         {R"({"options": {"rtcp_rtt_min_ema_alpha": "-1"}})", FIELD(media.rtcp.rtt_min_ema_alpha), 0.01f},

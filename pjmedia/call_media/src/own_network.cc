@@ -2,8 +2,8 @@
 
 #include <pjmedia/call_network.h>
 
-#include <ko/stopwatch.h>
 #include <ko/params/media.h>
+#include <ko/stopwatch.h>
 #include <ko/system_context.h>
 #include <pj/log.h>
 #include <pj/status.h>

@@ -413,7 +413,7 @@ TEST(vp8, pictures_come_whatever_the_settings)
         const char* what;
         void (*set)(pjmedia_vid_codec_param& param);
     } cases[] = {
-        {"pictures that come late", [](auto& param) { param.encoder_param.vpx_g_lag_in_frames = 5; }},
+        {"pictures that come late", [](auto& param) { param.encoder_param.unread_vpx_g_lag_in_frames = 5; }},
         {"more threads than the library has",
          [](auto& param) {
              param.cpu_count = 200;

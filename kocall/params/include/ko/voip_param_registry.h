@@ -9,7 +9,7 @@
 
 struct ko_voip_params;
 
-/// How a value of a parameter set is read. ko/voip_params.h tells what each kind means.
+/// How a value of a parameter set is read. ko/params/fields.h tells what each kind means.
 enum class voip_param_kind : uint8_t {
     INT,
     UNSIGNED,

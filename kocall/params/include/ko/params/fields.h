@@ -5,17 +5,26 @@
 /// Each record has a header here, and its fields stand in the table (.def) of the same name. Include the headers of the
 /// records that you use: a new row then compiles only what reads its record. A row is
 ///
-///     KO_PARAM(number, key, kind, DYNAMIC or FIXED, field, default)
-///     KO_PARAM_IN(number, key, kind, DYNAMIC or FIXED, record, field, default)
-///     KO_PARAM_SET(number, key, kind, DYNAMIC or FIXED, record, field, default)
+///     KO_PARAM(number, key, kind, use, field, default)
+///     KO_PARAM_IN(number, key, kind, use, record, field, default)
+///     KO_PARAM_SET(number, key, kind, use, record, field, default)
 ///
 /// The number is the place in which the keys of one object of a parameter set are read and its fields are listed. The
-/// first line of a table names the object; tables of one object share their numbers. A dynamic rule may set the DYNAMIC
-/// fields only. KO_PARAM_IN declares a field of a record inside the table's own one, KO_PARAM_SET fills a field of a
-/// record whose type several others share. KO_PARAM_LAYOUT holds what else the records are made of.
+/// first line of a table names the object; tables of one object share their numbers. A new row gets the next free one:
+/// the compiler tells which.
 ///
-/// Whoever needs the rows for something else defines the macros anew and includes the tables again. KO_PARAM_IN and
-/// KO_PARAM_SET are alike then (the field is `record.field`), and KO_PARAM_LAYOUT is empty.
+/// The use is one of
+///
+///     DYNAMIC    a dynamic rule may set the field, too
+///     FIXED      only the set itself does
+///     UNREAD     nothing goes by the field: it is taken from the set and listed in logs, and has no effect
+///
+/// An UNREAD field is called `unread_...`, so that whoever begins to read it has to change the word here.
+///
+/// KO_PARAM_IN declares a field of a record inside the table's own one, KO_PARAM_SET fills a field of a record whose
+/// type several others share. KO_PARAM_LAYOUT holds what else the records are made of.
+///
+/// Whoever needs the rows for something else defines the macros anew and includes the tables again.
 
 #include <bit>
 #include <limits>
@@ -56,7 +65,11 @@ using VIDEO_BWA = int32_t;    ///< 0 default, 1 speakers first
 
 constexpr float KO_PARAM_NAN = std::numeric_limits<float>::quiet_NaN();
 
-#define KO_PARAM(number, key, kind, change, field, ...)             ko_param::kind field = __VA_ARGS__;
-#define KO_PARAM_IN(number, key, kind, change, record, field, ...)  ko_param::kind field = __VA_ARGS__;
-#define KO_PARAM_SET(number, key, kind, change, record, field, ...) .field = __VA_ARGS__,
-#define KO_PARAM_LAYOUT(...)                                        __VA_ARGS__
+#define KO_PARAM(number, key, kind, use, field, ...)             ko_param::kind KO_PARAM_##use(field) = __VA_ARGS__;
+#define KO_PARAM_IN(number, key, kind, use, record, field, ...)  ko_param::kind KO_PARAM_##use(field) = __VA_ARGS__;
+#define KO_PARAM_SET(number, key, kind, use, record, field, ...) .field = __VA_ARGS__,
+#define KO_PARAM_LAYOUT(...)                                     __VA_ARGS__
+
+#define KO_PARAM_DYNAMIC(field) field
+#define KO_PARAM_FIXED(field)   field
+#define KO_PARAM_UNREAD(field)  unread_##field
