@@ -84,7 +84,6 @@ void add_nacks(const pjmedia_stream* stream, pjmedia_rtcp_session* session, cons
     });
 }
 
-/// With the sessions' lock held.
 void build(pjmedia_stream* stream, const audio_rtcp_request& request, rtcp_datagrams* out) PJ_UNDER(audio_rtcp_mutex())
 {
     pjmedia_rtcp_session* sessions[AUDIO_MAX_RTCP_SESSIONS];

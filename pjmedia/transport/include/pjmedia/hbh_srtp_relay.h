@@ -34,6 +34,7 @@ struct hbh_srtp_relay_state {
 pj_status_t hbh_srtp_relay_init(pj_pool_t* pool, hbh_srtp_relay_state* state);
 /// After the channel was detached.
 void hbh_srtp_relay_cleanup(hbh_srtp_relay_state* state);
+/// None until the channel is set up.
 pjmedia_rtcp_session* hbh_srtp_relay_session(const hbh_srtp_relay_state& state);
 
 // ---- setting up; what exists already is left as it is ----
