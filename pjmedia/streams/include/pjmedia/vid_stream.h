@@ -170,7 +170,6 @@ int32_t pjmedia_vid_stream_get_info_setting(const pjmedia_vid_stream* stream);
 bool pjmedia_vid_stream_is_ltr_active(const pjmedia_vid_stream* stream);
 /// Bits per second that come in now.
 uint32_t pjmedia_vid_stream_get_cur_rx_bitrate(const pjmedia_vid_stream* stream);
-/// The same, smoothed.
 ko_afb_module* pjmedia_vid_stream_get_afb_module(const pjmedia_vid_stream* stream);
 /// Milliseconds for which the stream ran, with those before it.
 uint32_t pjmedia_vid_stream_get_total_active_time(pjmedia_vid_stream* stream);
