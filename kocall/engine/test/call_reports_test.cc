@@ -90,6 +90,7 @@ TEST_F(CallReports, TimesWithVideoAreReportedApart)
 TEST_F(CallReports, AGroupCallHasARowForEachParticipantAndSegment)
 {
     begin_call({"200@@", "300@@"});
+    ko_stopwatch_start(&ctx()->media.capture_paused);
     let_time_pass(std::chrono::seconds(10));
     report(kReportSegmentChange);
     let_time_pass(std::chrono::seconds(20));
@@ -101,6 +102,8 @@ TEST_F(CallReports, AGroupCallHasARowForEachParticipantAndSegment)
     EXPECT_NEAR(own.call_t, 20'000, 1000);
     EXPECT_NEAR(own.value(group_call_total_call_t_since_call_start), 30'000, 1000);
     EXPECT_NEAR(own.value(group_call_total_p3_call_t_since_call_start), 30'000, 1000);
+    EXPECT_NEAR(reports()[2].row.value(camera_pause_t), 10'000, 1000);
+    EXPECT_NEAR(own.value(camera_pause_t), 20'000, 1000) << "the camera stayed off";
 }
 
 TEST_F(CallReports, TheApplicationMayEndTheCallWhenItGetsARow)

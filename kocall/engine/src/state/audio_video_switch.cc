@@ -110,6 +110,7 @@ pj_status_t leave_alternative_network(ko_call_ctx* ctx)
 void begin_new_segment(ko_call_ctx* ctx)
 {
     forget_received_traffic(&ctx->context);
+    ctx->media.capture_paused = {};
     reset_call_timestamps(ctx);
 }
 

@@ -72,7 +72,9 @@ void reset_call_timestamps(ko_call_ctx* ctx)
     ctx->times.segment_audio_stopped_ms = 0;
     ctx->network.medium_changed = {};
     ctx->media.first_render_time = {};
-    ctx->media.capture_paused = {};
+    // A camera that is off stays so: the rest of its pause counts in the new segment.
+    if (ko_stopwatch& paused = ctx->media.capture_paused; ko_stopwatch_is_running(paused))
+        paused = pj_now();
     ctx->media.capture_paused_ms = 0;
 }
 
