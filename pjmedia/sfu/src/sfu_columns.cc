@@ -4,6 +4,7 @@
 #include <pjmedia/sfu_report.h>
 
 #include <ko/voip_params.h>
+#include <pj/status.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/media_report.h>
@@ -326,17 +327,32 @@ void fill_sfu_link_columns(const media_report& report)
     fill_sfu_uplink_field_stats(report, stats);
 }
 
-}  // namespace
-
-void fill_sfu_columns(const media_report& report)
+/// How the bandwidth was shared out, and what the estimators of both ways did.
+void fill_sfu_bandwidth_columns(const media_report& report)
 {
-    fill_sfu_link_columns(report);
     const auto& slots = report.self.media->vid_stream_slot;
     if (report.params().media.sfu.enable_trov_sfu && report.is_video_call && slots[0].vid_stream)
         fill_sfu_bandwidth_field_stats(report);
     fill_spread_of_losses(report);
     if (report.is_video_call && slots[1].vid_stream)
         fill_sfu_hq_target_bitrate_field_stats(report);
+}
+
+}  // namespace
+
+void fill_own_setup_columns(const media_report& report)
+{
+    fill_media_setup_columns(report);
+    if (report.is_connected)
+        fill_sfu_link_columns(report);
+}
+
+pj_status_t fill_own_media_columns(const media_report& report)
+{
+    if (const pj_status_t status = fill_self_media_columns(report))
+        return status;
+    fill_sfu_bandwidth_columns(report);
+    return PJ_SUCCESS;
 }
 
 void begin_media_segment(ko_system_context* context)

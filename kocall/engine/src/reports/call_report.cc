@@ -124,7 +124,7 @@ void fill_setup(const call_report& report)
     if (report.ctx->voip_params.get_pip_stats)
         fill_pip(report);
     fill_network_field_stats(report);
-    fill_media_setup_columns(report);
+    fill_own_setup_columns(report);
 }
 
 void fill_self(call_report& report)
@@ -138,9 +138,8 @@ void fill_self(call_report& report)
     report.add(switch_to_non_sfu, ctx.sfu_switches.from_sfu);
 
     note_audio_times(report);
-    if (fill_self_media_columns(report) != PJ_SUCCESS)
+    if (fill_own_media_columns(report) != PJ_SUCCESS)
         return;
-    fill_sfu_columns(report);
     fill_sound_field_stats(report);
     fill_video_switch_field_stats(report);
     report.add(call_p2p_disabled, is_p2p_disabled(&ctx));
