@@ -91,10 +91,9 @@ void note_own_network(ko_system_context* context, ko_network_medium medium)
     update_packet_size(context);
 }
 
-bool leave_network(ko_system_context* context)
+void leave_network(ko_system_context* context)
 {
     const call_media_state& media = media_of(context);
-    const bool had_media = media.is_transport_started;
     // Nobody sends while there is no way.
     ko_group_call* group = ko_system_context_get_group_call(context);
     pause_streams_for_participant(group, PJMEDIA_DIR_BOTH);
@@ -103,12 +102,13 @@ bool leave_network(ko_system_context* context)
         ko_traffic_shaper_pause(media.traffic_shaper);
     PJ_LOG(4, SENDER, "Stopping transport_p2p...");
     reset_call_transport(context);
-    return had_media;
 }
 
-pj_status_t enter_network(ko_system_context* context, bool had_media)
+pj_status_t enter_network(ko_system_context* context)
 {
-    if (const pj_status_t status = had_media ? start_call_transport(context) : PJ_SUCCESS) {
+    // Media that began while the mutexes were given up need the transport, too.
+    const bool has_media = media_of(context).is_transport_started;
+    if (const pj_status_t status = has_media ? start_call_transport(context) : PJ_SUCCESS) {
         PJ_LOG(1, SENDER, "transport_p2p start failed: %d", status);
         return status;
     }

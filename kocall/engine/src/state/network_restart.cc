@@ -33,10 +33,10 @@ pj_status_t check_call_state_active_internal(const ko_call_ctx* ctx)
 // ---- the steps of a restart; under the stream mutex ----
 
 /// Looks for relays and peers from the sockets that are made now.
-pj_status_t find_new_paths(ko_call_ctx* ctx)
+pj_status_t find_new_paths(ko_call_ctx* ctx, const ko_call_watch& call)
 {
     const pj_status_t gathered = gather_host_candidates(ctx, false);
-    if (!is_call_ongoing(ctx))
+    if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
     // Without a network, too: the transport's thread tells when the call has been silent for too long.
     start_relay_binds(&ctx->context);
@@ -51,14 +51,14 @@ pj_status_t find_new_paths(ko_call_ctx* ctx)
 
 pj_status_t restart_transport(ko_call_ctx* ctx, const ko_call_watch& call)
 {
-    const bool had_media = leave_network(&ctx->context);
+    leave_network(&ctx->context);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
 
     PJ_LOG(4, SENDER, "Restarting transport_p2p...");
-    if (const pj_status_t status = find_new_paths(ctx))
+    if (const pj_status_t status = find_new_paths(ctx, call))
         return status;
-    const pj_status_t status = enter_network(&ctx->context, had_media);
+    const pj_status_t status = enter_network(&ctx->context);
     if (status != PJ_SUCCESS)
         report_setup_failure(ctx, KO_SETUP_ERROR_P2P_TRANSPORT_START_FAILED, KO_EVENT_P2P_TRANSPORT_START_FAILED);
     return status;

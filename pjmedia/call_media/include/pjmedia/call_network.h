@@ -98,10 +98,10 @@ void forget_received_traffic(ko_system_context* context);
 // ---- this side's network ----
 
 /// It changed: pauses the streams, stops the network transport and forgets sockets, relays and paths. Gives up the API
-/// and the stream mutex meanwhile: the call may end. Tells whether media flowed.
-bool leave_network(ko_system_context* context);
-/// The way back. Addresses and relays are known again.
-pj_status_t enter_network(ko_system_context* context, bool had_media);
+/// and the stream mutex meanwhile: the call may end.
+void leave_network(ko_system_context* context);
+/// The way back, when this side's addresses are known again: media go on.
+pj_status_t enter_network(ko_system_context* context);
 /// The device has another one, whether there is a call or not.
 void note_network_of_device(ko_network_medium medium, int32_t mtu);
 /// It is another one, or has another MTU: `mtu` of the call's media.
