@@ -16,7 +16,7 @@ const [REFUSED, STATE_CHANGED, NOTHING_COMES, NOTHING_GOES] = [11, 16, 41, 42];
 const LATEST = 1200;  // ms, for a stanza
 const LONGEST_RINGING = 15000;
 const PATIENCE = 15000;
-const PATIENCE_AFTER_KILL = 45000;  // until a call between two is given up
+const PATIENCE_AFTER_KILL = 50000;  // until nobody waits any longer for the one who was killed: that takes 45 s
 const BAD_NETWORKS = [{ loss: 0.15, delay: 50, jitter: 50 }, { loss: 1 }, { rate: 60000, queue: 300 }];
 
 /** The same numbers for the same seed. */
