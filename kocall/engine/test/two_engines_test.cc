@@ -114,6 +114,7 @@ TEST_F(TwoEngines, ReportTheLossesOfEachSegment)
         return;
     }
     const auto count_received = [] {
+        const ko_stream_mutex_guard lock;
         pjmedia_rtcp_stat stat;
         pjmedia_stream_get_rtcp_stat(call_get_peer_participant(ctx())->media->audio_stream, &stat);
         return stat.rx.packets;
