@@ -7,6 +7,7 @@
 
 #include <ko/call_status.h>
 #include <ko/participant_list.h>
+#include <ko/system_context.h>
 #include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -101,7 +102,7 @@ void log_failure(const char* what, pj_status_t status)
 pj_status_t create_bridge(ko_system_context* context)
 {
     call_media_state* media = ko_system_context_get_call_media(context);
-    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    const ko_media_params& params = params_of(context);
     uint32_t options = PJMEDIA_CONF_NO_DEVICE | PJMEDIA_CONF_USE_LINEAR;
     if (params.audio_encode_offload)
         options |= PJMEDIA_CONF_DIRECT_CAPTURE;
@@ -171,7 +172,7 @@ pj_status_t create_sound_port_with_retries(pj_pool_t* pool, const pjmedia_snd_po
 pj_status_t create_sound_port(ko_system_context* context)
 {
     call_media_state* media = ko_system_context_get_call_media(context);
-    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    const ko_media_params& params = params_of(context);
     const pjmedia_echo_settings echo = select_ec_agc_ns_options(params, media->sound_rates.conf_clock_rate);
     media->ec_options = echo.options;
     pjmedia_snd_port_param param;
@@ -186,8 +187,7 @@ pj_status_t create_sound_port(ko_system_context* context)
 pj_status_t connect_sound_port(ko_system_context* context)
 {
     call_media_state* media = ko_system_context_get_call_media(context);
-    const bool checks_silence =
-        ko_system_context_get_voip_params(context)->media.silence_detection.enable_silence_detection;
+    const bool checks_silence = params_of(context).silence_detection.enable_silence_detection;
     media->silence_check_samples = checks_silence ? media->sound_rates.device_samples_per_frame : 0;
 
     const ko_conf_mutex_guard lock;
@@ -234,7 +234,7 @@ pj_status_t open_sound(ko_system_context* context)
 void note_setup_time(ko_system_context* context, const pj_timestamp& start)
 {
     ko_system_context_lock_call_info_mutex();
-    ko_system_context_get_call_media(context)->audio_setup_ms = pj_msec_since(start);
+    media_of(context).audio_setup_ms = pj_msec_since(start);
     ko_system_context_unlock_call_info_mutex();
 }
 
@@ -263,11 +263,10 @@ pj_status_t setup_audio_device(ko_system_context* context)
     if (!ko_system_context_get_call_ctx(context))
         return PJ_EINVAL;
     const ko_stream_mutex_guard lock;
-    if (ko_system_context_is_call_ending(context) || ko_system_context_get_call_media(context)->conf_bridge)
+    if (ko_system_context_is_call_ending(context) || media_of(context).conf_bridge)
         return PJ_SUCCESS;
     const pj_timestamp start = pj_now();
-    pjmedia_resample_set_default_library(
-        static_cast<uint32_t>(ko_system_context_get_voip_params(context)->media.encode.resample));
+    pjmedia_resample_set_default_library(static_cast<uint32_t>(params_of(context).encode.resample));
     for (const ko_participant_snapshot& participant : ko_participants_of(ko_system_context_get_group_call(context)))
         participant.media->conf_slot = -1;
 
@@ -284,7 +283,7 @@ pj_status_t update_ec_settings(ko_system_context* context)
         PJ_LOG(1, SENDER, "update_ec_settings error, sound port is not created");
         return PJ_EBUG;
     }
-    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    const ko_media_params& params = params_of(context);
     const pjmedia_echo_settings echo = select_ec_agc_ns_options(params, media->sound_rates.conf_clock_rate);
     media->ec_options = echo.options;
     PJ_LOG(4, SENDER, "update_ec_settings");

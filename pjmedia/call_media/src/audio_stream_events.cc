@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include <ko/participant_list.h>
+#include <ko/system_context.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_media_state.h>
@@ -120,12 +121,11 @@ void post_event_to_audio_stream(ko_system_context* context, const pjmedia_event*
 
 bool take_peer_initial_bandwidth(ko_system_context* context, const pjmedia_event* event)
 {
-    transport_p2p* transport = ko_system_context_get_call_media(context)->transport;
+    transport_p2p* transport = media_of(context).transport;
     if (transport)
         ko_transport_post_event<kPeerInitialBandwidth>(
             transport, pjmedia_event_get_data<PJMEDIA_EVENT_PEER_INITIAL_BANDWIDTH>(event));
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     const bool is_told_already = transport && ko_transport_is_one_side_bwe_enabled(transport);
     return !is_told_already && !call.is_group_call && ko_system_context_is_video_call(context);
 }

@@ -7,6 +7,7 @@
 #include <span>
 
 #include <ko/participant_snapshot.h>
+#include <ko/system_context.h>
 #include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/pool.h>
@@ -44,9 +45,8 @@ struct call_facts {
 
 call_facts get_facts(ko_system_context* context)
 {
-    call_facts facts = {.params = ko_system_context_get_voip_params(context)->media,
-                        .rc = get_effective_rc_params(context),
-                        .media = *ko_system_context_get_call_media(context)};
+    call_facts facts = {
+        .params = params_of(context), .rc = get_effective_rc_params(context), .media = media_of(context)};
     ko_system_context_get_call_info(context, &facts.call);
     facts.is_video_call = ko_system_context_is_video_call(context);
     facts.is_two_party = group_call_is_two_party(ko_system_context_get_group_call(context));
@@ -240,7 +240,7 @@ bool uses_hbh_nack(ko_system_context* context, const participant_media& media, b
 {
     constexpr int32_t NOT_THROUGH_THE_RELAY = 1;
     const call_media_state* state = ko_system_context_get_call_media(context);
-    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    const ko_media_params& params = params_of(context);
     return (is_video ? params.enable_hbh_nack_video : params.enable_hbh_nack_audio) && media.hbh_nack_capable &&
            media.peer_network_medium != NOT_THROUGH_THE_RELAY && state->hbh_nack_audio && state->hbh_nack_video;
 }

@@ -14,6 +14,7 @@
 #include <pj/time.h>
 #include <pjmedia/bwe.h>
 #include <pjmedia/call_media_state.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/event.h>
@@ -227,8 +228,7 @@ void log_samples(ko_system_context* context, const ko_participant_snapshot& part
     call_media_state& media = media_of(context);
     if (!params_of(context).ko_log_time_series || media.logged_stream || participant.is_self)
         return;
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     const pj_timestamp now = pj_now();
     if (log_time_series(participant.media->audio_stream, call.log_directory, media.samples_begun))
         return;
@@ -442,8 +442,7 @@ void create_fast_ramp(ko_system_context* context)
 {
     call_media_state& media = media_of(context);
     const ko_fast_ramp_params& params = params_of(context).vid_rc.strm_param.fr;
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     if (call.is_group_call || !params.enable_fast_ramp_feature || media.fast_ramp || !media.transport ||
         fast_ramp_controller_create(ko_system_context_get_call_pool(context), &params, &media.fast_ramp) != PJ_SUCCESS)
         return;
@@ -489,8 +488,7 @@ pj_status_t call_create_or_update_srtp_context_for_participant(ko_system_context
         return pj_invalid_arg();
     const call_media_state& media = media_of(context);
     const bool is_ending = ko_system_context_is_call_ending(context);
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     // Who has just joined a group gets keys with the next change of the call's.
     const bool has_keys =
         participant.keys && std::cmp_greater_equal(participant.keys->e2e_key_length, PJMEDIA_SRTP_KEY_LENGTH);
@@ -535,8 +533,7 @@ pj_status_t create_and_connect_audio_stream(ko_system_context* context)
 {
     const pj_timestamp start = pj_now();
     const ko_stream_mutex_guard lock;
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     if (call.is_idle || ko_system_context_is_call_ending(context))
         return KO_ECALL_NOT_ACTIVE;
     PJ_LOG(4, SENDER, "create_and_connect_audio_stream Enter");
@@ -570,8 +567,7 @@ pj_status_t disconnect_and_destroy_audio_stream(ko_system_context* context)
 {
     const media_workers_pause pause(context, KEEPS_API_MUTEX);
     const ko_stream_mutex_guard lock;
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     if (call.is_idle || ko_system_context_is_call_ending(context)) {
         PJ_LOG(1, SENDER, "disconnect_and_destroy_audio_stream in non-active call state!");
         return KO_ECALL_NOT_ACTIVE;

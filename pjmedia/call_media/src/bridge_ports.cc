@@ -1,6 +1,7 @@
 /// Connects what the participants of a call say and hear on the conference bridge.
 
 #include <ko/participant_list.h>
+#include <ko/system_context.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_media_state.h>
@@ -24,37 +25,33 @@ void for_each_port(ko_system_context* context, uint32_t directions, Function fun
     }
 }
 
+/// The same with the way that sound takes between the port and theirs: into the own stream, and out of the peers'.
+template <class Function>
+pj_status_t for_each_way(ko_system_context* context, uint32_t directions, int32_t port, Function function)
+{
+    const call_media_state* media = ko_system_context_get_call_media(context);
+    if (!media)
+        return PJ_EINVAL;
+    for_each_port(context, directions, [=](const ko_participant_snapshot& participant) {
+        const int32_t own = participant.media->conf_slot;
+        function(media->conf_bridge, participant.is_self ? port : own, participant.is_self ? own : port);
+    });
+    return PJ_SUCCESS;
+}
+
 }  // namespace
 
 pj_status_t call_connect_port_to_participants(ko_system_context* context, uint32_t directions, int32_t port,
                                               int32_t level)
 {
-    const call_media_state* media = ko_system_context_get_call_media(context);
-    if (!media)
-        return PJ_EINVAL;
-    for_each_port(context, directions, [=](const ko_participant_snapshot& participant) {
-        const int32_t own = participant.media->conf_slot;
-        if (participant.is_self)
-            pjmedia_conf_connect_port(media->conf_bridge, port, own, level);
-        else
-            pjmedia_conf_connect_port(media->conf_bridge, own, port, level);
+    return for_each_way(context, directions, port, [level](pjmedia_conf* bridge, int32_t source, int32_t sink) {
+        pjmedia_conf_connect_port(bridge, source, sink, level);
     });
-    return PJ_SUCCESS;
 }
 
 pj_status_t call_disconnect_port_from_participants(ko_system_context* context, uint32_t directions, int32_t port)
 {
-    const call_media_state* media = ko_system_context_get_call_media(context);
-    if (!media)
-        return PJ_EINVAL;
-    for_each_port(context, directions, [=](const ko_participant_snapshot& participant) {
-        const int32_t own = participant.media->conf_slot;
-        if (participant.is_self)
-            pjmedia_conf_disconnect_port(media->conf_bridge, port, own);
-        else
-            pjmedia_conf_disconnect_port(media->conf_bridge, own, port);
-    });
-    return PJ_SUCCESS;
+    return for_each_way(context, directions, port, pjmedia_conf_disconnect_port);
 }
 
 void let_peers_be_heard(ko_system_context* context, bool is_on)

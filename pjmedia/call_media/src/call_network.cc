@@ -17,7 +17,6 @@
 #include <pjmedia/transport_splitter.h>
 
 #include "measured_bandwidth.h"
-#include "stream_steps.h"
 
 namespace {
 
@@ -343,4 +342,9 @@ pj_status_t get_public_address(const call_media_state& media, call_side side, pj
 ko_trov_mcs* get_control_session(const call_media_state& media)
 {
     return media.transport ? ko_transport_get_trov_mcs(media.transport) : nullptr;
+}
+
+ko_trov_mcs* find_media_control(ko_system_context* context)
+{
+    return params_of(context).sfu.enable_trov_sfu ? get_control_session(media_of(context)) : nullptr;
 }

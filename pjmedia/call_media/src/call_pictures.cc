@@ -3,6 +3,7 @@
 #include <pjmedia/call_pictures.h>
 
 #include <ko/participant_list.h>
+#include <ko/system_context.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_media_state.h>
@@ -172,7 +173,7 @@ void set_streams_for_video_call(ko_system_context* context, bool is_video_call)
             pjmedia_stream_piggyback_set_video_enabled(participant.media->audio_stream, is_video_call);
     }
     if (!is_video_call)
-        ko_system_context_get_call_media(context)->capture_started = false;
+        media_of(context).capture_started = false;
 }
 
 // ---- what is told about them ----

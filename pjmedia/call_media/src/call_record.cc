@@ -17,8 +17,6 @@
 #include <pjmedia/stream.h>
 #include <pjmedia/vid_stream.h>
 
-#include "stream_steps.h"
-
 namespace {
 
 constexpr char SENDER[] = "ko_voip_history";

@@ -4,6 +4,7 @@
 
 #include <ko/call_status.h>
 #include <ko/participant_list.h>
+#include <ko/system_context.h>
 #include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -38,7 +39,7 @@ pj_status_t start_media_support(ko_system_context* context)
         PJ_LOG(1, SENDER, "pjmedia_rtcp_registrar_init error: %d", status);
         return status;
     }
-    if (const pj_status_t status = hbh_srtp_relay_init(pool, &ko_system_context_get_call_media(context)->hbh_relay)) {
+    if (const pj_status_t status = hbh_srtp_relay_init(pool, &media_of(context).hbh_relay)) {
         PJ_LOG(1, SENDER, "init_hbh_srtp_states error: %d", status);
         return status;
     }
@@ -52,7 +53,7 @@ pj_status_t start_media_support(ko_system_context* context)
 void begin_sound(ko_system_context* context)
 {
     constexpr uint32_t RTCP_INTERVAL_MS = 1000;
-    call_media_state& media = *ko_system_context_get_call_media(context);
+    call_media_state& media = media_of(context);
     if (pjmedia_stream* stream = ko_system_context_get_self_audio_stream(context)) {
         ko_rate_control_init(context, stream, media.pt_remap.enabled);
         pjmedia_stream_set_rtcp_interval(stream, RTCP_INTERVAL_MS);
@@ -135,16 +136,14 @@ pj_status_t create_own_rate_controls(ko_system_context* context, participant_med
         }
         slot.rc_params = &vrc_get_config(slot.rate_control);
     }
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
-    return call.enable_vqm ? ko_vid_quality_manager_create(pool, ko_system_context_get_voip_params(context)->media,
-                                                           self, &ko_system_context_get_call_media(context)->vqm)
+    const ko_call_info_view call = call_info_of(context);
+    return call.enable_vqm ? ko_vid_quality_manager_create(pool, params_of(context), self, &media_of(context).vqm)
                            : PJ_SUCCESS;
 }
 
 void end_participant_media(ko_system_context* context, const ko_participant_snapshot& participant, bool forgets_keys)
 {
-    const call_media_state& media = *ko_system_context_get_call_media(context);
+    const call_media_state& media = media_of(context);
     if (media.transport_srtp && forgets_keys)
         pjmedia_transport_srtp_remove(media.transport_srtp, participant.jid_text);
     disconnect_video_streams_for_participant(context, participant, true);
@@ -179,13 +178,13 @@ void participant_snapshot_set_scheduled_stream(const ko_participant_snapshot& pe
 
 void note_rekey_time(ko_system_context* context, uint32_t msec)
 {
-    if (pjmedia_transport* transport = ko_system_context_get_call_media(context)->transport_srtp)
+    if (pjmedia_transport* transport = media_of(context).transport_srtp)
         pjmedia_transport_srtp_log_event(transport, TRANSPORT_SRTP_REKEY_TIME, pj_now(), static_cast<int32_t>(msec),
                                          false);
 }
 
 void release_old_keys(ko_system_context* context)
 {
-    if (pjmedia_transport* transport = ko_system_context_get_call_media(context)->transport_srtp)
+    if (pjmedia_transport* transport = media_of(context).transport_srtp)
         srtp_release_old_contexts(transport);
 }

@@ -38,8 +38,7 @@ pj_status_t traffic_shaper_event_cb(const pjmedia_event* event, void* user_data)
     PJ_LOG(4, SENDER, "Got key frame request from traffic shaper");
     ko_system_context context{static_cast<ko_call_ctx*>(user_data)};
     const ko_stream_mutex_guard lock;
-    if (ko_system_context_is_call_ending(&context) ||
-        event->publisher != ko_system_context_get_call_media(&context)->traffic_shaper)
+    if (ko_system_context_is_call_ending(&context) || event->publisher != media_of(&context).traffic_shaper)
         return PJ_SUCCESS;
     if (pjmedia_vid_stream* stream = ko_system_context_get_self_video_stream(&context))
         pjmedia_vid_stream_send_keyframe(stream, PJMEDIA_VID_KEY_FRAME_GENERAL);
@@ -51,8 +50,8 @@ pj_status_t traffic_shaper_event_cb(const pjmedia_event* event, void* user_data)
 /// A call can do without one.
 void ensure_traffic_shaper(ko_system_context* context)
 {
-    call_media_state& media = *ko_system_context_get_call_media(context);
-    const ko_traffic_shaper_params& params = ko_system_context_get_voip_params(context)->media.traffic_shaper;
+    call_media_state& media = media_of(context);
+    const ko_traffic_shaper_params& params = params_of(context).traffic_shaper;
     if (media.traffic_shaper || !params.enable)
         return;
     const ko_traffic_shaper_mode mode = params.use_webrtc_pacer ? KO_TRAFFIC_SHAPER_PACER : KO_TRAFFIC_SHAPER_BUCKET;
@@ -70,11 +69,11 @@ void ensure_traffic_shaper(ko_system_context* context)
 
 pj_status_t create_srtp_transport(ko_system_context* context, pjmedia_transport** out)
 {
-    const call_media_state& media = *ko_system_context_get_call_media(context);
+    const call_media_state& media = media_of(context);
     // The network transport outlives it: it is there before, and may begin anew afterwards.
     pjmedia_srtp_setting setting;
     setting.close_member = false;
-    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    const ko_media_params& params = params_of(context);
     if (const pj_status_t status =
             pjmedia_transport_srtp_create(ko_global_media_context_get_endpt(), ko_transport_p2p_base(media.transport),
                                           &setting, params.transport_srtp, out, context)) {
@@ -94,8 +93,7 @@ pj_status_t create_splitter(ko_system_context* context, pjmedia_transport* membe
 {
     const pj_status_t status =
         pjmedia_transport_splitter_create(ko_global_media_context_get_endpt(), "a/v splitter", member, true,
-                                          ko_system_context_get_call_media(context)->traffic_shaper,
-                                          ko_system_context_get_voip_params(context)->media.transport_splitter, out);
+                                          media_of(context).traffic_shaper, params_of(context).transport_splitter, out);
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "pjmedia_transport_splitter_create failed, status: %d", status);
     return status;
@@ -188,7 +186,7 @@ void reset_call_transport(ko_system_context* context)
 
 pj_status_t prepare_call_transport(ko_system_context* context)
 {
-    call_media_state& media = *ko_system_context_get_call_media(context);
+    call_media_state& media = media_of(context);
     if (media.transport_top)
         return PJ_SUCCESS;
     if (!media.transport)
@@ -214,9 +212,9 @@ pj_status_t prepare_call_transport(ko_system_context* context)
 
 pj_status_t stop_transport_media(ko_system_context* context)
 {
-    call_media_state& media = *ko_system_context_get_call_media(context);
+    call_media_state& media = media_of(context);
     const media_workers_pause pause(context);
-    if (ko_system_context_get_voip_params(context)->media.sfu.enable_hbh_srtp_detach)
+    if (params_of(context).sfu.enable_hbh_srtp_detach)
         detach_hbh_srtp_from_transport(media.transport_top, &media.hbh_relay);
 
     const transport_chain chain = find_chain(media);
@@ -229,7 +227,7 @@ pj_status_t stop_transport_media(ko_system_context* context)
 
 void destroy_call_transports(ko_system_context* context)
 {
-    call_media_state& media = *ko_system_context_get_call_media(context);
+    call_media_state& media = media_of(context);
     if (transport_p2p* transport = std::exchange(media.transport, nullptr)) {
         PJ_LOG(4, SIGNALING_SENDER, "Destroying P2P transport");
         // It waits for threads whose events want the engine's mutexes.

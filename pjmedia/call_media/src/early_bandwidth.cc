@@ -3,10 +3,9 @@
 #include <pjmedia/early_bandwidth.h>
 
 #include <ko/params/media.h>
+#include <ko/system_context.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/transport_p2p.h>
-
-#include "stream_steps.h"
 
 namespace {
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <ko/call_status.h>
+#include <ko/system_context.h>
 #include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -55,7 +56,7 @@ void log_elapsed(const char* operation, const pj_timestamp& start)
 
 bool take_relay_key(ko_system_context* context, std::span<const uint8_t> key)
 {
-    ko_hbh_keys& keys = ko_system_context_get_call_media(context)->hbh_keys;
+    ko_hbh_keys& keys = media_of(context).hbh_keys;
     constexpr size_t SALT_SIZE = sizeof keys.master_salt;
     constexpr size_t KEY_SIZE = sizeof keys.master_key;
     if (key.size() != SALT_SIZE + KEY_SIZE) {
@@ -80,8 +81,7 @@ bool take_relay_key(ko_system_context* context, std::span<const uint8_t> key)
 pj_status_t create_and_setup_hbh_srtp(ko_system_context* context)
 {
     const ko_stream_mutex_guard lock;
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     if (call.is_idle || ko_system_context_is_call_ending(context))
         return KO_ECALL_NOT_ACTIVE;
     const pj_timestamp start = pj_now();
@@ -113,7 +113,7 @@ pj_status_t recreate_and_setup_hbh_srtp(ko_system_context* context)
     if (!has_master_key(*media))
         return PJ_SUCCESS;
     const pj_timestamp start = pj_now();
-    pj_status_t status = replace_keys(media, ko_system_context_get_voip_params(context)->media.sfu.reset_hbh_tx_srtp);
+    pj_status_t status = replace_keys(media, params_of(context).sfu.reset_hbh_tx_srtp);
     if (status == PJ_SUCCESS)
         status = attach_session(media);
     log_elapsed("recreate_and_setup_hbh_srtp", start);

@@ -3,6 +3,7 @@
 #include <pjmedia/history_hints.h>
 
 #include <ko/participant_snapshot.h>
+#include <ko/system_context.h>
 #include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -11,7 +12,6 @@
 #include <pjmedia/media_context.h>
 
 #include "call_record.h"
-#include "stream_steps.h"
 
 namespace {
 
@@ -23,8 +23,7 @@ ko_history_check check_call(ko_system_context* context, const ended_call& ended,
                             uint32_t min_duration_sec)
 {
     const call_media_state& media = media_of(context);
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     if (!call.is_first_segment || call.is_group_call)
         return KO_HISTORY_NOT_ONE_SEGMENT;
     if (!ended.began_with_video)
@@ -107,8 +106,7 @@ void read_redial_status(ko_system_context* context, const ko_call_participants_r
 
 bool is_group(ko_system_context* context)
 {
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     return call.is_group_call || call.is_group_call_created_on_server;
 }
 
@@ -118,8 +116,7 @@ void init_voip_history(ko_system_context* context, const ko_call_participants_re
 {
     ko_call_histories& histories = media_of(context).histories;
     const ko_history_storage_params& params = params_of(context).history_storage;
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     PJ_LOG(3, SENDER, "ko_voip_history: enabled: %d, enable_redial_metric: %d", params.enabled,
            params.enable_redial_metric);
     if (!params.enabled || !call.log_directory[0] || histories.calls)
@@ -166,8 +163,7 @@ void write_histories(ko_system_context* context, const ended_call& call)
 void save_call_history(ko_system_context* context, const ended_call& ended)
 {
     write_histories(context, ended);
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     const pj_timestamp now = pj_now();
     if (call.is_active)
         ko_global_media_context_update_last_active_call_info(context, now);

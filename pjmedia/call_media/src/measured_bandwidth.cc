@@ -46,7 +46,7 @@ void ko_init_bwe_cb(pj_initial_bwe* bwe, int32_t bitrate, void* ctx)
     if (ko_system_context_is_call_ending(&context))
         return;
     const ko_init_bwe_params& params = ko_system_context_get_voip_params(&context)->media.init_bwe;
-    const call_media_state& media = *ko_system_context_get_call_media(&context);
+    const call_media_state& media = media_of(&context);
     bool has_video = false;
     bool is_corrected = false;
     for (sender_bwe* sender : std::span(media.sender_bwe, media.sfu_mode ? KO_VIDEO_STREAMS : 1))
@@ -68,7 +68,7 @@ void ko_one_side_init_bwe_cb2(ko_one_side_bwe* bwe, int32_t bitrate, void* ctx)
     const bool is_ending = ko_system_context_is_call_ending(&context);
     PJ_LOG(1, SENDER, "ko_one_side_init_bwe_cb2 call_ending:%d", is_ending);
     const ko_init_bwe_params& params = ko_system_context_get_voip_params(&context)->media.init_bwe;
-    const call_media_state& media = *ko_system_context_get_call_media(&context);
+    const call_media_state& media = media_of(&context);
     bool is_corrected = false;
     if (is_ending || !correct_sender(params, media.sender_bwe[0], bitrate, &is_corrected))
         return;

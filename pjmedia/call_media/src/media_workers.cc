@@ -9,8 +9,7 @@
 
 media_workers_pause::media_workers_pause(ko_system_context* context, bool keeps_api_mutex)
 {
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     if (call.option_bits & KO_APP_PAUSE_MEDIA_WORKERS)
         endpoint_ = ko_global_media_context_get_endpt();
     if (!endpoint_)

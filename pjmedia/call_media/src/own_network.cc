@@ -19,7 +19,6 @@
 #include <pjmedia/vid_stream.h>
 #include <pjmedia/vid_stream_info.h>
 
-#include "stream_steps.h"
 #include "video_stream_info.h"
 
 namespace {

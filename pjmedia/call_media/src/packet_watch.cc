@@ -18,8 +18,6 @@
 #include <pjmedia/stream.h>
 #include <pjmedia/transport_srtp.h>
 
-#include "stream_steps.h"
-
 namespace {
 
 constexpr char SENDER[] = "ko_call";

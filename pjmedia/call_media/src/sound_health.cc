@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include <ko/system_context.h>
 #include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -209,7 +210,7 @@ bool must_save_time(const ko_voip_params& params, const pjmedia_snd_port_stat& p
 
 pj_status_t reopen_device(ko_system_context* context)
 {
-    pjmedia_snd_port* port = ko_system_context_get_call_media(context)->snd_port;
+    pjmedia_snd_port* port = media_of(context).snd_port;
     const ko_conf_mutex_guard lock;
     if (const pj_status_t status = pjmedia_snd_port_close_audio_stream(port))
         return status;
@@ -218,7 +219,7 @@ pj_status_t reopen_device(ko_system_context* context)
 
 pj_status_t restart_directions(ko_system_context* context, pjmedia_dir dir)
 {
-    const call_media_state& media = *ko_system_context_get_call_media(context);
+    const call_media_state& media = media_of(context);
     if (dir != PJMEDIA_DIR_BOTH) {
         const ko_conf_mutex_guard lock;
         return pjmedia_snd_port_restart_audio_stream(media.snd_port, dir);
@@ -239,8 +240,7 @@ std::optional<ko_sound_restart> check_sound_device(ko_system_context* context, u
     if (!media->snd_port || pjmedia_snd_port_get_stat(media->snd_port, &port) != PJ_SUCCESS)
         return std::nullopt;
     const device_health health = measure_device(media, port, active_ms, since_restart_ms);
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     if (!call.is_caller && health.active_ms < EC_NOTIFY_MS)
         pjmedia_snd_port_notify_ec(media->snd_port);
 
@@ -266,7 +266,7 @@ pj_status_t restart_sound_device(ko_system_context* context, const ko_sound_rest
 {
     if (const pj_status_t status = restart_directions(context, restart.dir))
         return status;
-    ko_system_context_get_call_media(context)->sound_health.sample_count = 0;
+    media_of(context).sound_health.sample_count = 0;
     if (pjmedia_stream* stream = ko_system_context_get_self_audio_stream(context))
         send_bwe_reset(stream);
     return PJ_SUCCESS;

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <span>
 
+#include <ko/system_context.h>
 #include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -57,7 +58,7 @@ uint32_t choose_bridge_rate(uint32_t known_rates, bool is_super_wideband)
 
 pj_status_t set_audio_device_rates(ko_system_context* context, std::span<const int32_t> rates)
 {
-    ko_sound_rates& sound = ko_system_context_get_call_media(context)->sound_rates;
+    ko_sound_rates& sound = media_of(context).sound_rates;
     sound.of_device_count = 0;
     for (size_t i = 0; i < std::min(rates.size(), std::size(sound.of_device)); i++) {
         PJ_LOG(3, SENDER, "init_audio_device_sampling_rates rate[%zu] = %d", i, rates[i]);
@@ -71,13 +72,12 @@ pj_status_t set_audio_device_rates(ko_system_context* context, std::span<const i
 
 pj_status_t configure_audio_pipeline_sampling_rates(ko_system_context* context)
 {
-    ko_sound_rates& sound = ko_system_context_get_call_media(context)->sound_rates;
+    ko_sound_rates& sound = media_of(context).sound_rates;
     ko_voip_params* voip_params = ko_system_context_get_voip_params(context);
     ko_media_params& params = voip_params->media;
     if (sound.of_device_count == 0)
         return PJ_EBUG;
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
 
     sound.device_clock_rate = static_cast<uint32_t>(choose_device_rate(sound, call.audio_rates, params.force_swb));
     sound.conf_clock_rate = choose_bridge_rate(call.audio_rates, params.force_swb);

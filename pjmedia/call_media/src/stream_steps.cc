@@ -8,16 +8,6 @@
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/transport_p2p.h>
 
-call_media_state& media_of(ko_system_context* context)
-{
-    return *ko_system_context_get_call_media(context);
-}
-
-const ko_media_params& params_of(ko_system_context* context)
-{
-    return ko_system_context_get_voip_params(context)->media;
-}
-
 ko_participant_snapshot self_of(ko_system_context* context)
 {
     return group_call_snapshot_self(ko_system_context_get_group_call(context));
@@ -53,10 +43,4 @@ initial_bandwidth find_initial_bandwidth(ko_system_context* context)
         found.downlink = static_cast<uint32_t>(std::max(probed.e2e_rx_bitrate, 0));
     }
     return found;
-}
-
-ko_trov_mcs* find_media_control(ko_system_context* context)
-{
-    transport_p2p* transport = media_of(context).transport;
-    return params_of(context).sfu.enable_trov_sfu && transport ? ko_transport_get_trov_mcs(transport) : nullptr;
 }

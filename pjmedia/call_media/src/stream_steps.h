@@ -6,12 +6,6 @@
 #include <ko/system_context.h>
 #include <pjmedia/types.h>
 
-struct call_media_state;
-struct ko_media_params;
-struct ko_trov_mcs;
-
-call_media_state& media_of(ko_system_context* context);
-const ko_media_params& params_of(ko_system_context* context);
 ko_participant_snapshot self_of(ko_system_context* context);
 /// Of the participant's streams: self sends, and peers are received.
 pjmedia_dir direction_of(const ko_participant_snapshot& participant);
@@ -29,6 +23,3 @@ struct initial_bandwidth {
     uint32_t downlink = 0;
 };
 initial_bandwidth find_initial_bandwidth(ko_system_context* context);
-
-/// The session with the server of a group call. None where that takes no part.
-ko_trov_mcs* find_media_control(ko_system_context* context);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <ko/participant_list.h>
+#include <ko/system_context.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_media_state.h>
@@ -61,8 +62,7 @@ ko_stream_subscription_request build_request(ko_system_context* context)
     set_ssrcs(self.ssrcs->audio, &request.streams[AUDIO]);
     request.stream_count = KO_MAX_SUBSCRIBED_STREAMS;
 
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     for (const ko_participant_snapshot& peer : ko_participants_of(group)) {
         if (!is_reached(peer, call.is_group_call))
             continue;

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include <ko/participant_list.h>
+#include <ko/system_context.h>
 #include <ko/voip_params.h>
 #include <pj/status.h>
 #include <pjmedia/call_media_state.h>
@@ -16,8 +17,6 @@
 #include <pjmedia/ts_logger.h>
 #include <pjmedia/vid_rate_control.h>
 #include <pjmedia/vid_stream.h>
-
-#include "stream_steps.h"
 
 namespace {
 

@@ -289,8 +289,7 @@ pj_status_t ko_system_context_create_tone_playback_manager(ko_system_context* co
     call_media_state* media = ko_system_context_get_call_media(context);
     if (!media)
         return PJ_EINVAL;
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     const tone_playback_setting setting = {
         .bridge = media->conf_bridge,
         .params = ko_system_context_get_voip_params(context),

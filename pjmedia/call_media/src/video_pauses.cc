@@ -52,8 +52,7 @@ pj_status_t tell_own_state(ko_system_context* context, const ko_participant_snap
 
 bool is_accepted(ko_system_context* context)
 {
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     return call.is_accepted;
 }
 

@@ -144,8 +144,7 @@ void set_orientation(ko_system_context* context, const ko_participant_snapshot& 
         device->flags |= PJMEDIA_VID_DEV_CAP_ORIENTATION;
         device->orientation = BY_CAPTURE[turns];
     }
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     const auto held = static_cast<size_t>(self_of(context).orientation);
     if (params_of(context).video.lock_video_orientation || call.lock_orientation || held >= std::size(BY_DISPLAY))
         return;
@@ -187,8 +186,7 @@ void follow_format(ko_system_context* context, const ko_participant_snapshot& pe
 /// Whether the pictures fill the window. Otherwise all of each picture is seen.
 bool fills_window(ko_system_context* context, const ko_participant_snapshot& peer, ko_device_orientation own)
 {
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     if (peer.is_sharing_screen && call.can_share_screen)
         return true;
     if (!group_call_is_two_party(ko_system_context_get_group_call(context)) || call.fixed_render_scale)

@@ -32,8 +32,7 @@ void set_priorities(ko_system_context* context, call_media_state* media)
 {
     if (!std::ranges::all_of(media->dec_priority, [](int32_t priority) { return priority == INT32_MIN; }))
         return;
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     PJ_LOG(3, SENDER, "Setting dec priority to 0 %d", call.is_group_call);
     std::ranges::fill(media->dec_priority, 0);
 }
@@ -85,8 +84,7 @@ void set_codec_param(ko_system_context* context, const ko_participant_snapshot& 
     const ko_vid_rc_params& params = params_of(context).vid_rc;
     const uint32_t width = params.encoder_param.group_video_encode_width;
     const uint32_t height = params.encoder_param.group_video_encode_height;
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     if (call.is_group_call && width && height) {
         param->enc_fmt.vid.width = width;
         param->enc_fmt.vid.height = height;
@@ -266,8 +264,7 @@ pj_status_t setup_video_stream_info(ko_system_context* context, const ko_partici
                ko_video_codec_scheme_name(media_of(context).codec_scheme));
         return status;
     }
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     out->call_ref = call.call_start;
     out->rtp_ext_mask = get_ext_mask(context);
     set_knowledge(context, *participant.media, stream_id, out);

@@ -10,6 +10,7 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/call_media_state.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/errors.h>
 #include <pjmedia/event.h>
@@ -184,8 +185,7 @@ pj_status_t create_stream_or_fall_back(ko_system_context* context, const ko_part
         return status;
     ko_system_context_set_setup_error_type(context, setup_error_of(status));
     call_media_state& media = media_of(context);
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     if (media.codec_scheme == kVideoCodecSchemeVPX || !(media.codec_mask & KO_VIDEO_CODEC_H264) ||
         !media.vp8_fallback_allowed || !(call.allow_vp8_fallback || media.peer_has_vp8))
         return status;

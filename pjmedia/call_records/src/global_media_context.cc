@@ -214,7 +214,7 @@ void ko_global_media_context_update_last_probing_info(ko_system_context* context
                              .network_changes = global_context.network_changes};
     pj_strncpy_status(found.peer_jid_text, sizeof found.peer_jid_text, call.peer_jid_text);
     ko_probing_info& last = global_context.last_probing;
-    remember_probing(&last, found, max_history_age_ms(ko_system_context_get_voip_params(context)->media.init_bwe));
+    remember_probing(&last, found, max_history_age_ms(params_of(context).init_bwe));
     PJ_LOG(4, SENDER,
            "Last probing info updated: rott_tx_bitrate %d, e2e_peer_rx_bitrate %d, e2e_rx_bitrate %d, last net medium "
            "idx %d",

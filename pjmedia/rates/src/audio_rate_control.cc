@@ -17,6 +17,7 @@
 #include <pj/string.h>
 #include <pj/time.h>
 #include <pjmedia/audio_codecs.h>
+#include <pjmedia/call_media_state.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/stream.h>
@@ -32,11 +33,6 @@ namespace {
 
 constexpr char SENDER[] = "ko_rate_control";
 constexpr int32_t FEC_FRAME_BPS = 4500;
-
-const ko_media_params& params_of(ko_system_context* context)
-{
-    return ko_system_context_get_voip_params(context)->media;
-}
 
 uint32_t whole_thousands(uint32_t bitrate)
 {

@@ -8,6 +8,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/sync.h>
+#include <pjmedia/call_media_state.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/quality_manager.h>
 #include <pjmedia/rate_control_state.h>
@@ -23,11 +24,6 @@
 namespace {
 
 constexpr char SENDER[] = "ko_rate_control";
-
-const ko_media_params& params_of(ko_system_context* context)
-{
-    return ko_system_context_get_voip_params(context)->media;
-}
 
 // ---- peers ----
 
@@ -119,8 +115,7 @@ rc_peer_rr_summary summarise(const pjmedia_rtcp_stat& stat, uint32_t loss_percen
 bool wants_summaries(ko_system_context* context)
 {
     const ko_media_params& params = params_of(context);
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     return params.enable_ul_audio_lqm && (call.enable_vqm || params.enable_ul_vid_pause_standalone);
 }
 
@@ -277,8 +272,7 @@ uint32_t tell_estimators(ko_system_context* context, bool has_video, int32_t str
 
 void run_video_step(ko_system_context* context, int32_t stream_id)
 {
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     if (call.enable_vqm)
         ko_vid_state_manager_process_rtcp_remb_for_video(ko_system_context_get_call_media(context)->vqm, context,
                                                          stream_id);

@@ -88,8 +88,7 @@ bool check_congestion(ko_system_context* context, const ko_rc_dyn_conditions& co
         return true;
     ko_group_call* group = ko_system_context_get_group_call(context);
     const participant_media* self = group_call_self_media(group);
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     if (!self || !self->vid_stream_slot[0].vid_stream || !self->vid_stream_slot[0].rate_control || call.is_group_call ||
         ko_system_context_get_call_media(context)->sfu_mode)
         return false;

@@ -63,8 +63,7 @@ bool is_high_end(int32_t platform)
 uint32_t choose_main_bitrate(ko_system_context* context, const call_media_state& media,
                              const ko_init_bwe_params& params)
 {
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     if (is_high_end(call.peer_platform))
         return params.init_high_end_bitrate;
     ko_one_side_bwe* one_side = media.transport ? ko_transport_get_one_side_bwe(media.transport) : nullptr;
@@ -95,8 +94,7 @@ int32_t get_init_video_bitrate(ko_system_context* context)
 {
     const call_media_state* media = ko_system_context_get_call_media(context);
     const ko_voip_params* params = ko_system_context_get_voip_params(context);
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     if (!media || !params)
         return 0;
     pj_initial_bwe* bwe = media->transport ? ko_transport_get_initial_bwe(media->transport) : nullptr;

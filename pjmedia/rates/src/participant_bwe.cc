@@ -41,13 +41,12 @@ void set_transport_bwe(const call_media_state& media, sender_bwe* estimator)
 
 void log_estimates(ko_system_context* context, sender_bwe* estimator, int32_t stream_id)
 {
-    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    const ko_media_params& params = params_of(context);
     const call_media_state* media = ko_system_context_get_call_media(context);
     if (stream_id != 0 || params.sfu.enable_trov_sfu)
         return;  // one estimator of a call writes
     if (params.ko_log_time_series) {
-        ko_call_info_view call;
-        ko_system_context_get_call_info(context, &call);
+        const ko_call_info_view call = call_info_of(context);
         tfrc_open_log_file(estimator, call.log_directory);
     }
     if (params.enable_client_ts_logger && media->ts_logger)
@@ -57,7 +56,7 @@ void log_estimates(ko_system_context* context, sender_bwe* estimator, int32_t st
 pj_status_t create_video_bwe(ko_system_context* context, const participant_media& self, int32_t stream_id)
 {
     call_media_state* media = ko_system_context_get_call_media(context);
-    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    const ko_media_params& params = params_of(context);
     const ko_vid_rc_params* rules = self.vid_stream_slot[stream_id].rc_params;
     const uint32_t bitrate = ko_system_context_is_video_call(context)
                                  ? ko_get_fast_ramp_initial_bitrate(context, stream_id)
@@ -76,7 +75,7 @@ pj_status_t create_video_bwe(ko_system_context* context, const participant_media
 void create_audio_bwe(ko_system_context* context)
 {
     call_media_state* media = ko_system_context_get_call_media(context);
-    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    const ko_media_params& params = params_of(context);
     if (ko_system_context_is_video_call(context) || params.sfu.enable_trov_sfu || !params.bwe.enable_audio_sender_bwe ||
         media->sender_bwe[KO_SENDER_BWE_AUDIO])
         return;
@@ -97,7 +96,7 @@ pj_status_t create_video_sender_bwe(ko_system_context* context, int32_t stream_i
 void create_sender_bwe(ko_system_context* context, const ko_participant_snapshot& self)
 {
     const call_media_state* media = ko_system_context_get_call_media(context);
-    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    const ko_media_params& params = params_of(context);
     for (int32_t stream_id = 0; stream_id < KO_VIDEO_STREAMS; stream_id++) {
         if (has_video_stream(*media, params, *self.media, stream_id))
             create_video_bwe(context, *self.media, stream_id);
@@ -120,10 +119,10 @@ void create_receive_bwe(ko_system_context* context, const ko_participant_snapsho
     constexpr int32_t LOCAL = 5;
     if (peer.media->receive_bwe)
         return;
-    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    const ko_media_params& params = params_of(context);
     const bool is_video_call = ko_system_context_is_video_call(context);
     pj_pool_t* pool = ko_system_context_get_call_pool(context);
-    const ko_sound_rates& sound_rates = ko_system_context_get_call_media(context)->sound_rates;
+    const ko_sound_rates& sound_rates = media_of(context).sound_rates;
 
     if (params.bwe.bwe_impl == LOCAL) {
         int32_t least = params.encode.min_bitrate > 0 ? params.encode.min_bitrate : 6000;

@@ -321,8 +321,7 @@ pj_status_t ko_vid_quality_manager_process_rtcp_remb_for_video(ko_vid_quality_ma
         return pj_invalid_arg();
     }
     const bool is_periodic = source == UPDATE_BITRATE_FROM_PERIODIC_EVENT;
-    if (ko_system_context_get_voip_params(context)->media.sfu.enable_trov_sfu ||
-        !vid_disable_unpause(manager, id, is_periodic))
+    if (params_of(context).sfu.enable_trov_sfu || !vid_disable_unpause(manager, id, is_periodic))
         return PJ_SUCCESS;
 
     rc_peer_rr_summary summaries[RC_MAX_PEERS];
@@ -350,8 +349,7 @@ pj_status_t ko_vid_state_manager_process_rtcp_remb_for_video(ko_vid_quality_mana
                !context);
         return pj_invalid_arg();
     }
-    if (ko_system_context_get_voip_params(context)->media.sfu.enable_trov_sfu ||
-        !vid_disable_unpause(manager, id, false))
+    if (params_of(context).sfu.enable_trov_sfu || !vid_disable_unpause(manager, id, false))
         return PJ_SUCCESS;
     return rc_run_remb_step(context, id);
 }

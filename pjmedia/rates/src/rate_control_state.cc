@@ -205,9 +205,8 @@ bool is_one_to_one(const ko_call_info_view& call)
 /// What is the same for every peer.
 rc_rtcp_report begin_report(ko_system_context* context, const participant_media& self, int32_t stream_id)
 {
-    const call_media_state& media = *ko_system_context_get_call_media(context);
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const call_media_state& media = media_of(context);
+    const ko_call_info_view call = call_info_of(context);
     sender_bwe* estimator = media.sender_bwe[stream_id];
     const ko_vid_rate_control* rate_control = self.vid_stream_slot[stream_id].rate_control;
 
@@ -306,10 +305,10 @@ pj_status_t process_video_rtcp_rr(ko_system_context* context, int32_t stream_id,
     own_stream_stats own;
     if (const pj_status_t status = read_own_stream(self, stream_id, &own))
         return status;
-    if (ko_system_context_get_voip_params(context)->media.vid_rc.merge_self_vid_stream_rc_stat)
+    if (params_of(context).vid_rc.merge_self_vid_stream_rc_stat)
         merge_self_vid_rc_stats(*self.media, stream_id, &own.control);
 
-    const bool sfu_mode = ko_system_context_get_call_media(context)->sfu_mode;
+    const bool sfu_mode = media_of(context).sfu_mode;
     const rc_rtcp_report common = begin_report(context, *self.media, stream_id);
     size_t count = 0;
     for (const ko_participant_snapshot& peer : ko_participants_of(group)) {
@@ -355,7 +354,7 @@ pj_status_t rc_collect_stream_stats(ko_system_context* context, const ko_partici
     if (pjmedia_stream_get_rtcp_stat(peer.media->audio_stream, &audio) != PJ_SUCCESS ||
         pjmedia_vid_stream_get_rtcp_stat(stream, &video) != PJ_SUCCESS || read_own_stream(self, 0, &own) != PJ_SUCCESS)
         return PJ_EINVAL;
-    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    const ko_media_params& params = params_of(context);
     const bool by_feedback = group_call_is_two_party(group) && params.run_rate_control_with_transport_feedback;
     pjmedia_vid_feedback_stat feedback;
     if (by_feedback && pjmedia_vid_stream_get_feedback_stat(stream, &feedback) != PJ_SUCCESS)
@@ -386,8 +385,7 @@ pj_status_t rc_get_audio_rc_data(ko_system_context* context, const ko_participan
         return PJ_EIGNORED;
     }
 
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     out->rr_seq = audio.tx.ext_highest_seq;
     out->loss = static_cast<float>(audio.tx.fraction_lost) * OF_256;
     out->loss_average = static_cast<float>(audio.tx.fraction_lost_average) * OF_256;
@@ -427,8 +425,7 @@ void fill_screens(ko_system_context* context, const ko_call_info_view& call, con
         out->peer_screen_width = peer.screen_width;
         out->peer_screen_height = peer.screen_height;
         out->is_orientation_mismatch = call.follow_peer_orientation && is_landscape(self) != is_landscape(peer);
-    } else if (out->connected_count > 2 &&
-               !ko_system_context_get_voip_params(context)->media.enable_group_call_aspect_ratio_fix) {
+    } else if (out->connected_count > 2 && !params_of(context).enable_group_call_aspect_ratio_fix) {
         out->peer_screen_width = device.peer_screen_width;
         out->peer_screen_height = device.peer_screen_height;
     }
@@ -444,7 +441,7 @@ pj_status_t rc_state_update_from_rr(ko_system_context* context, rc_call_state* o
     ko_call_info_view call;
     if (const pj_status_t status = ko_system_context_get_call_info(context, &call))
         return status;
-    const call_media_state& media = *ko_system_context_get_call_media(context);
+    const call_media_state& media = media_of(context);
     ko_group_call* group = ko_system_context_get_group_call(context);
 
     out->battery_drop_per_min = media.device.battery_drop_per_min;

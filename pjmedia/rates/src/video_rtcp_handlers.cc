@@ -26,8 +26,7 @@ constexpr char SENDER[] = "ko_rate_control";
 
 bool is_between_two(ko_system_context* context)
 {
-    return !ko_system_context_get_call_media(context)->sfu_mode &&
-           group_call_connected_count(ko_system_context_get_group_call(context)) <= 2;
+    return !media_of(context).sfu_mode && group_call_connected_count(ko_system_context_get_group_call(context)) <= 2;
 }
 
 // ---- short reports in the peer's packets ----
@@ -57,7 +56,7 @@ bool rc_accept_rr_source(ko_system_context* context, const ko_vid_rc_params& par
 
 void rc_apply_fast_rr_stats(ko_system_context* context, const participant_media& peer, rc_rtcp_report* report)
 {
-    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    const ko_media_params& params = params_of(context);
     pjmedia_rtcp_stat stat;
     if (pjmedia_vid_stream_get_rtcp_stat_no_accumulate(peer.vid_stream_slot[0].vid_stream, 0, &stat) != PJ_SUCCESS)
         return;
@@ -97,7 +96,7 @@ pj_status_t collect_report(ko_system_context* context, int32_t stream_id, std::s
 pj_status_t rc_send_flow_control(ko_system_context* context, uint32_t bitrate)
 {
     participant_media* self = group_call_self_media(ko_system_context_get_group_call(context));
-    const pjmedia_flow_control& cap = ko_system_context_get_call_media(context)->flow_control_cap;
+    const pjmedia_flow_control& cap = media_of(context).flow_control_cap;
     pjmedia_flow_control limit = cap;
     if (bitrate && (cap.bitrate == 0 || bitrate < cap.bitrate))
         limit.bitrate = bitrate;
@@ -123,7 +122,7 @@ pj_status_t run_rate_control(ko_system_context* context, int32_t stream_id, cons
     const participant_vid_stream_slot& slot = self.vid_stream_slot[stream_id];
     vrc_step_result result;
     ko_vid_rate_control_update(slot.rate_control, slot.vid_stream, self.audio_stream, context, &report, state, &result);
-    aud_rc_set_video_reserve(*ko_system_context_get_call_media(context), result.audio_reserve);
+    aud_rc_set_video_reserve(media_of(context), result.audio_reserve);
     rc_send_flow_control(context, static_cast<uint32_t>(std::max(result.peer_bitrate, 0)));
     return PJ_SUCCESS;
 }
@@ -131,8 +130,8 @@ pj_status_t run_rate_control(ko_system_context* context, int32_t stream_id, cons
 /// For a report without a round-trip time yet: what the relays or the fast ramp measured.
 void rc_set_rtt_from_relay(ko_system_context* context, sender_bwe_update_source source, rc_rtcp_report* report)
 {
-    const call_media_state& media = *ko_system_context_get_call_media(context);
-    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    const call_media_state& media = media_of(context);
+    const ko_media_params& params = params_of(context);
     if (params.use_relay_rtt_as_init_rtt && report->rtt.count == 0 && media.transport) {
         if (const int32_t rtt_ms = ko_transport_get_relay_rtt(media.transport); rtt_ms > 0) {
             running_stat_add(&report->rtt, rtt_ms * 1000);
@@ -167,7 +166,7 @@ bool has_own_stream(ko_system_context* context, int32_t stream_id)
 
 bool is_group_mode(ko_system_context* context)
 {
-    return ko_system_context_get_voip_params(context)->media.sfu.enable_trov_sfu;
+    return params_of(context).sfu.enable_trov_sfu;
 }
 
 }  // namespace
@@ -191,7 +190,7 @@ pj_status_t rc_run_video_step(ko_system_context* context, int32_t stream_id, sen
     if (peer)
         rc_set_rtt_from_relay(context, source, &report);
 
-    sender_bwe* estimator = ko_system_context_get_call_media(context)->sender_bwe[stream_id];
+    sender_bwe* estimator = media_of(context).sender_bwe[stream_id];
     if (const pj_status_t status = sender_bwe_update(estimator, &report, source))
         return status;
     if (const pj_status_t status = run_rate_control(context, stream_id, report))
@@ -219,7 +218,7 @@ pj_status_t process_rtcp_rr_for_participant(ko_system_context* context, int32_t 
 {
     if (!context || stream_id < 0 || stream_id >= KO_VIDEO_STREAMS)
         return pj_invalid_arg();
-    ko_vid_quality_manager* manager = ko_system_context_get_call_media(context)->vqm;
+    ko_vid_quality_manager* manager = media_of(context).vqm;
     if (is_group_mode(context) || !has_own_stream(context, stream_id) ||
         !vid_disable_unpause(manager, stream_id, source == UPDATE_BITRATE_FROM_PERIODIC_EVENT))
         return PJ_SUCCESS;
@@ -228,7 +227,7 @@ pj_status_t process_rtcp_rr_for_participant(ko_system_context* context, int32_t 
         !rc_accept_rr_source(context, vrc_get_config(self.vid_stream_slot[stream_id].rate_control), source))
         return PJ_SUCCESS;
 
-    const bool is_watched = manager && ko_system_context_get_voip_params(context)->media.enable_ul_vid_pause_standalone;
+    const bool is_watched = manager && params_of(context).enable_ul_vid_pause_standalone;
     rc_peer_rr_summary summaries[RC_MAX_PEERS];
     if (const pj_status_t status = rc_run_video_step(
             context, stream_id, source, is_watched ? std::span(summaries) : std::span<rc_peer_rr_summary>()))
@@ -242,7 +241,7 @@ pj_status_t process_rtcp_remb_for_participant(ko_system_context* context, int32_
 {
     if (!context || stream_id < 0 || stream_id >= KO_VIDEO_STREAMS)
         return pj_invalid_arg();
-    ko_vid_quality_manager* manager = ko_system_context_get_call_media(context)->vqm;
+    ko_vid_quality_manager* manager = media_of(context).vqm;
     if (is_group_mode(context) || !has_own_stream(context, stream_id) ||
         !vid_disable_unpause(manager, stream_id, false))
         return PJ_SUCCESS;

@@ -106,7 +106,7 @@ std::optional<sfu_step> begin_sfu_step(ko_system_context* context)
     return sfu_step{
         .context = context,
         .media = *media,
-        .params = ko_system_context_get_voip_params(context)->media,
+        .params = params_of(context),
         .controller = *media->sfu_controller,
         .session = session,
         .group = ko_system_context_get_group_call(context),

@@ -4,9 +4,9 @@
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/call_media_state.h>
+#include <pjmedia/call_network.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control_state.h>
-#include <pjmedia/transport_p2p.h>
 
 #include "bitrate_controller.h"
 #include "sfu_rates.h"
@@ -28,18 +28,12 @@ uint32_t count_incoming_pictures(ko_group_call* group)
     return count;
 }
 
-ko_trov_mcs* get_session(ko_system_context* context)
-{
-    const call_media_state* media = ko_system_context_get_call_media(context);
-    return media && media->transport ? ko_transport_get_trov_mcs(media->transport) : nullptr;
-}
-
 }  // namespace
 
 pj_status_t ko_trov_sfu_get_update_rc_data_for_group_call_downlink_sender_bwe(ko_system_context* context,
                                                                               rc_rtcp_report* out)
 {
-    ko_trov_mcs* session = get_session(context);
+    ko_trov_mcs* session = get_control_session(media_of(context));
     if (!session)
         return PJ_EBUG;
     collect_reports(context, out);
@@ -57,7 +51,7 @@ pj_status_t ko_trov_sfu_get_update_rc_data_for_group_call_downlink_sender_bwe(ko
 pj_status_t ko_trov_sfu_get_update_rc_data_for_group_call_uplink_sender_bwe(ko_system_context* context,
                                                                             rc_rtcp_report* out)
 {
-    ko_trov_mcs* session = get_session(context);
+    ko_trov_mcs* session = get_control_session(media_of(context));
     if (!session)
         return PJ_EBUG;
     collect_reports(context, out);

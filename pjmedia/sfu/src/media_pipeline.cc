@@ -88,8 +88,7 @@ pj_status_t create_uplink_bwe(ko_system_context* context, const ko_media_params&
                                                                  rules ? rules : &params.vid_rc, bitrate, &all->uplink))
         return status;
     if (params.ko_log_time_series) {
-        ko_call_info_view call;
-        ko_system_context_get_call_info(context, &call);
+        const ko_call_info_view call = call_info_of(context);
         tfrc_open_log_file(all->uplink, call.log_directory);
     }
     return PJ_SUCCESS;
@@ -154,7 +153,7 @@ pj_status_t init_sfu_bwe(ko_system_context* context, const ko_media_params& para
     ko_trov_estimators all = former;
     pj_status_t status = PJ_SUCCESS;
     if (!all.downlink)
-        status = create_downlink_bwe(*ko_system_context_get_call_media(context), session, &all);
+        status = create_downlink_bwe(media_of(context), session, &all);
     if (status == PJ_SUCCESS && !all.uplink)
         status = create_uplink_bwe(context, params, session, &all);
     if (status == PJ_SUCCESS)
@@ -172,7 +171,7 @@ pj_status_t init_sfu_bwe(ko_system_context* context, const ko_media_params& para
 
 pj_status_t init_server_side(ko_system_context* context, call_media_state* media)
 {
-    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    const ko_media_params& params = params_of(context);
     if (const pj_status_t status = ko_transport_create_trov_mcs(media->transport)) {
         PJ_LOG(1, SENDER, "SFU media control session failed to initialize");
         return status;
@@ -199,7 +198,7 @@ pj_status_t ko_media_pipeline_init_sfu(ko_system_context* context)
     call_media_state* media = ko_system_context_get_call_media(context);
     if (!media || !media->transport)
         return pj_invalid_arg(PJ_EBUG);
-    if (ko_system_context_get_voip_params(context)->media.sfu.enable_trov_sfu)
+    if (params_of(context).sfu.enable_trov_sfu)
         if (const pj_status_t status = init_server_side(context, media))
             return status;
     ko_trov_mcs* session = ko_transport_get_trov_mcs(media->transport);
@@ -238,6 +237,6 @@ void end_call_transports(ko_system_context* context)
 void end_ts_log(ko_system_context* context)
 {
     flush_ts_logger(context);
-    if (ko_trov_sfu_bitrate_controller* controller = ko_system_context_get_call_media(context)->sfu_controller)
+    if (ko_trov_sfu_bitrate_controller* controller = media_of(context).sfu_controller)
         ko_trov_sfu_bitrate_controller_deregister_ts_logger_events(controller);
 }

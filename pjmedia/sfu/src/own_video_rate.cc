@@ -17,27 +17,15 @@ namespace {
 
 constexpr char SENDER[] = "ko_call_media";
 
-const ko_media_params& params_of(ko_system_context* context)
-{
-    return ko_system_context_get_voip_params(context)->media;
-}
-
 ko_vid_quality_manager* vqm_of(ko_system_context* context)
 {
-    return ko_system_context_get_call_media(context)->vqm;
-}
-
-ko_call_info_view info_of(ko_system_context* context)
-{
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
-    return call;
+    return media_of(context).vqm;
 }
 
 /// The application wants its quality manager between the reports and the rate.
 bool goes_by_vqm(ko_system_context* context)
 {
-    return info_of(context).enable_vqm;
+    return call_info_of(context).enable_vqm;
 }
 
 }  // namespace
@@ -65,7 +53,7 @@ pj_status_t call_update_video_rate_control_for_group(ko_system_context* context)
 
 void end_fast_ramp(ko_system_context* context, uint32_t bitrate)
 {
-    sender_bwe_clamp_bitrate(ko_system_context_get_call_media(context)->sender_bwe[0], 0, bitrate);
+    sender_bwe_clamp_bitrate(media_of(context).sender_bwe[0], 0, bitrate);
 }
 
 void apply_flow_control_to_video_streams(ko_system_context* context)
@@ -92,7 +80,7 @@ void follow_change_of_peers(ko_system_context* context, bool has_joined, bool ha
         vid_disable_resume(vqm, VQM_PEER_JOINED);
     else if (has_left && group_call_is_two_party(ko_system_context_get_group_call(context)))
         vid_disable_resume(vqm, VQM_PEER_LEFT);
-    if (has_left && info_of(context).is_group_call &&
+    if (has_left && call_info_of(context).is_group_call &&
         ko_system_context_get_voip_params(context)->reset_vid_dis_part_left)
         vqm_reset_monitors(vqm);  // what was found out about the links doesn't count any more
 }

@@ -26,18 +26,6 @@ namespace {
 constexpr char SENDER[] = "ko_call_media";
 constexpr uint32_t SERVER_SSRC = 1;
 
-const ko_media_params& params_of(ko_system_context* context)
-{
-    return ko_system_context_get_voip_params(context)->media;
-}
-
-ko_call_info_view info_of(ko_system_context* context)
-{
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
-    return call;
-}
-
 /// At most once in 5 seconds.
 bool is_log_due(pj_timestamp* last)
 {
@@ -64,7 +52,7 @@ bool video_report_is_new(ko_group_call* group)
 
 void take_reports(ko_system_context* context, uint32_t ssrc, int32_t stream_id, bool is_video)
 {
-    ko_rtcp_state& state = ko_system_context_get_call_media(context)->rtcp;
+    ko_rtcp_state& state = media_of(context).rtcp;
     if (is_video) {
         if (is_log_due(&state.video_logged))
             print_all_video_stats(context);
@@ -108,7 +96,7 @@ void take_server_allocation(ko_system_context* context, bool is_estimate, uint32
         return;
     }
     const uint32_t connected = group_call_connected_count(ko_system_context_get_group_call(context));
-    const bool is_active = info_of(context).is_active;
+    const bool is_active = call_info_of(context).is_active;
     if (!is_active || connected < 3) {
         PJ_LOG(1, SENDER,
                "process_rtcp_%s: failed to process %s from server bwa because call is inactive or because call is not "
@@ -192,8 +180,8 @@ void configure_outgoing_rtcp(ko_system_context* context)
         PJ_LOG(4, SENDER, "configure_outgoing_rtcp: can not obtain stream stats");
         return;
     }
-    const uint32_t loss = take_recent_loss(&ko_system_context_get_call_media(context)->rtcp, stat.rx);
-    const ko_stopwatch active_since = info_of(context).active_since;
+    const uint32_t loss = take_recent_loss(&media_of(context).rtcp, stat.rx);
+    const ko_stopwatch active_since = call_info_of(context).active_since;
     const bool has_begun =
         ko_stopwatch_is_running(active_since) && ko_stopwatch_elapsed_ms(active_since) > BEGINNING_MS;
     const bool is_well = has_begun && loss < POOR_LOSS_PERCENT && stat.rtt.normalised.total.last < POOR_RTT_USEC;
@@ -224,7 +212,7 @@ pj_status_t send_or_count_feedback(ko_system_context* context)
     pjmedia_vid_stream* video =
         ko_system_context_is_video_call(context) ? ko_system_context_get_self_video_stream(context) : nullptr;
     if (params_of(context).use_transport_feedback_for_stats_only)
-        return count_losses(ko_system_context_get_call_media(context)->tfb_received, audio, video);
+        return count_losses(media_of(context).tfb_received, audio, video);
     if (video)
         return pjmedia_vid_stream_send_rtcp_tf(video);
     return audio ? pjmedia_stream_send_rtcp_tf(audio) : PJ_EIGNORED;

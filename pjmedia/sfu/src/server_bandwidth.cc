@@ -21,14 +21,6 @@ namespace {
 
 constexpr char SENDER[] = "ko_call_signaling";
 
-/// None where no server shares the bandwidth out.
-ko_trov_mcs* get_session(ko_system_context* context)
-{
-    const call_media_state& media = *ko_system_context_get_call_media(context);
-    const bool is_wanted = ko_system_context_get_voip_params(context)->media.sfu.enable_trov_sfu;
-    return is_wanted ? get_control_session(media) : nullptr;
-}
-
 pj_status_t measure_downlink(ko_trov_mcs* session)
 {
     const pj_status_t status = ko_trov_update_dl_rbwe_locked(session);
@@ -78,7 +70,7 @@ void log_bitrates(ko_system_context* context)
 /// Losses are high, here or on the way to a peer: reports have to be quicker.
 bool need_fast_participant_report(ko_system_context* context, ko_trov_mcs* session)
 {
-    const ko_sfu_params& params = ko_system_context_get_voip_params(context)->media.sfu;
+    const ko_sfu_params& params = params_of(context).sfu;
     trov_participant_links all;
     ko_trov_mcs_get_link_stats_for_bwa(session, &all);
     const std::span links(all.links, all.count);
@@ -130,7 +122,7 @@ pj_status_t update_estimates(ko_system_context* context, ko_trov_mcs* session)
 /// `is_periodic`: and not because of news from the server.
 pj_status_t allocate(ko_system_context* context, ko_trov_mcs* session, bool is_periodic)
 {
-    const auto& params = ko_system_context_get_voip_params(context)->media.sfu.brc_params;
+    const auto& params = params_of(context).sfu.brc_params;
     pj_status_t status = PJ_SUCCESS;
     if (params.use_server_bwa) {
         const pj_status_t audio = ko_trov_sfu_rate_control_update_audio_encode_bitrate(context);
@@ -166,7 +158,7 @@ pj_status_t take_report(ko_system_context* context, ko_trov_mcs* session, uint16
 
 pj_status_t share_sfu_bandwidth(ko_system_context* context)
 {
-    ko_trov_mcs* session = get_session(context);
+    ko_trov_mcs* session = find_media_control(context);
     if (!session)
         return PJ_SUCCESS;
     if (const pj_status_t status = update_estimates(context, session))
@@ -177,7 +169,7 @@ pj_status_t share_sfu_bandwidth(ko_system_context* context)
 
 pj_status_t handle_uplink_report(ko_system_context* context, uint16_t attributes)
 {
-    ko_trov_mcs* session = get_session(context);
+    ko_trov_mcs* session = find_media_control(context);
     if (!session)
         return PJ_SUCCESS;
     if (const pj_status_t status = take_report(context, session, attributes)) {
@@ -189,7 +181,7 @@ pj_status_t handle_uplink_report(ko_system_context* context, uint16_t attributes
 
 void tell_server_about_self(ko_system_context* context)
 {
-    if (ko_trov_mcs* session = get_session(context))
+    if (ko_trov_mcs* session = find_media_control(context))
         ko_trov_mcs_update_self_network_info(session,
                                              group_call_snapshot_self(ko_system_context_get_group_call(context)));
 }

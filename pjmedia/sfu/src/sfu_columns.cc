@@ -358,7 +358,7 @@ pj_status_t fill_own_media_columns(const media_report& report)
 void begin_media_segment(ko_system_context* context)
 {
     reset_call_media_stats_for_new_segment(context);
-    call_media_state& media = *ko_system_context_get_call_media(context);
+    call_media_state& media = media_of(context);
     if (media.sfu_controller)
         ko_trov_sfu_bitrate_controller_reset(media.sfu_controller);
     simulcast_enc_update_stats& updates = media.simulcast_stats;

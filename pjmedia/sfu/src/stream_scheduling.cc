@@ -50,7 +50,7 @@ public:
     stream_schedule(ko_system_context* context, const ko_bwa_result& result)
         : context_(context),
           result_(result),
-          media_(*ko_system_context_get_call_media(context)),
+          media_(media_of(context)),
           group_(ko_system_context_get_group_call(context))
     {
     }
@@ -98,8 +98,7 @@ pj_status_t stream_schedule::check()
 
 bool stream_schedule::is_possible() const
 {
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context_, &call);
+    const ko_call_info_view call = call_info_of(context_);
     const bool is_video_call = ko_system_context_is_video_call(context_);
     const bool is_ending = ko_system_context_is_call_ending(context_);
     if (!call.is_active || !media_.transport || !is_video_call || is_ending) {
@@ -211,8 +210,7 @@ pj_status_t stream_schedule::pause_unused_streams()
 /// Whoever gets another stream than before can't decode it without one.
 void stream_schedule::request_key_frames()
 {
-    const bool is_throttled =
-        ko_system_context_get_voip_params(context_)->media.sfu.enable_simulcast_subscription_throttle_kf;
+    const bool is_throttled = params_of(context_).sfu.enable_simulcast_subscription_throttle_kf;
     const participant_media* self = group_call_self_media(group_);
     for (size_t i = 0; i < BWA_MAX_STREAMS; i++) {
         const participant_vid_stream_slot& slot = self->vid_stream_slot[i];
@@ -330,7 +328,7 @@ namespace {
 /// Everybody gets the first stream.
 void schedule_default_stream_subscription(ko_system_context* context)
 {
-    const bool are_chosen = ko_system_context_get_voip_params(context)->media.enable_rx_subscription;
+    const bool are_chosen = params_of(context).enable_rx_subscription;
     for (const ko_participant_snapshot& participant : ko_participants_of(ko_system_context_get_group_call(context))) {
         participant.media->vid_stream_slot[0].is_wanted = participant.is_video_subscribed;
         participant.media->vid_stream_slot[1].is_wanted = false;
@@ -379,7 +377,7 @@ pj_status_t go_back_to_default(ko_system_context* context, bool clear)
     tell_relays(context, clear);
     const pj_status_t status = remap_video_rtcp_sessions(context);
     resume_first_stream(context);
-    ko_system_context_get_call_media(context)->last_bwa_result = nullptr;
+    media_of(context).last_bwa_result = nullptr;
     return status;
 }
 
@@ -431,7 +429,7 @@ pj_status_t schedule_and_send_simulcast_stream_subscription(ko_system_context* c
     call_media_state* media = ko_system_context_get_call_media(context);
     if (!media)
         return pj_invalid_arg(PJ_EBUG);
-    const ko_media_params& params = ko_system_context_get_voip_params(context)->media;
+    const ko_media_params& params = params_of(context);
     if (params.enable_video_simulcast || params.sfu.enable_trov_sfu_simulcast)
         return schedule_simulcast(context, media, params);
     if (!media->sfu_mode)

@@ -200,6 +200,13 @@ struct ko_call_info_view {
 
 /// PJ_EBUG without a call; the view is empty then.
 pj_status_t ko_system_context_get_call_info(ko_system_context* context, ko_call_info_view* view);
+/// For who needs no status.
+inline ko_call_info_view call_info_of(ko_system_context* context)
+{
+    ko_call_info_view view;
+    ko_system_context_get_call_info(context, &view);
+    return view;
+}
 
 // ---- what media code asks the engine to do; PJ_EINVAL without a call ----
 

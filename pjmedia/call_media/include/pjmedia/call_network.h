@@ -146,3 +146,5 @@ pj_status_t get_public_address(const call_media_state& media, call_side side, pj
 
 /// The media-control session with the relays; none in calls that have none.
 ko_trov_mcs* get_control_session(const call_media_state& media);
+/// The same where the server takes part in the call's rates; else none.
+ko_trov_mcs* find_media_control(ko_system_context* context);

@@ -3,9 +3,11 @@
 #include <pjmedia/media_report.h>
 
 #include <ko/participant_list.h>
+#include <ko/system_context.h>
 #include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/call_media_state.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/event.h>
 #include <pjmedia/ko_trov_mcs.h>
@@ -21,7 +23,6 @@
 #include <pjmedia/vid_stream.h>
 
 #include "reports/columns.h"
-#include "stream_steps.h"
 
 using enum fs_column;
 

@@ -10,17 +10,17 @@
 #include <ko/ids.h>
 #include <ko/participant_list.h>
 #include <ko/stopwatch.h>
+#include <ko/system_context.h>
 #include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/string.h>
 #include <pj/time.h>
+#include <pjmedia/call_media_state.h>
 #include <pjmedia/jbuf_terms.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/utils/transport_type.h>
 #include <pjmedia/vid_stream.h>
-
-#include "stream_steps.h"
 
 namespace {
 

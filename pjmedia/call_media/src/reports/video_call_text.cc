@@ -231,8 +231,7 @@ pj_status_t describe_video_call(ko_system_context* context, bool is_front_camera
     const auto has_sound = [](const ko_participant_snapshot& participant) {
         return !participant.is_self && participant.is_in_call && participant.media->audio_stream;
     };
-    ko_call_info_view call;
-    ko_system_context_get_call_info(context, &call);
+    const ko_call_info_view call = call_info_of(context);
     if (!call.is_active || !self.valid || std::ranges::none_of(participants_of(context), has_sound))
         return KO_ECALL_NOT_ACTIVE;
     const participant_vid_stream_slot& slot = self.media->vid_stream_slot[0];

@@ -19,6 +19,7 @@ struct ko_bwa_result;
 struct ko_calling_history;
 struct ko_fast_ramp_controller;
 struct ko_probing_controller;
+struct ko_media_params;
 struct ko_rate_control;
 struct ko_rc_params;
 struct ko_system_context;
@@ -224,3 +225,7 @@ struct call_media_state {
     bool hbh_nack_video = false;
     pjmedia_rtp_remap pt_remap;
 };
+
+/// The media, and their parameters in use, of the call that somebody works for. There is one.
+call_media_state& media_of(ko_system_context* context);
+const ko_media_params& params_of(ko_system_context* context);

@@ -148,8 +148,7 @@ void transport_probe_link::tell_bitrates(int32_t relay, uint32_t tx_bitrate, uin
 
 pj_status_t transport_probe_link::find_earlier_bitrate(uint32_t* out)
 {
-    ko_call_info_view call;
-    ko_system_context_get_call_info(transport_->setting.system_context, &call);
+    const ko_call_info_view call = call_info_of(transport_->setting.system_context);
     if (!call.history)
         return PJ_ENOTREADY;
     pj_sockaddr own;
