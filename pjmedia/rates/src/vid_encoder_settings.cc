@@ -344,7 +344,6 @@ void update_vid_rate_control_params(vrc_step* step, const vrc_encoder_settings& 
     video.rc_mode = config.codec_rc_mode >= 1 && config.codec_rc_mode <= RC_MODES ? config.codec_rc_mode : 0;
     video.monochrome = monochrome(config.monochrome_ratio);
     video.enable_frame_dropper = config.enable_frame_dropper;
-    video.frame_dropper_delta_frame = config.enable_frame_dropper_delta_frame_fix;
 }
 
 bool has_other_stream_settings(const ko_vid_rc_params& before, const ko_vid_rc_params& now)

@@ -49,7 +49,6 @@ struct pjmedia_video_format_detail {
     // Written by the video rate control for the encoder.
 
     bool enable_frame_dropper = false;
-    bool frame_dropper_delta_frame = false;
     int32_t rc_mode = 0;      ///< 0, 1 or 2
     uint32_t codec_impl = 0;  ///< implementation kind of the codec
 };
