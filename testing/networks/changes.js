@@ -15,11 +15,11 @@ const tell = ({ host }, medium) => host.run('updateNetworkMedium', medium, MTU);
 const outage = (seconds, isTold) => ({
   name: `outage-${seconds}${isTold ? '-told' : ''}`, text: `${seconds} s without a network`, away: seconds,
   async change({ net, ben }) {
-    net.leave(ben.user);
+    await net.leave(ben.user);
     if (isTold)
       await tell(ben, NONE);
     await pause(1000 * seconds);
-    net.move(ben.user, 'wifi');
+    await net.move(ben.user, 'wifi');
     if (isTold)
       await tell(ben, WIFI);
   },
@@ -29,9 +29,9 @@ const outage = (seconds, isTold) => ({
 const tunnel = (seconds, more = {}) => ({
   name: `${more.rules ? 'tcp-' : ''}tunnel-${seconds}`, text: `${seconds} s in a tunnel${more.rules ? ', over TCP' : ''}`, away: seconds,
   async change({ net, ben }) {
-    net.block('tunnel', `iifname ${net.devicesOf(ben.user)} drop`, `oifname ${net.devicesOf(ben.user)} drop`);
+    await net.block('tunnel', `iifname ${net.devicesOf(ben.user)} drop`, `oifname ${net.devicesOf(ben.user)} drop`);
     await pause(1000 * seconds);
-    net.allow('tunnel');
+    await net.allow('tunnel');
   },
   ...more,
 });
@@ -47,68 +47,68 @@ const NO_DIRECT_PATH = [`ip saddr != ${RELAYS} ip daddr != ${RELAYS} drop`];
  * at most, 5 unless told otherwise: more is what the service's time-outs take. `rules` hold from the beginning.
  */
 const CHANGES = [
-  { name: 'wifi-to-wifi', text: 'from one Wi-Fi to another', change: async ({ net, ben }) => net.move(ben.user, 'office') },
+  { name: 'wifi-to-wifi', text: 'from one Wi-Fi to another', change: ({ net, ben }) => net.move(ben.user, 'office') },
   {
     name: 'wifi-to-wifi-told', text: 'the same, and the application tells the engine',
     async change({ net, ben }) {
       await tell(ben, WIFI);
       await pause(2000);
-      net.move(ben.user, 'office');
+      await net.move(ben.user, 'office');
       await tell(ben, WIFI);
     },
   },
   {
     name: 'told-early', text: 'the engine is told of a network before that has an address', away: 2,
     async change({ net, ben }) {
-      net.leave(ben.user);
+      await net.leave(ben.user);
       await tell(ben, MOBILE);
       await pause(2000);
-      net.move(ben.user, 'mobile');
+      await net.move(ben.user, 'mobile');
     },
   },
-  { name: 'both-move', text: 'two move at once', change: async ({ net, ann, ben }) => [ann, ben].forEach(({ user }) => net.move(user, 'mobile')) },
+  { name: 'both-move', text: 'two move at once', change: ({ net, ann, ben }) => Promise.all([ann, ben].map(({ user }) => net.move(user, 'mobile'))) },
   {
     name: 'vpn', text: 'a VPN takes all packets, and only its own address gets through',
     async change({ net, ben }) {
-      net.block('vpn', `iifname ${net.devicesOf(ben.user)} ip saddr != ${net.addressOf(ben.user, 'office')} drop`);
-      net.divert(ben.user, 'office');
+      await net.block('vpn', `iifname ${net.devicesOf(ben.user)} ip saddr != ${net.addressOf(ben.user, 'office')} drop`);
+      await net.divert(ben.user, 'office');
     },
   },
-  { name: 'ipv6', text: 'into a network that has only IPv6', change: async ({ net, ben }) => net.move(ben.user, 'mobile', [6]) },
+  { name: 'ipv6', text: 'into a network that has only IPv6', change: ({ net, ben }) => net.move(ben.user, 'mobile', [6]) },
   {
     name: 'ipv6-and-back', text: 'and from there into one that has only IPv4',
     async change({ net, ben }) {
-      net.move(ben.user, 'mobile', [6]);
+      await net.move(ben.user, 'mobile', [6]);
       await pause(6000);
-      net.move(ben.user, 'wifi');
+      await net.move(ben.user, 'wifi');
     },
   },
   outage(5), outage(30), outage(30, true), outage(75), outage(300),
   tunnel(5), tunnel(30), tunnel(75), tunnel(75, brokenIpv6), tunnel(300),
 
-  { name: 'udp-blocked', text: 'UDP is blocked from now on', settings: ALSO_TCP, change: async ({ net }) => net.block('udp', ...NO_UDP) },
+  { name: 'udp-blocked', text: 'UDP is blocked from now on', settings: ALSO_TCP, change: ({ net }) => net.block('udp', ...NO_UDP) },
   {
     name: 'udp-blocked-one-way', text: "the same, but Ben's packets alone", settings: ALSO_TCP,
-    change: async ({ net, ben }) => net.block('udp', `iifname ${net.devicesOf(ben.user)} meta l4proto udp drop`),
+    change: ({ net, ben }) => net.block('udp', `iifname ${net.devicesOf(ben.user)} meta l4proto udp drop`),
   },
-  { name: 'tcp-wifi-to-wifi', text: 'to another Wi-Fi where UDP is blocked, too', settings: ALSO_TCP, rules: NO_UDP, change: async ({ net, ben }) => net.move(ben.user, 'office') },
+  { name: 'tcp-wifi-to-wifi', text: 'to another Wi-Fi where UDP is blocked, too', settings: ALSO_TCP, rules: NO_UDP, change: ({ net, ben }) => net.move(ben.user, 'office') },
   tunnel(30, { settings: ALSO_TCP, rules: NO_UDP }), tunnel(75, { settings: ALSO_TCP, rules: NO_UDP }),
   {
     name: 'tcp-refused', text: 'relays refuse TCP for 5 s', settings: ALSO_TCP, rules: NO_UDP, away: 5,
     async change({ net }) {
-      net.block('tcp', 'meta l4proto tcp reject with tcp reset');
+      await net.block('tcp', 'meta l4proto tcp reject with tcp reset');
       await pause(5000);
-      net.allow('tcp');
+      await net.allow('tcp');
     },
   },
   {
     name: 'one-way', text: "Ben's packets get lost on the direct path", limit: 6,
-    change: async ({ net, ben }) => net.block('direct', `iifname ${net.devicesOf(ben.user)} ip daddr != ${RELAYS} drop`),
+    change: ({ net, ben }) => net.block('direct', `iifname ${net.devicesOf(ben.user)} ip daddr != ${RELAYS} drop`),
   },
   {
     name: 'translation', text: "the router's address translation begins anew", rules: NO_DIRECT_PATH,
     begin: ({ net, ben }) => net.move(ben.user, 'home'),
-    change: async ({ net }) => net.restartTranslation(),
+    change: ({ net }) => net.restartTranslation(),
   },
   {
     name: 'relay-dies', text: 'the relay in use dies', relays: 2, rules: NO_DIRECT_PATH, limit: 25,

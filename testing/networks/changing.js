@@ -53,7 +53,7 @@ async function main() {
     console.log(unknown ? `There is no change "${unknown}".\n\n${USAGE}` : USAGE);
     process.exit(unknown ? 2 : 0);
   }
-  const obstacle = Internet.findObstacle();
+  const obstacle = await Internet.findObstacle();
   if (obstacle) {
     console.log(`This computer allows no network namespaces, so nothing was tried: ${obstacle}`);
     return;

@@ -18,6 +18,7 @@ const AFTERWARDS = 4;
 const LONG = 30;
 const GAP = 1.3;  // what is shorter may be a pause, or a busy computer
 const LOOK = 250;  // ms
+const HEARD_EACH = 500;  // a line tells of so much
 
 class MovingCall {
   constructor(change, count, withVideo) {
@@ -29,6 +30,7 @@ class MovingCall {
     const { change: { change, relays = 1, away = 0, limit = LIMIT } } = this;
     this.net = new Internet(Array.from({ length: this.count }, (_, i) => FIRST_USER + i), relays);
     try {
+      await this.net.build();
       await this.connect();
       const changing = change(this);
       if (endsIn !== undefined) {
@@ -63,8 +65,8 @@ class MovingCall {
     this.service = new Service(relays, { settings, commandOf: (user) => net.commandFor(user) });
     this.people = Person.gather(this.service, this.count);
     [this.ann, this.ben] = this.people;
-    begin?.(this);
-    net.block('rules', ...rules);
+    await begin?.(this);
+    await net.block('rules', ...rules);
     await talk(this.people, this.withVideo);
     if (this.withVideo)
       for (const person of this.people)
@@ -79,24 +81,35 @@ class MovingCall {
     return this.people.filter((other) => other !== person);
   }
 
-  note(person, user, sense) {
+  note(person, user, sense, ...times) {
     const key = `${person.user} ${sense} ${user}`;
-    this.perceived.set(key, [...this.perceived.get(key) ?? [], Date.now()]);
+    this.perceived.set(key, [...this.perceived.get(key) ?? [], ...times]);
   }
+  /** It may come late on a busy computer: what people perceived since the last time counts from when they did. */
   look() {
     for (const person of this.people) {
       const lines = fs.readFileSync(person.heardFile, 'utf8').split('\n').slice(0, -1);
-      for (const line of lines.slice(person.lines ?? lines.length))
-        for (const number of line.split(' ').filter(Boolean))
-          this.note(person, FIRST_USER + Number(number), 'hears');
+      const written = fs.statSync(person.heardFile).mtimeMs;
+      for (const [i, line] of lines.entries())
+        if (i >= (person.lines ?? lines.length))
+          for (const number of line.split(' ').filter(Boolean))
+            this.note(person, FIRST_USER + Number(number), 'hears', written - HEARD_EACH * (lines.length - 1 - i));
       person.lines = lines.length;
       if (this.withVideo)
-        person.seen().then((seen) => seen.forEach(({ user }) => this.note(person, user, 'sees')), () => {});
+        this.lookThroughEyesOf(person).catch(() => {});  // the call is over
     }
+  }
+  async lookThroughEyesOf(person) {
+    const seen = await person.seen();
+    const since = person.lastLook ?? Date.now();
+    person.lastLook = Date.now();
+    for (const { user } of seen)
+      this.note(person, user, 'sees', since, person.lastLook);
   }
 
   /** For how many seconds after that moment each missed somebody; the longest first. */
   findMissed(way) {
+    this.look();
     const now = Date.now();
     return this.people.flatMap((person) => this.others(person).flatMap(({ user }) => (
       (this.withVideo ? ['hears', 'sees'] : ['hears']).map((sense) => {
