@@ -12,13 +12,13 @@ static constexpr char SENDER[] = "device_manager_base";
 
 void device_manager_base::set_audio_device_callback(audio_device_callback callback)
 {
-    const std::lock_guard lock(audio_mutex_);
+    const std::lock_guard lock(selection_mutex_);
     audio_device_callback_ = std::move(callback);
 }
 
 void device_manager_base::set_video_device_callback(video_device_callback callback)
 {
-    const std::lock_guard lock(video_mutex_);
+    const std::lock_guard lock(selection_mutex_);
     video_device_callback_ = std::move(callback);
 }
 
@@ -37,32 +37,25 @@ void device_manager_base::clear_video_device_callback()
 int32_t device_manager_base::set_selected_audio_devices(const std::string& capture_id, const std::string& playback_id)
 {
     const std::lock_guard order(selection_order_mutex_);
-    {
-        const std::lock_guard lock(missed_mutex_);
-        missed_ids_[DEVICE_AUDIO_CAPTURE].clear();
-        missed_ids_[DEVICE_AUDIO_PLAYBACK].clear();
-    }
-    return select_audio(capture_id, playback_id);
+    std::unique_lock lock(selection_mutex_);
+    const bool is_other_capture = choose(DEVICE_AUDIO_CAPTURE, capture_id);
+    const bool is_other_playback = choose(DEVICE_AUDIO_PLAYBACK, playback_id);
+    lock.unlock();
+    return is_other_capture || is_other_playback ? open_selected(DEVICE_AUDIO_CAPTURE) : 0;
 }
 
 int32_t device_manager_base::set_selected_video_device(const std::string& id)
 {
     const std::lock_guard order(selection_order_mutex_);
-    {
-        const std::lock_guard lock(missed_mutex_);
-        missed_ids_[DEVICE_VIDEO_CAPTURE].clear();
-    }
-    return select_video(id);
+    return select(DEVICE_VIDEO_CAPTURE, id);
 }
 
 std::string device_manager_base::get_current_device_id(device_type type)
 {
-    if (type == DEVICE_VIDEO_CAPTURE) {
-        const std::lock_guard lock(video_mutex_);
-        return video_id_;
-    }
-    const std::lock_guard lock(audio_mutex_);
-    return type == DEVICE_AUDIO_CAPTURE ? capture_id_ : type == DEVICE_AUDIO_PLAYBACK ? playback_id_ : std::string();
+    if (type < DEVICE_AUDIO_CAPTURE || type >= DEVICE_NONE)
+        return {};
+    const std::lock_guard lock(selection_mutex_);
+    return selections_[type].id;
 }
 
 /// Drivers ask under their own locks, which selections take too: this changes the selection without their order.
@@ -76,93 +69,82 @@ std::string device_manager_base::get_device_for_call(device_type type)
         return selected;
 
     PJ_LOG(3, SENDER, "Device %s is gone: %s stands in for it", selected.c_str(), stand_in.c_str());
-    {
-        const std::lock_guard lock(type == DEVICE_VIDEO_CAPTURE ? video_mutex_ : audio_mutex_);
-        std::string& current = type == DEVICE_VIDEO_CAPTURE   ? video_id_
-                               : type == DEVICE_AUDIO_CAPTURE ? capture_id_
-                                                              : playback_id_;
-        if (current != selected)
-            return current;  // the application has just chosen another one
-        current = stand_in;
-    }
-    const std::lock_guard lock(missed_mutex_);
-    if (missed_ids_[type].empty())
-        missed_ids_[type] = selected;
-    return stand_in;
+    std::unique_lock lock(selection_mutex_);
+    selection& current = selections_[type];
+    if (current.id != selected)
+        return current.id;  // the application has just chosen another one
+    current.id = stand_in;
+    if (current.missed_id.empty())
+        current.missed_id = selected;
+    lock.unlock();
+
+    // Before it was missed, nobody would have noticed that it is back.
+    const bool is_back = get_device_info(selected, type).connected;
+    lock.lock();
+    if (is_back && current.missed_id == selected)
+        choose(type, selected);
+    return current.id;
 }
 
 bool device_manager_base::select_missed(device_type type, const std::string& id)
 {
     const std::lock_guard order(selection_order_mutex_);
-    {
-        const std::lock_guard lock(missed_mutex_);
-        if (missed_ids_[type] != id)
-            return false;
-        missed_ids_[type].clear();
-    }
+    std::unique_lock lock(selection_mutex_);
+    if (selections_[type].missed_id != id)
+        return false;
+    lock.unlock();
     select(type, id);
     return true;
 }
 
 void device_manager_base::set_first_selection(const std::string& capture_id, const std::string& playback_id,
-                                              const std::string& video_id) PJ_UNCHECKED
+                                              const std::string& video_id)
 {
-    capture_id_ = capture_id;
-    playback_id_ = playback_id;
-    video_id_ = video_id;
+    const std::lock_guard lock(selection_mutex_);
+    choose(DEVICE_AUDIO_CAPTURE, capture_id);
+    choose(DEVICE_AUDIO_PLAYBACK, playback_id);
+    choose(DEVICE_VIDEO_CAPTURE, video_id);
 }
 
 void device_manager_base::select_if_none(device_type type, const std::string& id)
 {
     const std::lock_guard order(selection_order_mutex_);
-    if (!get_current_device_id(type).empty())
-        return;
-    select(type, id);
-}
-
-void device_manager_base::select(device_type type, const std::string& id)
-{
-    if (type == DEVICE_VIDEO_CAPTURE)
-        select_video(id);
-    else if (type == DEVICE_AUDIO_CAPTURE)
-        select_audio(id, get_current_device_id(DEVICE_AUDIO_PLAYBACK));
-    else
-        select_audio(get_current_device_id(DEVICE_AUDIO_CAPTURE), id);
+    if (get_current_device_id(type).empty())
+        select(type, id);
 }
 
 void device_manager_base::select_video_again(const std::string& id)
 {
     const std::lock_guard order(selection_order_mutex_);
-    std::unique_lock lock(video_mutex_);
-    const video_device_callback callback = id == video_id_ ? video_device_callback_ : nullptr;
+    if (get_current_device_id(DEVICE_VIDEO_CAPTURE) == id)
+        open_selected(DEVICE_VIDEO_CAPTURE);
+}
+
+bool device_manager_base::choose(device_type type, const std::string& id)
+{
+    return std::exchange(selections_[type], selection{id, {}}).id != id;
+}
+
+int32_t device_manager_base::select(device_type type, const std::string& id)
+{
+    std::unique_lock lock(selection_mutex_);
+    const bool is_other = choose(type, id);
     lock.unlock();
-    if (callback)
-        callback(id);
+    return is_other ? open_selected(type) : 0;
 }
 
 /// The callback takes locks under which drivers ask for the selection: none of the manager's is held around it but the
 /// one that keeps selections in order.
-int32_t device_manager_base::select_audio(const std::string& capture_id, const std::string& playback_id)
+int32_t device_manager_base::open_selected(device_type type)
 {
-    std::unique_lock lock(audio_mutex_);
-    if (capture_id == capture_id_ && playback_id == playback_id_)
-        return 0;
-    capture_id_ = capture_id;
-    playback_id_ = playback_id;
-    const audio_device_callback callback = audio_device_callback_;
+    std::unique_lock lock(selection_mutex_);
+    const std::array selected = selections_;
+    const audio_device_callback open_audio = audio_device_callback_;
+    const video_device_callback open_video = video_device_callback_;
     lock.unlock();
-    return callback ? callback(capture_id, playback_id) : 0;
-}
-
-int32_t device_manager_base::select_video(const std::string& id)
-{
-    std::unique_lock lock(video_mutex_);
-    if (id == video_id_)
-        return 0;
-    video_id_ = id;
-    const video_device_callback callback = video_device_callback_;
-    lock.unlock();
-    return callback ? callback(id) : 0;
+    if (type == DEVICE_VIDEO_CAPTURE)
+        return open_video ? open_video(selected[type].id) : 0;
+    return open_audio ? open_audio(selected[DEVICE_AUDIO_CAPTURE].id, selected[DEVICE_AUDIO_PLAYBACK].id) : 0;
 }
 
 // ---- problems ----

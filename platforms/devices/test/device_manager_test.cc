@@ -115,6 +115,29 @@ TEST_F(DeviceManager, ACallWithoutItsDeviceGetsTheDefaultOneForThatTime)
     EXPECT_THAT(opened, ElementsAre("headset"));
 }
 
+/// It is plugged in just when the call looks for another one.
+TEST_F(DeviceManager, ADeviceThatComesBackBeforeItIsMissedIsUsed)
+{
+    struct busy_list : simulated_device_list {
+        std::function<void()> on_question;
+        std::string get_default_device(device_type type) override
+        {
+            if (const auto happens = std::exchange(on_question, {}))
+                happens();
+            return simulated_device_list::get_default_device(type);
+        }
+    };
+    const auto list = std::make_shared<busy_list>();
+    list->plug_in(DEVICE_AUDIO_CAPTURE, "headset");
+    const auto manager = device_manager_create(list, nullptr);
+    manager->start_watching({});
+    list->plug_in(DEVICE_AUDIO_CAPTURE, "laptop");
+    list->pull_out(DEVICE_AUDIO_CAPTURE, "headset");
+    list->on_question = [&] { list->plug_in(DEVICE_AUDIO_CAPTURE, "headset"); };
+    EXPECT_EQ(manager->get_device_for_call(DEVICE_AUDIO_CAPTURE), "headset");
+    EXPECT_EQ(manager->get_current_device_id(DEVICE_AUDIO_CAPTURE), "headset");
+}
+
 TEST_F(DeviceManager, ACameraThatComesBackIsOpenedOnce)
 {
     cameras->plug_in(DEVICE_VIDEO_CAPTURE, "c1");

@@ -72,23 +72,24 @@ protected:
     bool select_missed(device_type type, const std::string& id);
 
 private:
-    void select(device_type type, const std::string& id);
-    int32_t select_audio(const std::string& capture_id, const std::string& playback_id);
-    int32_t select_video(const std::string& id);
+    struct selection {
+        std::string id;
+        std::string missed_id;  ///< the application's choice, while `id` stands in for it
+    };
+
+    /// Whether that is another one than before.
+    bool choose(device_type type, const std::string& id) PJ_UNDER(selection_mutex_);
+    int32_t select(device_type type, const std::string& id);
+    /// In a call that runs.
+    int32_t open_selected(device_type type);
 
     /// Held while a selection changes and its callback runs: what was chosen last is also opened last. Taken before the
-    /// next two.
+    /// next one.
     std::mutex selection_order_mutex_;
-    std::mutex audio_mutex_;
-    std::string capture_id_ PJ_GUARDED_BY(audio_mutex_);
-    std::string playback_id_ PJ_GUARDED_BY(audio_mutex_);
-    audio_device_callback audio_device_callback_ PJ_GUARDED_BY(audio_mutex_);
-    std::mutex video_mutex_;
-    std::string video_id_ PJ_GUARDED_BY(video_mutex_);
-    video_device_callback video_device_callback_ PJ_GUARDED_BY(video_mutex_);
-    std::mutex missed_mutex_;  ///< no other is taken with it
-    /// By type: selected by the application, and gone when a call began.
-    std::array<std::string, 3> missed_ids_ PJ_GUARDED_BY(missed_mutex_);
+    std::mutex selection_mutex_;
+    std::array<selection, 3> selections_ PJ_GUARDED_BY(selection_mutex_);  ///< by type
+    audio_device_callback audio_device_callback_ PJ_GUARDED_BY(selection_mutex_);
+    video_device_callback video_device_callback_ PJ_GUARDED_BY(selection_mutex_);
     std::mutex status_mutex_;  ///< held while it runs
     device_status_callback device_status_callback_ PJ_GUARDED_BY(status_mutex_);
 };
