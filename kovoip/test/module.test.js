@@ -37,19 +37,18 @@ test('the declarations name what there is', () => {
 });
 
 test('what a library and the add-on both define is one in the process', () => {
-  // Symbols of a file as nm lists them: [name, type]. Type u and V are for what each file defines that uses it.
+  // Symbols as nm lists them: [name, type, file]. Type u and V are for what each file defines that uses it.
   // The names of types (_ZTI, _ZTS) are compared as texts.
   const run = (...command) => execFileSync(command[0], command.slice(1), { encoding: 'utf8', env: { PATH: process.env.PATH }, maxBuffer: Infinity });
-  const symbols = (...args) => run('nm', '--defined-only', ...args).split('\n').map((line) => line.split(/[ @]/).slice(1, 3).reverse());
+  const symbols = (...args) => run('nm', '-A', '--defined-only', ...args).split('\n').map((line) => line.split(/[ @]/).slice(0, 3).reverse());
   const addOn = `${process.env.KOVOIP}/kovoip.node`;
   const own = new Map(symbols(existsSync(`${addOn}.debug`) ? `${addOn}.debug` : addOn));
   const exported = new Map(symbols('-D', addOn));
   const libraries = [...run('ldd', addOn).matchAll(/=> (\S+) /g)].map(([, library]) => library);
   assert.ok(libraries.length > 0);
-  for (const library of libraries) {
-    const doubled = symbols('-D', library).filter(([name, type]) => /[uV]/.test(type) && !/^_ZT[IS]/.test(name) && own.has(name) && !exported.has(name));
-    assert.deepStrictEqual(doubled, [], library);
-  }
+  // All at once: each start of nm costs more than its work.
+  const doubled = symbols('-D', ...libraries).filter(([name, type]) => /[uV]/.test(type) && !/^_ZT[IS]/.test(name) && own.has(name) && !exported.has(name));
+  assert.deepStrictEqual(doubled, []);
 });
 
 test('the package can be loaded again, also after a worker has tried, and where only such add-ons are allowed', () => {
