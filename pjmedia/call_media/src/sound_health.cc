@@ -107,6 +107,12 @@ device_health measure_device(call_media_state* media, const pjmedia_snd_port_sta
 
 // ---- what is wrong ----
 
+/// A headset may be muted by its own switch: what didn't help is tried again more and more rarely.
+bool is_time_for_restart(const ko_sound_health& sound, const device_health& health, uint32_t first_ms)
+{
+    return health.since_restart_ms >= uint64_t{first_ms} << std::min(sound.restarts, 8U);
+}
+
 /// The microphone records nothing but zeros.
 bool check_zero_sample_restart(const call_media_state& media, const ko_media_params& media_params,
                                const device_health& health)
@@ -116,9 +122,7 @@ bool check_zero_sample_restart(const call_media_state& media, const ko_media_par
     return params.enable_silence_detection && !params.disable_audio_restart_record_silence && frames > 0 &&
            media.callback_counters.silent_rec_frames >= frames &&
            health.active_ms >= params.aud_restart_silence_det_init_ms &&
-           // A headset may be muted by its own switch: what didn't help is tried again more and more rarely.
-           health.since_restart_ms >= uint64_t{params.aud_restart_silence_det_freq_ms}
-                                          << std::min(media.sound_health.restarts, 8U) &&
+           is_time_for_restart(media.sound_health, health, params.aud_restart_silence_det_freq_ms) &&
            (params.max_aud_restarts_record_silence == 0 ||
             media.sound_health.restarts < params.max_aud_restarts_record_silence);
 }
@@ -182,7 +186,8 @@ std::optional<restart> find_restart(const call_media_state& media, ko_voip_param
                health.rec_samples);
         return restart{restart_reason::SILENCE, PJMEDIA_DIR_CAPTURE};
     }
-    if ((params.restart_audio_on_white_noise & 1) && health.loud_percent >= WHITE_NOISE_PERCENT) {
+    if ((params.restart_audio_on_white_noise & 1) && health.loud_percent >= WHITE_NOISE_PERCENT &&
+        is_time_for_restart(media.sound_health, health, SETTLING_MS)) {
         PJ_LOG(1, SENDER,
                "recorded audio with max volume, max_audio_energy_ratio %u, echo_likelihood %d, attempting an audio "
                "stream restart",

@@ -5,6 +5,7 @@
 
 #include <gmock/gmock.h>
 #include <ko/call_status.h>
+#include <pjmedia/sound_health.h>
 
 #include "sound_call.h"
 
@@ -68,6 +69,30 @@ TEST_F(SoundOfACall, WhoLeavesIsSilentAndWhoComesBackIsHeard)
     ASSERT_EQ(start(), PJ_SUCCESS);
     talk(40);
     EXPECT_GT(amplitude(audio_.take_played(), 1000), LOUD / 2);
+}
+
+TEST_F(SoundOfACall, AMicrophoneThatNoNewStartHelpsIsStartedMoreAndMoreRarely)
+{
+    constexpr int16_t MUTED = 0, BROKEN = INT16_MAX;
+    constexpr uint32_t CHECK_MS = 1020;
+    call_.params->restart_audio_on_white_noise = 1;
+    ASSERT_EQ(start(), PJ_SUCCESS);
+    for (const int16_t sample : {MUTED, BROKEN}) {
+        audio_.microphone = [sample](std::span<int16_t> frame, uint32_t) { std::ranges::fill(frame, sample); };
+        call_.media.sound_health = {};
+        call_.media.callback_counters.clear();
+        int restarts = 0;
+        uint32_t since_restart_ms = 0;
+        for (uint32_t active_ms = CHECK_MS; active_ms <= 60'000; active_ms += CHECK_MS) {
+            talk(CHECK_MS / 60);
+            since_restart_ms += CHECK_MS;
+            if (check_sound_device(&call_.context, active_ms, since_restart_ms)) {
+                restarts++;
+                since_restart_ms = 0;
+            }
+        }
+        EXPECT_EQ(restarts, 4) << sample;
+    }
 }
 
 TEST_F(SoundOfACall, GoesOnWhereItWasWhenAllStreamsAreMadeAnew)
