@@ -371,16 +371,29 @@ void fill_defaults(vrc_step* step)
         step->rate_control->own_fps = video.fps;
 }
 
+/// Here the width is that of the longer side. The encoder gets pictures that stand as the camera does.
+void turn(pjmedia_video_format_detail* video, bool stands)
+{
+    if (stands ? video->width > video->height : video->height > video->width)
+        std::swap(video->width, video->height);
+}
+
 }  // namespace
 
 void vrc_update_encoder_settings(vrc_step* step)
 {
     ko_vid_rate_control& control = *step->rate_control;
+    const bool sees_camera = !step->state->shares_document;
+    if (sees_camera)
+        turn(&step->format.vid, false);
     fill_defaults(step);
     const ko_vid_rc_params before = control.config;
     vrc_encoder_settings settings;
     vrc_compute_encoder_settings(step, &settings);
     update_vid_rate_control_params(step, settings);
+    const picture_size camera = size_of(step->state->capture_format);
+    if (sees_camera && camera.height > camera.width)
+        turn(&step->format.vid, true);
     const bool is_told = step->stream && std::exchange(control.has_told_stream, true);
     tell_stream(*step, !is_told || has_other_stream_settings(before, control.config));
     plrh_set_rc_dyn(control.losses, control.config.report_vid_rc_dyn_fs, pj_now());

@@ -2,6 +2,8 @@
 
 /// The video rate control, for its own sources.
 
+#include <algorithm>
+
 #include <ko/params/dyn_rules.h>
 #include <ko/params/media.h>
 #include <ko/params/vid_rc.h>
@@ -146,7 +148,8 @@ struct vrc_encoder_settings {
 /// Widths are multiples of it, by what the camera gives.
 inline uint32_t vrc_width_base(const vrc_step& step)
 {
-    return rc_width_base(step.state->capture_format.vid.width);
+    const pjmedia_video_format_detail& camera = step.state->capture_format.vid;
+    return rc_width_base(std::max(camera.width, camera.height));
 }
 
 // ---- vid_encoder_effort.cc: what the encoder's own figures allow ----

@@ -28,6 +28,12 @@ TEST(VidEncoderSettings, FollowParametersCameraAndPeer)
 {
     const settings_case cases[] = {
         {"the camera's shape", [](auto*) {}, 150'000, [](auto& format) { return has_size(format, 320, 180); }},
+        {"a camera that stands upright",
+         [](auto* test) {
+             test->state.capture_format.vid.width = 720;
+             test->state.capture_format.vid.height = 1280;
+         },
+         150'000, [](auto& format) { return has_size(format, 180, 320); }},
         {"widths in steps of the camera",
          [](auto* test) {
              test->state.capture_format.vid.width = 1080;

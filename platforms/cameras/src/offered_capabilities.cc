@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <tuple>
+#include <utility>
 
 #include <pj/log.h>
 
@@ -34,6 +35,9 @@ int preference(video_type type)
 
 std::vector<video_capability> choose_offered_capabilities(std::vector<video_capability> capabilities)
 {
+    const bool stands_upright = !capabilities.empty() && std::ranges::all_of(capabilities, [](const auto& each) {
+        return each.height > each.width;
+    });
     std::erase_if(capabilities, is_too_much);
     std::ranges::sort(capabilities, {}, [](const video_capability& each) {
         return std::tuple(-video_capability_area(each), -each.fps, preference(each.format), each.width, each.format);
@@ -44,6 +48,8 @@ std::vector<video_capability> choose_offered_capabilities(std::vector<video_capa
     video_capability fallback = {MAX_OFFERED_WIDTH, MAX_OFFERED_HEIGHT, MAX_OFFERED_FPS, VIDEO_TYPE_NV12};
     if (!capabilities.empty())
         fallback = capabilities.front();
+    else if (stands_upright)
+        std::swap(fallback.width, fallback.height);  // else most of the picture would be cut off
     fallback.format = VIDEO_TYPE_NV12;
     std::erase_if(capabilities, [](const video_capability& each) { return preference(each.format) > 1; });
     if (capabilities.empty())

@@ -41,7 +41,8 @@ void encoder_meter::add(const pjmedia_vid_codec_param& codec, const ko_vid_strea
                         const metered_picture& picture)
 {
     const pjmedia_video_format_detail& video = codec.enc_fmt.vid;
-    if (const settings now{codec.enc_fmt.id, video.codec_impl, video.width, effort_of(codec)}; now != now_)
+    const uint32_t width = std::max(video.width, video.height);  // as the rate control counts it
+    if (const settings now{codec.enc_fmt.id, video.codec_impl, width, effort_of(codec)}; now != now_)
         begin(now);
     report_.bytes += picture.bytes;
     report_.capture_fps = picture.input_fps;
