@@ -128,6 +128,31 @@ TEST_F(CalleeAnswers, WithTheirAbilities)
     }
 }
 
+/// Both answer at once, and the one that this side didn't choose has called somebody in.
+TEST_F(CalleeAnswers, WithTheDeviceThatTheServiceKnows)
+{
+    const auto update = [](const std::string& number, const std::string& others) {
+        const std::string self = "<user jid='100@@' state='connected'><device jid='100.0:1@@'/></user>";
+        return receive_message("<group_update call-id='A'><group_info media='audio' transaction-id='" + number + "'>" +
+                                   self + others + "</group_info></group_update>",
+                               "A@call");
+    };
+    const std::string peer = "<user jid='200@@' state='connected'><device jid='200.0:4@@'/></user>";
+    call();
+    receive_message(ACCEPT, "200.0:3@@");
+    const ko_jid* user = call_get_peer_participant(ctx())->user_jid;
+    clear();
+    EXPECT_EQ(update("1", peer + "<user jid='300@@' state='receipt'><device jid='300@@'/></user>"), PJ_SUCCESS);
+    EXPECT_EQ(sent()[0].target, "200.0:3@@");
+    EXPECT_THAT(sent()[0].text, HasSubstr("accepted_elsewhere"));
+    EXPECT_EQ(call_find_participant(ctx(), user)->info.device_raw_jid, with_user_domain("200.0:4@@"));
+
+    // This side may be such a device, too. Who sent it away has heard of it since.
+    receive_message("<terminate call-id='A' reason='accepted_elsewhere'/>", "200.0:4@@");
+    EXPECT_EQ(update("2", peer), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->state, kCallStateCallActive);
+}
+
 /// Their packets may come before their accept.
 TEST_F(CalleeAnswers, WithSound)
 {

@@ -417,6 +417,28 @@ TEST_F(GroupUpdate, AMembersTerminateCountsOnceOnlyTheTwoAreLeft)
     EXPECT_EQ(ctx()->pool, nullptr);
 }
 
+TEST_F(GroupUpdate, AMemberWhoHungUpCanComeBack)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    receive_message("<terminate call-id='A'/>", "200@@");
+    EXPECT_EQ(update(2, {{"100"}, {"200", "receipt"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(3, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(4, {{"100"}, {"200"}, {"300", "terminated"}}), PJ_SUCCESS);
+    EXPECT_TRUE(is_call_ongoing(ctx()));
+}
+
+TEST_F(GroupUpdate, ACallThatWasAnsweredBeforeSelfIsInItBeginsThen)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100", "creating"}, {"200"}, {"300", "receipt"}}, RELAY), PJ_SUCCESS);
+    reach_relay();
+    receive_message("<accept call-id='A'><audio enc='opus' rate='16000'/></accept>");
+    EXPECT_EQ(ctx()->state, kCallStateAcceptReceived);
+    EXPECT_EQ(update(2, {{"100"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->state, kCallStateCallActive);
+}
+
 /// One of the peer's devices can't be reached, another one answers.
 TEST_F(GroupUpdate, APartlyRefusedOfferBetweenTwoGoesOn)
 {

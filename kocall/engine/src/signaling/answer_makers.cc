@@ -182,3 +182,11 @@ pj_status_t make_and_send_terminate_msg(ko_call_ctx* ctx, const char* reason, co
     cancel_ringing_participants(ctx);
     return ko_call_send_signaling_message(ctx, terminate);
 }
+
+pj_status_t make_and_send_answered_elsewhere_msg(ko_call_ctx* ctx, const ko_jid* device)
+{
+    terminate_message terminate;
+    message_target_jid(ctx, kCallMessageTerminate, &terminate, ko_jid_get_user_jid_text(device)->ptr);
+    pj_strncpy_status(terminate.reason, sizeof terminate.reason, "accepted_elsewhere");
+    return ko_call_send_signaling_message(ctx, terminate);
+}

@@ -338,12 +338,14 @@ bool is_sender_in_call(const ko_call_ctx* ctx, const call_message_header* messag
 }
 
 /// Among several, who hangs up tells the service. Only the last two tell each other, and one of them may not know yet
-/// that they are the last: the service's next word on who is in the call ends it then.
+/// that they are the last: the service's next word on who is in the call ends it then. Whoever has chosen another
+/// device of this user stays, and hears from the service that this one is in the call.
 bool keep_early_farewell(const ko_call_ctx* ctx, const call_message_header* message)
 {
     if (!ctx->group.is_group_call || is_from_service(*message))
         return false;
-    call_find_participant(ctx, message->target_user_jid)->has_hung_up = true;
+    if (!is_answered_elsewhere(as<terminate_message>(message)))
+        call_find_participant(ctx, message->target_user_jid)->has_hung_up = true;
     return true;
 }
 

@@ -26,6 +26,8 @@ pj_status_t make_and_send_accept_msg(ko_call_ctx* ctx);
 pj_status_t make_and_send_terminate_for_end_reason(ko_call_ctx* ctx);
 /// Without the device `except`: the call goes on with that one.
 pj_status_t make_and_send_terminate_msg(ko_call_ctx* ctx, const char* reason, const ko_jid* except = nullptr);
+/// Another device of its user is in the call.
+pj_status_t make_and_send_answered_elsewhere_msg(ko_call_ctx* ctx, const ko_jid* device);
 
 // ---- the network ----
 

@@ -157,6 +157,8 @@ void change_state(ko_call_participant* participant, ko_participant_state old_sta
     if (new_state == kParticipantStateTerminated && old_state != kParticipantStateConnected &&
         !participant->info.is_self)
         new_state = explain_termination(*participant);
+    if (new_state != kParticipantStateConnected)
+        participant->has_hung_up = false;  // the service knows now, and he may be called again
     participant->info.state = new_state;
 }
 
@@ -247,9 +249,16 @@ pj_status_t apply_entry(participants_update& update, ko_call_participant* partic
     return update.call.is_over() ? KO_ECALL_NOT_ACTIVE : PJ_SUCCESS;
 }
 
+/// Two of his devices answered at once: this side heard the one first, and the service knows the other one.
+bool talks_through_other_device(const ko_call_participant& peer, const group_participant_info& entry)
+{
+    return !peer.info.is_self && !entry.error_code && entry.state == kParticipantStateConnected &&
+           !ko_jid_equal(peer.device.jid, entry.devices[0].jid);
+}
+
 pj_status_t update_present_participants(participants_update& update)
 {
-    const ko_call_ctx* ctx = update.ctx;
+    ko_call_ctx* ctx = update.ctx;
     for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
         ko_call_participant_info& info = participant->info;
         // Self waits in the lobby while the record names only those who are in.
@@ -268,6 +277,11 @@ pj_status_t update_present_participants(participants_update& update)
                    participant->log_text, update.group.transaction_id, participant_state_name(old_state),
                    participant_state_name(info.state), info.is_invited_by_self, call_state_name(ctx->state));
             continue;
+        }
+        if (old_state == kParticipantStateConnected && talks_through_other_device(*participant, *entry)) {
+            if (!update.was_created_on_server)
+                make_and_send_answered_elsewhere_msg(ctx, participant->device.jid);
+            continue;  // he is made anew, with the keys and streams of that device
         }
         if (const pj_status_t status = apply_entry(update, participant, *entry, old_state); status != PJ_SUCCESS)
             return status;
