@@ -8,6 +8,7 @@
 #include <gtest/gtest.h>
 #include <pj/status.h>
 
+#include "testing/process_pool.h"
 #include "testing/test_pool.h"
 
 namespace {
@@ -17,7 +18,7 @@ protected:
     VideoFormat()
     {
         pjmedia_video_format_mgr* mgr = nullptr;
-        EXPECT_EQ(pjmedia_video_format_mgr_create(pool_, 64, 0, &mgr), PJ_SUCCESS);
+        EXPECT_EQ(pjmedia_video_format_mgr_create(process_pool(), 64, 0, &mgr), PJ_SUCCESS);
     }
     test_pool pool_;
 };

@@ -8,6 +8,8 @@
 
 #include <gmock/gmock.h>
 
+#include "testing/process_pool.h"
+
 namespace {
 
 constexpr pjmedia_dir ENCODING = PJMEDIA_DIR_ENCODING;
@@ -17,9 +19,8 @@ class VideoCodecManager : public testing::Test {
 protected:
     static void SetUpTestSuite()
     {
-        static test_pool process_pool;  // the first manager stays
         if (!pjmedia_vid_codec_mgr_instance())
-            pjmedia_vid_codec_mgr_create(process_pool, nullptr);
+            pjmedia_vid_codec_mgr_create(process_pool(), nullptr);
     }
     VideoCodecManager()
     {

@@ -7,6 +7,7 @@
 
 #include <pj/status.h>
 
+#include "testing/process_pool.h"
 #include "testing/simulated_devices/test_picture.h"
 #include "testing/simulated_devices/video_devices.h"
 #include "testing/test_pool.h"
@@ -167,7 +168,7 @@ TEST_F(VideoDevices, PicturesGoFromCameraToScreen)
     constexpr uint32_t WIDTH = 64, HEIGHT = 48;
     pjmedia_vid_dev_subsys_init(pool_.factory());
     pjmedia_video_format_mgr* formats = nullptr;
-    pjmedia_video_format_mgr_create(pool_, 64, 0, &formats);
+    pjmedia_video_format_mgr_create(process_pool(), 64, 0, &formats);
     simulated_video_device webcam = camera("webcam"), asked = camera("asked"), screen = renderer("screen");
     for (simulated_video_device* device : {&webcam, &asked, &screen})
         pjmedia_format_init_video(&device->formats.emplace_back(), PJMEDIA_FORMAT_NV12, WIDTH, HEIGHT, 30, 1);

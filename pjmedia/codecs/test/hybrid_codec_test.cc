@@ -12,6 +12,8 @@
 
 #include <gmock/gmock.h>
 
+#include "testing/process_pool.h"
+
 namespace {
 
 using testing::ElementsAre;
@@ -44,9 +46,8 @@ class HybridCodec : public testing::Test {
 protected:
     static void SetUpTestSuite()
     {
-        static test_pool process_pool;  // the first manager stays
         if (!pjmedia_vid_codec_mgr_instance())
-            pjmedia_vid_codec_mgr_create(process_pool, nullptr);
+            pjmedia_vid_codec_mgr_create(process_pool(), nullptr);
     }
     HybridCodec()
     {

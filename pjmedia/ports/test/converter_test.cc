@@ -12,6 +12,7 @@
 #include <pj/status.h>
 #include <pjmedia/errors.h>
 
+#include "testing/process_pool.h"
 #include "testing/simulated_devices/test_picture.h"
 #include "testing/test_pool.h"
 
@@ -56,8 +57,8 @@ protected:
     void SetUp() override
     {
         pjmedia_video_format_mgr* formats = nullptr;
-        ASSERT_EQ(pjmedia_video_format_mgr_create(pool_, 64, 0, &formats), PJ_SUCCESS);
-        ASSERT_EQ(pjmedia_converter_mgr_create(pool_, nullptr), PJ_SUCCESS);
+        ASSERT_EQ(pjmedia_video_format_mgr_create(process_pool(), 64, 0, &formats), PJ_SUCCESS);
+        ASSERT_EQ(pjmedia_converter_mgr_create(process_pool(), nullptr), PJ_SUCCESS);
     }
 
     /// Converts one picture, in buffers that may not be left by a byte.

@@ -13,6 +13,7 @@
 #include <pj/thread.h>
 #include <pj/time.h>
 #include "testing/happens.h"
+#include "testing/process_pool.h"
 #include "testing/simulated_call/simulated_call.h"
 #include "testing/simulated_devices/test_picture.h"
 #include "testing/simulated_devices/video_devices.h"
@@ -95,8 +96,8 @@ protected:
     {
         pj_init();
         pjmedia_video_format_mgr* formats = nullptr;
-        pjmedia_video_format_mgr_create(pool_, 64, 0, &formats);
-        pjmedia_converter_mgr_create(pool_, nullptr);
+        pjmedia_video_format_mgr_create(process_pool(), 64, 0, &formats);
+        pjmedia_converter_mgr_create(process_pool(), nullptr);
         pjmedia_event_mgr_create(pool_, 0, &events_);
         pjmedia_vid_dev_subsys_init(pool_.factory());
     }
@@ -231,9 +232,8 @@ TEST(VidPortFormat, IsTheNearestThatTheDeviceHas)
          video_format(I420, 64, 48),
          video_format(I420, 64, 48)},
     };
-    const test_pool pool;
     pjmedia_video_format_mgr* mgr = nullptr;
-    pjmedia_video_format_mgr_create(pool, 64, 0, &mgr);
+    pjmedia_video_format_mgr_create(process_pool(), 64, 0, &mgr);
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);
         const auto info = std::make_unique<pjmedia_vid_dev_info>();

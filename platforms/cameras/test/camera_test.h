@@ -11,6 +11,7 @@
 #include <pjmedia/format.h>
 
 #include "testing/happens.h"
+#include "testing/process_pool.h"
 #include "testing/simulated_cameras/simulated_cameras.h"
 #include "testing/simulated_devices/test_picture.h"
 #include "testing/test_pool.h"
@@ -21,12 +22,11 @@ class camera_test : public testing::Test {
 protected:
     static void SetUpTestSuite()
     {
-        static test_pool& pool = *new test_pool;  // the first tables serve the process
         if (pjmedia_video_format_mgr_instance())
             return;
         pjmedia_video_format_mgr* formats = nullptr;
-        pjmedia_video_format_mgr_create(pool, 64, 0, &formats);
-        pjmedia_converter_mgr_create(pool, nullptr);
+        pjmedia_video_format_mgr_create(process_pool(), 64, 0, &formats);
+        pjmedia_converter_mgr_create(process_pool(), nullptr);
     }
 
     camera_test() { set_camera_system(cameras_); }

@@ -24,9 +24,8 @@ protected:
     static void SetUpTestSuite()
     {
         camera_test::SetUpTestSuite();
-        static test_pool& pool = *new test_pool;
         if (!pjmedia_event_mgr_instance())
-            pjmedia_event_mgr_create(pool, 0, nullptr);
+            pjmedia_event_mgr_create(process_pool(), 0, nullptr);
     }
 
     VirtualCapture()
