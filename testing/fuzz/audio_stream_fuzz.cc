@@ -9,6 +9,7 @@
 #include <pjmedia/audio_codecs.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/port.h>
+#include <pjmedia/rtcp.h>
 #include <pjmedia/rtp.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/stream_info.h>

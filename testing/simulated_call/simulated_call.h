@@ -21,7 +21,6 @@
 
 #include <ko/participant_snapshot.h>
 #include <ko/system_context.h>
-#include <ko/voip_params.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/participant_media.h>
 
@@ -66,8 +65,8 @@ struct ko_call_ctx {
 
     ko_system_context context{this};  ///< for the objects of media
     test_pool pool;
-    ko_call_info_view info;  ///< an active call
-    std::unique_ptr<ko_voip_params> params = std::make_unique<ko_voip_params>();
+    ko_call_info_view info;                  ///< an active call
+    std::unique_ptr<ko_voip_params> params;  ///< all defaults
     call_media_state media;
     ko_group_call group;
 

@@ -2,6 +2,7 @@
 
 #include <ko/mutex.h>
 #include <ko/system_context.h>
+#include <ko/voip_params.h>
 #include <pj/status.h>
 
 #include "testing/simulated_call/simulated_call.h"
@@ -50,7 +51,7 @@ pj_status_t send(ko_system_context* context, std::string message)
 
 }  // namespace
 
-ko_call_ctx::ko_call_ctx()
+ko_call_ctx::ko_call_ctx() : params(std::make_unique<ko_voip_params>())
 {
     info.is_active = info.is_accepted = true;
     current_call = this;

@@ -4,7 +4,7 @@
 
 #include <iterator>
 
-#include <ko/voip_params.h>
+#include <ko/params/vid_rc.h>
 #include <pj/status.h>
 
 namespace {

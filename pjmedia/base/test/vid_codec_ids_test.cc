@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include <ko/voip_params.h>
+#include <ko/params/vid_rc.h>
 #include <pj/status.h>
 #include <pjmedia/dev_cap_value.h>
 

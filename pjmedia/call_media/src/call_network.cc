@@ -13,6 +13,7 @@
 #include <pjmedia/endpoint.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/sender_bwe.h>
+#include <pjmedia/transport_options.h>
 #include <pjmedia/transport_p2p.h>
 #include <pjmedia/transport_splitter.h>
 

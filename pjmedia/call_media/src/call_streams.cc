@@ -5,7 +5,6 @@
 #include <ko/call_status.h>
 #include <ko/participant_list.h>
 #include <ko/system_context.h>
-#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>

@@ -2,7 +2,7 @@
 
 #include <pjmedia/early_bandwidth.h>
 
-#include <ko/params/media.h>
+#include <ko/params/init_bwe.h>
 #include <ko/system_context.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/transport_p2p.h>
@@ -21,7 +21,7 @@ measurer find_measurer(ko_system_context* context)
     transport_p2p* transport = media_of(context).transport;
     if (!transport)
         return {};
-    if (params_of(context).init_bwe.enable_one_side_mode)
+    if (init_bwe_params_of(context).enable_one_side_mode)
         return {transport, ko_transport_get_one_side_bwe(transport), nullptr};
     return {transport, nullptr, ko_transport_get_initial_bwe(transport)};
 }

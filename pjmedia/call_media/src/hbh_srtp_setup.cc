@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include <ko/call_status.h>
+#include <ko/params/sfu.h>
 #include <ko/system_context.h>
-#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
@@ -113,7 +113,7 @@ pj_status_t recreate_and_setup_hbh_srtp(ko_system_context* context)
     if (!has_master_key(*media))
         return PJ_SUCCESS;
     const pj_timestamp start = pj_now();
-    pj_status_t status = replace_keys(media, params_of(context).sfu.reset_hbh_tx_srtp);
+    pj_status_t status = replace_keys(media, sfu_params_of(context).reset_hbh_tx_srtp);
     if (status == PJ_SUCCESS)
         status = attach_session(media);
     log_elapsed("recreate_and_setup_hbh_srtp", start);

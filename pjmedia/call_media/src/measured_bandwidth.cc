@@ -4,8 +4,8 @@
 
 #include <span>
 
+#include <ko/params/init_bwe.h>
 #include <ko/system_context.h>
-#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_media_state.h>
@@ -45,7 +45,7 @@ void ko_init_bwe_cb(pj_initial_bwe* bwe, int32_t bitrate, void* ctx)
     const ko_stream_mutex_guard lock;
     if (ko_system_context_is_call_ending(&context))
         return;
-    const ko_init_bwe_params& params = ko_system_context_get_voip_params(&context)->media.init_bwe;
+    const ko_init_bwe_params& params = init_bwe_params_of(&context);
     const call_media_state& media = media_of(&context);
     bool has_video = false;
     bool is_corrected = false;
@@ -67,7 +67,7 @@ void ko_one_side_init_bwe_cb2(ko_one_side_bwe* bwe, int32_t bitrate, void* ctx)
     const ko_stream_mutex_guard lock;
     const bool is_ending = ko_system_context_is_call_ending(&context);
     PJ_LOG(1, SENDER, "ko_one_side_init_bwe_cb2 call_ending:%d", is_ending);
-    const ko_init_bwe_params& params = ko_system_context_get_voip_params(&context)->media.init_bwe;
+    const ko_init_bwe_params& params = init_bwe_params_of(&context);
     const call_media_state& media = media_of(&context);
     bool is_corrected = false;
     if (is_ending || !correct_sender(params, media.sender_bwe[0], bitrate, &is_corrected))

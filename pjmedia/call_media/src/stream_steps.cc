@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include <ko/voip_params.h>
+#include <ko/params/init_bwe.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/transport_p2p.h>
 
@@ -31,7 +31,7 @@ initial_bandwidth find_initial_bandwidth(ko_system_context* context)
     transport_p2p* transport = media_of(context).transport;
     if (!transport)
         return {};
-    initial_bandwidth found = {.is_told = params_of(context).init_bwe.enable_one_side_mode};
+    initial_bandwidth found = {.is_told = init_bwe_params_of(context).enable_one_side_mode};
     transport_relay_latency relay;
     pj_initial_bwe_result probed;
     if (ko_transport_is_one_side_bwe_enabled(transport) &&

@@ -2,9 +2,9 @@
 
 #include <utility>
 
+#include <ko/params/sfu.h>
 #include <ko/participant_list.h>
 #include <ko/system_context.h>
-#include <ko/voip_params.h>
 #include <pj/status.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/media_api.h>
@@ -56,7 +56,7 @@ void hand_out_ts_logger(ko_system_context* context)
     ko_group_call* const group = ko_system_context_get_group_call(context);
     for (const ko_participant_snapshot& participant : ko_participants_of(group))
         hand_to_streams(*participant.media, logger);
-    if (!params_of(context).sfu.enable_trov_sfu)
+    if (!sfu_params_of(context).enable_trov_sfu)
         tfrc_sender_bwe_set_ts_logger(media.sender_bwe[0], logger, 0);
     if (media.audio_rate_control)
         aud_bitrate_controller_set_ts_logger(context, logger);

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include <ko/params/media.h>
+#include <ko/params/sfu.h>
 #include <ko/participant_list.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -239,7 +239,7 @@ bool has_window(pjmedia_vid_port* port)
 pj_status_t hold_capture_port(ko_system_context* context, participant_vid_stream_slot* slot)
 {
     const pj_status_t status = pjmedia_vid_port_disconnect(slot->capture_port);
-    if (status != PJ_SUCCESS || params_of(context).sfu.simulcast_keep_capture_port_on || has_window(slot->capture_port))
+    if (status != PJ_SUCCESS || sfu_params_of(context).simulcast_keep_capture_port_on || has_window(slot->capture_port))
         return status;
     slot->is_camera_resting |= is_camera_running(*slot);
     return pjmedia_vid_port_stop(slot->capture_port);

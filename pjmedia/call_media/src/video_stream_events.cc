@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include <ko/params/media.h>
+#include <ko/params/sfu.h>
 #include <ko/participant_list.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -72,7 +72,7 @@ int32_t find_nacked_stream(ko_system_context* context, const ko_participant_snap
     ko_group_call* group = ko_system_context_get_group_call(context);
     const bool has_name = event->source_name[0] != '\0';
     const int32_t subscribed = find_simulcast_subscription(group, event->source_name);
-    if (!params_of(context).sfu.simulcast_nack_race_condition_check && has_name)
+    if (!sfu_params_of(context).simulcast_nack_race_condition_check && has_name)
         return subscribed;
     const uint32_t ssrc = pjmedia_event_get_data<PJMEDIA_EVENT_NACK_RECEIVED>(event).media_ssrc;
     const int32_t index = find_stream_index_by_ssrc(self, ssrc);

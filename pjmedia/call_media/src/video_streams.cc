@@ -4,7 +4,6 @@
 #include <utility>
 
 #include <ko/participant_list.h>
-#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>

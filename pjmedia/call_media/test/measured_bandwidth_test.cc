@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <ko/voip_params.h>
 #include <pj/status.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/sender_bwe.h>

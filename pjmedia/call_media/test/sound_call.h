@@ -14,6 +14,7 @@
 #include <gtest/gtest.h>
 
 #include <ko/callbacks.h>
+#include <ko/voip_params.h>
 #include <pj/status.h>
 #include <pjmedia/conference.h>
 #include <pjmedia/endpoint.h>

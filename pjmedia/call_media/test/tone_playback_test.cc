@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <ko/voip_params.h>
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pjmedia/conference.h>

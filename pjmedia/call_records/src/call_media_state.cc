@@ -14,3 +14,13 @@ const ko_media_params& params_of(ko_system_context* context)
 {
     return ko_system_context_get_voip_params(context)->media;
 }
+
+const ko_sfu_params& sfu_params_of(ko_system_context* context)
+{
+    return params_of(context).sfu;
+}
+
+const ko_init_bwe_params& init_bwe_params_of(ko_system_context* context)
+{
+    return params_of(context).init_bwe;
+}

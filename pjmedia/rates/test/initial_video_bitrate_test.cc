@@ -1,6 +1,7 @@
 /// What video begins with.
 
 #include <gtest/gtest.h>
+#include <ko/voip_params.h>
 #include <pjmedia/fast_ramp.h>
 #include <pjmedia/participant_bwe.h>
 

@@ -1,5 +1,6 @@
 /// The quality manager and the steps of the video rate control, with the streams of a real call.
 
+#include <ko/voip_params.h>
 #include <pjmedia/quality_manager.h>
 
 #include <gtest/gtest.h>

@@ -1,5 +1,6 @@
 // What the rate controls know when they decide.
 
+#include <ko/voip_params.h>
 #include <pjmedia/rate_control_state.h>
 
 #include <gtest/gtest.h>

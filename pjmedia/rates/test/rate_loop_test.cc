@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <ko/voip_params.h>
 #include <pjmedia/audio_rate_control.h>
 #include <pjmedia/rate_control.h>
 #include <pjmedia/rtcp.h>

@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include <ko/voip_params.h>
 #include <testing/simulated_call/simulated_call.h>
 
 #include "vrc_step.h"

@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 
 #include <ko/voip_param_registry.h>
+#include <ko/voip_params.h>
 #include <pj/status.h>
 #include <pjmedia/audio_rate_control.h>
 #include <pjmedia/bwe.h>

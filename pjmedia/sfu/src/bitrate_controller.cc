@@ -107,6 +107,7 @@ std::optional<sfu_step> begin_sfu_step(ko_system_context* context)
         .context = context,
         .media = *media,
         .params = params_of(context),
+        .sfu = sfu_params_of(context),
         .controller = *media->sfu_controller,
         .session = session,
         .group = ko_system_context_get_group_call(context),

@@ -6,7 +6,7 @@
 #include <optional>
 
 #include <ko/params/dyn_rules.h>
-#include <ko/params/media.h>
+#include <ko/params/sfu.h>
 #include <ko/params/vid_rc.h>
 #include <pjmedia/dyn_rules.h>
 
@@ -53,11 +53,12 @@ struct sfu_step {
     ko_system_context* context;
     call_media_state& media;
     const ko_media_params& params;
+    const ko_sfu_params& sfu;  ///< of them
     ko_trov_sfu_bitrate_controller& controller;
     ko_trov_mcs* session;
     ko_group_call* group;
 
-    const sfu_allocation_params& allocation() const { return params.sfu.brc_params; }
+    const sfu_allocation_params& allocation() const { return sfu.brc_params; }
 };
 /// None while the call has no controller or no session.
 std::optional<sfu_step> begin_sfu_step(ko_system_context* context);

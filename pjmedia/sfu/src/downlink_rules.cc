@@ -117,7 +117,7 @@ pj_status_t evaluate_downlink_rules(const sfu_step& step, const rc_rtcp_report& 
         if (dyn_settle(&memory, holds(conds, state, memory), conds.cond_permanent_if_matched))
             vid_rc_dyn_apply_rule_values(rules, i, &params, &evaluation);
     }
-    set_downlink_limits(step.params.sfu.mcs_params, group_call_connected_count(step.group) > 2, &params);
+    set_downlink_limits(step.sfu.mcs_params, group_call_connected_count(step.group) > 2, &params);
     if (vid_rc_dyn_log_param_changes(step.controller.downlink_params, params))
         log_change(rules, evaluation, state);
     step.controller.downlink_params = params;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include <ko/params/media.h>
+#include <ko/params/sfu.h>
 #include <ko/stopwatch.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -201,8 +201,8 @@ pj_status_t ko_trov_sfu_check_server_bwa_fallback(ko_system_context* context)
     sfu_bandwidths bandwidths;
     if (const pj_status_t status = measure_bandwidths(*step, &bandwidths))
         return status;
-    return step->params.sfu.enable_trov_sfu_simulcast ? do_local_vid_allocation(*step, bandwidths)
-                                                      : apply_local_remb(*step, bandwidths);
+    return step->sfu.enable_trov_sfu_simulcast ? do_local_vid_allocation(*step, bandwidths)
+                                               : apply_local_remb(*step, bandwidths);
 }
 
 pj_status_t ko_trov_sfu_process_server_sbwa(ko_system_context* context)
@@ -212,8 +212,8 @@ pj_status_t ko_trov_sfu_process_server_sbwa(ko_system_context* context)
         return PJ_EBUG;
     bool is_new = false;
     ko_bwa_result result;
-    ko_trov_sfu_read_server_bwa(hbh_srtp_relay_session(step->media.hbh_relay),
-                                step->params.sfu.enable_trov_sfu_simulcast, &is_new, &result);
+    ko_trov_sfu_read_server_bwa(hbh_srtp_relay_session(step->media.hbh_relay), step->sfu.enable_trov_sfu_simulcast,
+                                &is_new, &result);
     if (is_new) {
         if (const pj_status_t status = ko_trov_sfu_validate_bwa_result(result, step->group)) {
             step->controller.stats.invalid_results++;

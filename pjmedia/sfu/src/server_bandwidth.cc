@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <span>
 
+#include <ko/params/sfu.h>
 #include <ko/participant_snapshot.h>
-#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_media_state.h>
@@ -70,7 +70,7 @@ void log_bitrates(ko_system_context* context)
 /// Losses are high, here or on the way to a peer: reports have to be quicker.
 bool need_fast_participant_report(ko_system_context* context, ko_trov_mcs* session)
 {
-    const ko_sfu_params& params = params_of(context).sfu;
+    const ko_sfu_params& params = sfu_params_of(context);
     trov_participant_links all;
     ko_trov_mcs_get_link_stats_for_bwa(session, &all);
     const std::span links(all.links, all.count);
@@ -122,7 +122,7 @@ pj_status_t update_estimates(ko_system_context* context, ko_trov_mcs* session)
 /// `is_periodic`: and not because of news from the server.
 pj_status_t allocate(ko_system_context* context, ko_trov_mcs* session, bool is_periodic)
 {
-    const auto& params = params_of(context).sfu.brc_params;
+    const auto& params = sfu_params_of(context).brc_params;
     pj_status_t status = PJ_SUCCESS;
     if (params.use_server_bwa) {
         const pj_status_t audio = ko_trov_sfu_rate_control_update_audio_encode_bitrate(context);

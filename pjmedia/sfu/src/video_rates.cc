@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include <ko/params/media.h>
+#include <ko/params/sfu.h>
 #include <ko/participant_list.h>
 #include <ko/stopwatch.h>
 #include <pj/log.h>
@@ -51,8 +51,7 @@ bool has_new_subscribers(const sfu_step& step, size_t stream)
     if (!kept)
         return true;
     const pj_timestamp& added = kept->streams[stream].subscribers_added_time;
-    return ko_stopwatch_is_running(added) &&
-           ko_stopwatch_elapsed_ms(added) < step.params.sfu.change_vid_rc_after_simulcast_ms;
+    return ko_stopwatch_is_running(added) && ko_stopwatch_elapsed_ms(added) < step.sfu.change_vid_rc_after_simulcast_ms;
 }
 
 /// What the rate control goes by: the reports of those peers who get the stream.
@@ -61,7 +60,7 @@ pj_status_t fill_report(const sfu_step& step, int32_t stream_id, const ko_bwa_st
     if (const pj_status_t status = process_video_rtcp_rr(step.context, stream_id, out, {}))
         return status;
     sfu_peer_stats peers;
-    ko_trov_sfu_aggregate_peer_loss(step.session, step.params.sfu.mcs_params, stream.get_subscribers(),
+    ko_trov_sfu_aggregate_peer_loss(step.session, step.sfu.mcs_params, stream.get_subscribers(),
                                     &step.controller.video_loss[stream_id], &peers);
     out->rtt = peers.rtt;
     out->rtt_average = peers.rtt_average;
@@ -189,7 +188,7 @@ pj_status_t apply_rates(const sfu_step& step, const sfu_bandwidths& bandwidths, 
     uint32_t total = 0;
     if (const pj_status_t status = ko_trov_sfu_update_video_bitrate_from_allocations(step, result, &total))
         return status;
-    if (total != 0 && step.params.sfu.mcs_params.clamp_ul_sender_bwe_with_target_bitrate) {
+    if (total != 0 && step.sfu.mcs_params.clamp_ul_sender_bwe_with_target_bitrate) {
         total += bandwidths.audio.self_uplink_kbps * 1000;
         PJ_LOG(3, SENDER, "Clamp uplink sbwe with total_target_bitrate: %u Kbps", total / 1000);
         ko_trov_mcs_clamp_uplink(step.session, 0, total);

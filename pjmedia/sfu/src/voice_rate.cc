@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include <ko/params/media.h>
+#include <ko/params/sfu.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/audio_rate_control.h>
@@ -27,7 +27,7 @@ uint32_t percent(float share)
 /// What all peers together tell, in the form of calls without a server.
 rc_combined_stats combine_peers(const sfu_step& step, sfu_peer_stats* peers)
 {
-    ko_trov_sfu_aggregate_peer_loss(step.session, step.params.sfu.mcs_params, {}, &step.controller.audio_loss, peers);
+    ko_trov_sfu_aggregate_peer_loss(step.session, step.sfu.mcs_params, {}, &step.controller.audio_loss, peers);
     rc_combined_stats stats;
     stats.loss_percent = percent(peers->tx_loss);
     stats.local_loss_percent = percent(peers->combined_loss);

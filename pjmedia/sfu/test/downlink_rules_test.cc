@@ -6,6 +6,7 @@
 #include <gmock/gmock.h>
 
 #include <ko/voip_param_registry.h>
+#include <ko/voip_params.h>
 #include <pj/status.h>
 #include <pjmedia/rc_rtcp_report.h>
 #include <pjmedia/sender_estimators.h>
@@ -49,6 +50,7 @@ protected:
         EXPECT_EQ(evaluate_downlink_rules({.context = &call_.context,
                                            .media = call_.media,
                                            .params = params(),
+                                           .sfu = params().sfu,
                                            .controller = *controller_,
                                            .session = session_,
                                            .group = &call_.group},

@@ -11,6 +11,7 @@
 #include <pjmedia/endpoint.h>
 #include <pjmedia/event.h>
 #include <pjmedia/port.h>
+#include <pjmedia/rtcp.h>
 #include <pjmedia/rtp.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/stream_info.h>

@@ -13,6 +13,7 @@
 
 #include <gtest/gtest.h>
 
+#include <ko/voip_params.h>
 #include <pj/status.h>
 #include <pj/time.h>
 #include <pjmedia/audio_codecs.h>
@@ -22,6 +23,7 @@
 #include <pjmedia/event.h>
 #include <pjmedia/port.h>
 #include <pjmedia/receive_estimators.h>
+#include <pjmedia/rtcp.h>
 #include <pjmedia/rtp.h>
 #include <pjmedia/stream.h>
 #include <pjmedia/stream_info.h>

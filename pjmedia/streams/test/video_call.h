@@ -7,6 +7,7 @@
 
 #include <gtest/gtest.h>
 
+#include <ko/voip_params.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/event.h>
 #include <pjmedia/port.h>

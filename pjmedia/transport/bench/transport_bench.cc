@@ -8,6 +8,7 @@
 #include <pj/sock.h>
 #include <pj/status.h>
 #include <pjmedia/endpoint.h>
+#include <pjmedia/transport_options.h>
 #include <pjmedia/transport_splitter.h>
 
 #include "pjmedia/transport/src/packets/sending.h"

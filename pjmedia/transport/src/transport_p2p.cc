@@ -12,6 +12,7 @@
 #include <pjlib-util/wipe.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/ko_trov_mcs.h>
+#include <pjmedia/transport_options.h>
 
 #include "packets/early_pictures.h"
 #include "packets/ko_xor_cipher.h"
@@ -97,7 +98,7 @@ pj_status_t create_helpers(transport_p2p* transport)
 bool may_use_direct_paths(const transport_p2p* transport)
 {
     constexpr uint32_t over_udp = 1;
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     if (tp.disable_p2p_transport || !(tp.transport_protocol_policy & over_udp))
         return false;
     return !transport_is_group_call(transport) || tp.restart_p2p_negotiation_upon_group_call_downgrade;
@@ -106,7 +107,7 @@ bool may_use_direct_paths(const transport_p2p* transport)
 /// What senders need of the options, since they wait for none of the mutexes that guard them.
 void hand_to_senders(transport_p2p* transport, uint32_t scrambler_value)
 {
-    const auto& [tp, re, xor_cipher, sfu, keep_early_rtcp, max_p2p_failover_attempts] = transport->options;
+    const auto& [tp, re, xor_cipher, sfu, keep_early_rtcp, max_p2p_failover_attempts] = *transport->options;
     const transport_send_options options = {
         .scrambler = xor_cipher,
         .scrambler_value = scrambler_value,
@@ -171,7 +172,8 @@ pj_status_t ko_transport_p2p_create(const transport_p2p_setting& setting, transp
     if (!pool)
         return PJ_ENOMEM;
     auto* transport = pj_pool_new<transport_p2p>(pool);
-    if (!transport) {
+    auto* options = pj_pool_new<transport_p2p_options>(pool);
+    if (!transport || !options) {
         pj_pool_release(pool);
         return PJ_ENOMEM;
     }
@@ -180,6 +182,7 @@ pj_status_t ko_transport_p2p_create(const transport_p2p_setting& setting, transp
     transport->user_data = setting.system_context;
     transport->pool = pool;
     transport->setting = setting;
+    transport->options = options;
     transport->payload_types = setting.payload_types;
     transport->socket_callbacks = {.on_data_recvfrom = ko_transport_on_data,
                                    .on_data_sent = on_tx_data,
@@ -204,7 +207,7 @@ pj_status_t ko_transport_p2p_destroy(transport_p2p* transport)
     transport->is_destroying = true;
     stop_worker_thread_and_timer(transport);
     transport_close_sockets(transport);
-    const uint32_t timeout = transport->options.tp.endpt_event_waiting_timeout_msec;
+    const uint32_t timeout = transport->options->tp.endpt_event_waiting_timeout_msec;
     PJ_LOG(4, SENDER, "Waiting endpoint event");
     if (const pj_status_t status = pjmedia_endpt_wait_graceful_exit(transport->setting.endpoint, timeout)) {
         pj_invalid_arg();
@@ -237,8 +240,8 @@ void ko_transport_p2p_apply_options(transport_p2p* transport, const transport_p2
     }
     {
         const transport_lock_all locks(transport);
-        transport->options = options;
-        ko_transport_params& tp = transport->options.tp;
+        *transport->options = options;
+        ko_transport_params& tp = transport->options->tp;
         tp.port_predicting_range = std::clamp(tp.port_predicting_range, 0, MAX_PORT_PREDICTING_RANGE);
 
         uint32_t scrambler_value = 0;

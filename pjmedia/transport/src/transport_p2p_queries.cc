@@ -8,6 +8,7 @@
 #include <ko/net.h>
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/transport_options.h>
 #include <pjmedia/utils/transport_type.h>
 
 #include "paths/checklist.h"
@@ -46,7 +47,7 @@ pj_status_t get_public_address(std::span<const ko_candidate> candidates, const p
 /// The packets of one direction, and those of the other one that had no relay.
 int32_t type_of_most_packets(const transport_p2p* transport, uint32_t direct, uint32_t relayed, uint32_t other_direct)
 {
-    const float threshold = transport->options.tp.transport_stats_p2p_threshold;
+    const float threshold = transport->options->tp.transport_stats_p2p_threshold;
     const uint32_t all = direct + relayed;
     const bool is_direct = (all > 0 && static_cast<float>(direct) / static_cast<float>(all) > threshold) ||
                            (relayed == 0 && other_direct > 0);
@@ -190,7 +191,7 @@ int32_t ko_transport_get_tx_transport_type(transport_p2p* transport, bool legacy
 {
     const ko_mutex_guard lock(transport->list_mutex);
     const transport_traffic& traffic = transport->traffic;
-    if (legacy || !transport->options.tp.enable_new_transport_stats)
+    if (legacy || !transport->options->tp.enable_new_transport_stats)
         return type_of_path(transport, transport->selected_pair);
     return type_of_most_packets(transport, traffic.tx_p2p_packets, traffic.tx_relay_packets, traffic.rx_p2p_packets);
 }
@@ -199,7 +200,7 @@ int32_t ko_transport_get_rx_transport_type(transport_p2p* transport, bool legacy
 {
     const ko_mutex_guard lock(transport->list_mutex);
     const transport_traffic& traffic = transport->traffic;
-    if (legacy || !transport->options.tp.enable_new_transport_stats)
+    if (legacy || !transport->options->tp.enable_new_transport_stats)
         return type_of_path(transport, transport->received.over_pair);
     return type_of_most_packets(transport, traffic.rx_p2p_packets, traffic.rx_relay_packets, traffic.tx_p2p_packets);
 }

@@ -38,6 +38,7 @@ struct ko_direct_paths;
 struct ko_network_state;
 struct ko_relay_state;
 struct ko_transport_active_sock;
+struct ko_transport_params;
 struct ko_transport_worker;
 
 /// Sockets on one network interface of the device. The first connection carries the call.
@@ -57,8 +58,8 @@ struct transport_p2p : pjmedia_transport, transport_mutexes {
     pj_pool_t* pool = nullptr;
     transport_p2p_setting setting;
     std::atomic<bool> is_destroying{false};
-    transport_p2p_options options;           ///< replaced under the first four mutexes; any of them is enough to read
-    std::atomic<uint32_t> payload_types{0};  ///< packed like those of the setting; 0: the engine's own ranges
+    transport_p2p_options* options = nullptr;  ///< filled under the first four mutexes; any of them is enough to read
+    std::atomic<uint32_t> payload_types{0};    ///< packed like those of the setting; 0: the engine's own ranges
 
     // ---- relays and peers ----
 

@@ -4,6 +4,7 @@
 #include <span>
 
 #include <pj/status.h>
+#include <pjmedia/transport_options.h>
 #include <pjmedia/transport_stats.h>
 
 #include "paths/checklist.h"
@@ -146,7 +147,7 @@ ko_transport_stats ko_transport_get_stats(transport_p2p* transport)
                                 .socket = get_socket_stats(transport),
                                 .is_group_call = transport_is_group_call(transport)};
     const ko_mutex_guard lock(transport->list_mutex);
-    stats.is_scrambled = transport->options.xor_cipher.enabled;
+    stats.is_scrambled = transport->options->xor_cipher.enabled;
     return stats;
 }
 

@@ -11,6 +11,7 @@
 #include <pj/status.h>
 #include <pj/sync.h>
 #include <pj/thread.h>
+#include <pjmedia/transport_options.h>
 
 #include "paths/alt_network.h"
 #include "paths/direct_paths.h"
@@ -55,7 +56,7 @@ void look_after_paths(transport_p2p* transport)
     const ko_mutex_guard relay_lock(transport->relay_api_mutex);
     if (transport->relays.count == 0)
         return;
-    if (transport->options.tp.enable_network_health_monitor)
+    if (transport->options->tp.enable_network_health_monitor)
         transport_check_network_health(transport);
     if (transport->families.are_both_asked)
         ko_transport_alt_af_controller_step(transport);
@@ -109,8 +110,8 @@ void ko_transport_on_timer(pj_timer_heap_t*, pj_timer_entry* entry)
     bool has_timer_fix = false;
     {
         const ko_mutex_guard lock(transport->list_mutex);
-        sfu = transport->options.sfu;
-        has_timer_fix = transport->options.tp.enable_worker_thread_timer_fix;
+        sfu = transport->options->sfu;
+        has_timer_fix = transport->options->tp.enable_worker_thread_timer_fix;
     }
     post_ticks(transport, has_timer_fix);
     report_to_relays(transport, sfu);

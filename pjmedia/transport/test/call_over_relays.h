@@ -12,6 +12,7 @@
 #include <pj/random.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/transport.h>
+#include <pjmedia/transport_options.h>
 #include <pjmedia/transport_p2p.h>
 #include <testing/relay/relay_process.h>
 #include <testing/test_pool.h>

@@ -6,6 +6,7 @@
 
 #include <pj/status.h>
 #include <pjmedia/endpoint.h>
+#include <pjmedia/transport_options.h>
 #include <testing/test_clock.h>
 #include <testing/test_pool.h>
 
@@ -169,7 +170,7 @@ TEST_F(DirectPaths, ANewAddressTakesThePlaceOfOneThatIsNotInUse)
 
 TEST_F(DirectPaths, APathInUseKeepsItsPort)
 {
-    transport_->options.tp.enable_port_predicting = true;
+    transport_->options->tp.enable_port_predicting = true;
     add_peer_address(5001, 1);
     add_peer_address(5002, 1);
     EXPECT_EQ(transport_->candidates.remote.count, 1U);
@@ -195,8 +196,8 @@ TEST_F(DirectPaths, ALostPathIsLookedForAgainAsTheParametersSay)
         SCOPED_TRACE(c.mode);
         for (const bool network_changes : {false, true}) {
             transport_->direct_paths->is_given_up = false;
-            transport_->options.re.p2p_retry_mode = c.mode;
-            transport_->options.re.p2p_retry_timeout = 10'000;
+            transport_->options->re.p2p_retry_mode = c.mode;
+            transport_->options->re.p2p_retry_timeout = 10'000;
             ko_transport_reset_p2p(transport_);
             const ko_mutex_guard lock(transport_->list_mutex);
             EXPECT_EQ(ko_p2p_may_try(transport_), c.at_once);
@@ -213,7 +214,7 @@ TEST_F(DirectPaths, ALostPathIsLookedForAgainAsTheParametersSay)
 
 TEST_F(DirectPaths, AGivenUpPathIsNotTaken)
 {
-    transport_->options.re.p2p_retry_mode = 1;
+    transport_->options->re.p2p_retry_mode = 1;
     add_peer_address(5001, 1);
     const ko_transaction_id late = check(5001);
     ko_transport_reset_p2p(transport_);

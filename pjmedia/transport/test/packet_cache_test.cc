@@ -6,6 +6,7 @@
 #include <vector>
 
 #include <gtest/gtest.h>
+#include <ko/params/tp.h>
 #include <pj/big_endian.h>
 
 #include "testing/test_clock.h"

@@ -9,6 +9,7 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pjmedia/endpoint.h>
+#include <pjmedia/transport_options.h>
 #include <testing/happens.h>
 #include <testing/test_pool.h>
 
@@ -122,7 +123,7 @@ TEST_F(TransportP2P, WithoutRandomBytesDirectPathsStayAsTheyAre)
     transport_p2p_options options;
     options.tp.port_predicting_range = 250;
     ko_transport_p2p_apply_options(transport_, options);
-    EXPECT_EQ(transport_->options.tp.port_predicting_range, 100);
+    EXPECT_EQ(transport_->options->tp.port_predicting_range, 100);
     EXPECT_FALSE(transport_->direct_paths->is_allowed);
     EXPECT_FALSE(ko_mutex_is_held(transport_->rx_mutex));
 }

@@ -9,6 +9,8 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <ko/params/traffic_shaper.h>
+#include <ko/params/transport_splitter.h>
 #include <pj/big_endian.h>
 #include <pjmedia/endpoint.h>
 #include <pjmedia/sender_bwe.h>

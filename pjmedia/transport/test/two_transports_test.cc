@@ -8,6 +8,7 @@
 #include <ko/callbacks.h>
 #include <pj/status.h>
 #include <pjmedia/endpoint.h>
+#include <pjmedia/transport_options.h>
 #include <testing/happens.h>
 #include <testing/test_clock.h>
 #include <testing/test_pool.h>

@@ -15,6 +15,7 @@
 #include <pjmedia/quality_manager.h>
 #include <pjmedia/rtcp.h>
 #include <pjmedia/traffic_shaper.h>
+#include <pjmedia/vid_codec.h>
 #include <pjmedia/vid_port.h>
 #include <pjmedia/vid_rate_control.h>
 #include <pjmedia/vid_stream.h>

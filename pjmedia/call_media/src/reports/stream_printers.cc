@@ -16,6 +16,7 @@
 #include <pj/string.h>
 #include <pj/time.h>
 #include <pjmedia/call_media_state.h>
+#include <pjmedia/codec.h>
 #include <pjmedia/jbuf_terms.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/stream.h>

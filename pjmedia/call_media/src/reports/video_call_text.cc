@@ -6,8 +6,8 @@
 
 #include <ko/call_status.h>
 #include <ko/names.h>
+#include <ko/params/sfu.h>
 #include <ko/participant_list.h>
-#include <ko/voip_params.h>
 #include <pj/time.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/ko_trov_mcs.h>
@@ -251,7 +251,7 @@ pj_status_t describe_video_call(ko_system_context* context, bool is_front_camera
     describe_camera(context, slot.capture_port, is_front_camera,
                     per_second(camera.device_callbacks, last.captured, msec), text);
     describe_network(context, text);
-    const ko_sfu_params& sfu = params_of(context).sfu;
+    const ko_sfu_params& sfu = sfu_params_of(context);
     if (sfu.enable_trov_sfu)
         describe_links(context, video, text);
     else

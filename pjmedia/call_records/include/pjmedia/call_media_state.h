@@ -18,10 +18,12 @@
 struct ko_bwa_result;
 struct ko_calling_history;
 struct ko_fast_ramp_controller;
-struct ko_probing_controller;
+struct ko_init_bwe_params;
 struct ko_media_params;
+struct ko_probing_controller;
 struct ko_rate_control;
 struct ko_rc_params;
+struct ko_sfu_params;
 struct ko_system_context;
 struct ko_traffic_shaper;
 struct ko_trov_sfu_bitrate_controller;
@@ -229,3 +231,6 @@ struct call_media_state {
 /// The media, and their parameters in use, of the call that somebody works for. There is one.
 call_media_state& media_of(ko_system_context* context);
 const ko_media_params& params_of(ko_system_context* context);
+/// Records of them, for who reads no other.
+const ko_sfu_params& sfu_params_of(ko_system_context* context);
+const ko_init_bwe_params& init_bwe_params_of(ko_system_context* context);

@@ -9,7 +9,7 @@
 #include <span>
 
 #include <pj/sync.h>
-#include <pjmedia/rtcp.h>
+#include <pjmedia/rtcp_stat.h>
 
 constexpr size_t TFB_MAX_STREAMS = 4;
 constexpr size_t TFB_MAX_SENT_PACKETS = 3400;

@@ -8,7 +8,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/errors.h>
-#include <pjmedia/rtcp.h>
+#include <pjmedia/rtcp_kinds.h>
 #include <pjmedia/utils/srtp_error.h>
 
 #include "srtp/transport_srtp.h"

@@ -18,6 +18,8 @@ struct pjmedia_endpt;
 struct pjmedia_event;
 struct pjmedia_jbuf_state;
 struct pjmedia_port;
+struct pjmedia_rtcp_session;
+struct pjmedia_rtcp_setting;
 struct pjmedia_stream;
 struct pjmedia_stream_info;
 struct pjmedia_transport;

@@ -2,7 +2,7 @@
 
 /// What audio streams count.
 
-#include <pjmedia/rtcp.h>
+#include <pjmedia/rtcp_stat.h>
 
 /// Why there was nothing to play.
 enum audio_frame_loss_category : int32_t {

@@ -7,6 +7,7 @@
 /// which need none of the engine's mutexes. Whatever is asked of them here may be asked from any thread.
 
 #include <pjmedia/stream.h>
+#include <pjmedia/types.h>
 #include <pjmedia/vid_pause_type.h>
 #include <pjmedia/vid_stream_stat.h>
 
@@ -14,8 +15,8 @@ struct ko_vid_encoder_params;
 struct ko_vid_rc_params;
 struct ko_vid_stream_params;
 struct pjmedia_flow_control;
+struct pjmedia_format;
 struct pjmedia_rtcp_sender;
-struct pjmedia_rtcp_setting;
 struct pjmedia_rtcp_stat;
 struct pjmedia_rtp_fec_setting;
 struct pjmedia_vid_codec_param;

@@ -2,9 +2,10 @@
 
 /// What a video stream counts.
 
+#include <ko/media_terms.h>
 #include <pj/running_stat.h>
 #include <pjmedia/utils/ema_filter.h>
-#include <pjmedia/vid_codec.h>
+#include <pjmedia/vid_codec_stat.h>
 
 /// A statistic of the stream's whole life, and one that each report of statistics begins anew.
 struct pjmedia_vid_period_stat {

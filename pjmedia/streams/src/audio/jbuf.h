@@ -11,7 +11,7 @@
 
 #include <pjmedia/frame.h>
 #include <pjmedia/jbuf_terms.h>
-#include <pjmedia/rtcp.h>
+#include <pjmedia/rtcp_stat.h>
 
 #include "jb_histogram.h"
 

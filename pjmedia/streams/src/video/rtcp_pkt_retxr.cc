@@ -8,7 +8,7 @@
 #include <pj/pool.h>
 #include <pj/status.h>
 #include <pj/time.h>
-#include <pjmedia/rtcp.h>
+#include <pjmedia/rtcp_stat.h>
 
 namespace {
 

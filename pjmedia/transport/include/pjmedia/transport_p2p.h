@@ -6,10 +6,6 @@
 #include <optional>
 
 #include <ko/media_terms.h>
-#include <ko/params/re.h>
-#include <ko/params/scrambler.h>
-#include <ko/params/sfu.h>
-#include <ko/params/tp.h>
 #include <pj/running_stat.h>
 #include <pj/sockaddr.h>
 #include <pjmedia/network_records.h>
@@ -30,6 +26,7 @@ struct pjmedia_transport;
 struct rbwe;
 struct sender_bwe;
 struct transport_p2p;
+struct transport_p2p_options;
 
 // ---- life ----
 
@@ -51,14 +48,6 @@ pj_status_t ko_transport_p2p_destroy(transport_p2p* transport);
 /// The same object, as streams and the transports above it see it.
 pjmedia_transport* ko_transport_p2p_base(transport_p2p* transport);
 
-struct transport_p2p_options {
-    ko_transport_params tp;
-    ko_relay_election_params re;
-    ko_scrambler_params xor_cipher;
-    ko_sfu_params sfu;
-    bool keep_early_rtcp = false;            ///< for the streams: the first report that comes before them
-    uint32_t max_p2p_failover_attempts = 0;  ///< after so many lost direct paths no more are looked for; 0: always
-};
 /// Whenever the parameters in use change.
 void ko_transport_p2p_apply_options(transport_p2p* transport, const transport_p2p_options& options);
 

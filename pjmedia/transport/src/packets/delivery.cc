@@ -9,7 +9,7 @@
 #include <ko/system_context.h>
 #include <pj/big_endian.h>
 #include <pj/log.h>
-#include <pjmedia/rtcp.h>
+#include <pjmedia/rtcp_kinds.h>
 #include <pjmedia/rtp.h>
 
 #include "../transport_worker.h"

@@ -15,8 +15,9 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pjmedia/ko_trov_mcs.h>
-#include <pjmedia/rtcp.h>
+#include <pjmedia/rtcp_kinds.h>
 #include <pjmedia/rtp.h>
+#include <pjmedia/transport_options.h>
 #include <pjmedia/transport_srtp.h>
 
 #include "../address_text.h"
@@ -37,7 +38,6 @@ namespace {
 
 constexpr char SENDER[] = "ko_transport.cc";
 constexpr size_t MAX_DATAGRAM_SIZE = 2000;
-constexpr size_t RTCP_HEADER_SIZE = 8;
 constexpr uint32_t RECENT_PAIR_MS = 5000;
 
 struct incoming {
@@ -106,7 +106,7 @@ pj_status_t open_envelope(transport_p2p* transport, const incoming& datagram, tr
             ko_trov_mcs_inc_rx_error_count(transport->trov_mcs);
         return PJ_EINVAL;
     }
-    if (!has_valid_tag(transport, datagram, route) && !transport->options.sfu.ignore_trov_mi_failures) {
+    if (!has_valid_tag(transport, datagram, route) && !transport->options->sfu.ignore_trov_mi_failures) {
         PJ_LOG(1, SENDER, "TROV MI check failed packet len %zu", datagram.size);
         return PJ_EINVAL;
     }
@@ -134,7 +134,7 @@ void take_standalone_message(transport_p2p* transport, const trov_msg& msg)
 bool lacks_seq(transport_p2p* transport, const trov_envelope& envelope, bool is_video)
 {
     enum { ON_AUDIO, ON_VIDEO, ON_ALL };
-    const ko_sfu_params& sfu = transport->options.sfu;
+    const ko_sfu_params& sfu = transport->options->sfu;
     const bool needs_seq =
         sfu.trov_seq_num_scheme == ON_ALL || sfu.trov_seq_num_scheme == (is_video ? ON_VIDEO : ON_AUDIO);
     if (envelope.msg.flags & TROV_SEQ || !needs_seq)
@@ -255,9 +255,9 @@ void follow_peer_to_relay(transport_p2p* transport)
 void note_relay_traffic(transport_p2p* transport, const relay_datagram& datagram, bool is_rtcp)
 {
     transport_relay& relay = transport->relays[datagram.relay];
-    const bool counts = transport->options.tp.enable_rtcp_reset_cer || !is_rtcp;
+    const bool counts = transport->options->tp.enable_rtcp_reset_cer || !is_rtcp;
     const bool is_bound = relay.binds[datagram.protocol].is_bound;
-    if (counts && (is_bound || transport->options.tp.enable_unbound_relay_reset_cer))
+    if (counts && (is_bound || transport->options->tp.enable_unbound_relay_reset_cer))
         transport->received.last.mark();
     if (!is_bound) {
         PJ_LOG(3, SENDER, "Unexpectedly received a packet size=%zu from the relay %d (bind=0)", datagram.size,
@@ -279,7 +279,7 @@ void note_relay_traffic(transport_p2p* transport, const relay_datagram& datagram
 /// RTCP between this client and its relay has keys for the relay in use. False for packets of an earlier one.
 bool may_pass_hbh_rtcp(transport_p2p* transport, const pj_sockaddr& source)
 {
-    if (!transport->options.sfu.enable_hbh_srtp)
+    if (!transport->options->sfu.enable_hbh_srtp)
         return true;
     const ko_mutex_guard lock(transport->relay_api_mutex);
     transport_hbh_channel& channel = transport->hbh_channel;
@@ -317,7 +317,7 @@ void take_relay_media(transport_p2p* transport, const relay_datagram& datagram, 
         packet = aligned;
     }
     std::optional<uint32_t> rollover_counter;
-    if (envelope.msg.flags & TROV_ROLLOVER_COUNTER && transport->options.sfu.enable_trov_roc_attr)
+    if (envelope.msg.flags & TROV_ROLLOVER_COUNTER && transport->options->sfu.enable_trov_roc_attr)
         rollover_counter = envelope.msg.rollover_counter;
     ko_mutex_unlock(transport->rx_mutex);
     handle_incoming_traffic(transport, packet, size, rollover_counter);
@@ -379,7 +379,7 @@ void ko_transport_on_rx_relay(transport_p2p* transport, const relay_datagram& da
     const pj_status_t status = open_envelope(transport, {datagram.data, datagram.size, datagram.source}, &envelope);
     if (status != PJ_SUCCESS && status != PJ_EIGNORED)
         return;
-    if (envelope.is_there && transport->options.sfu.enable_trov_sfu && transport->trov_mcs) {
+    if (envelope.is_there && transport->options->sfu.enable_trov_sfu && transport->trov_mcs) {
         if (envelope.size == 0)
             return take_standalone_message(transport, envelope.msg);
         if (!take_packet_info(transport, envelope, datagram.source))
@@ -399,7 +399,7 @@ void note_peer_traffic(transport_p2p* transport, const incoming& datagram, int32
     if (pair == transport->selected_pair)
         transport->received.last_from_selected_pair.mark();
     const bool is_rtcp = ko_transport_is_rtcp(datagram.data, datagram.size);
-    if (transport->options.tp.enable_rtcp_reset_cer || !is_rtcp)
+    if (transport->options->tp.enable_rtcp_reset_cer || !is_rtcp)
         transport->received.last.mark();
     transport_on_packet_received(transport, {datagram.data, datagram.size, datagram.source, is_rtcp, false});
 }
@@ -417,7 +417,7 @@ void ko_transport_on_p2p_media(transport_p2p* transport, const incoming& datagra
         } else {
             // Anybody may send here. SRTP will tell whose it is, but it must not hide that the peer has fallen silent.
             transport->traffic.rx_unknown_source += datagram.size;
-            if (transport->options.tp.enable_drop_packet_from_unknown_cand_pair)
+            if (transport->options->tp.enable_drop_packet_from_unknown_cand_pair)
                 return;
         }
     }
@@ -428,7 +428,7 @@ void ko_transport_on_p2p_media(transport_p2p* transport, const incoming& datagra
 /// The caller is a stranger: until the user has taken the call, only relays are heard.
 bool must_discard(transport_p2p* transport, const incoming& datagram, int32_t relay)
 {
-    if (!transport->options.tp.discard_peer_packets_for_non_contact || transport_get_route(transport).is_started ||
+    if (!transport->options->tp.discard_peer_packets_for_non_contact || transport_get_route(transport).is_started ||
         (relay >= 0 && ko_is_relay_answer(datagram.bytes())))
         return false;
     PJ_LOG(3, SENDER, "Discard incoming packet of length %zu on callee side before call is accepted", datagram.size);
@@ -439,8 +439,8 @@ void receive(transport_p2p* transport, incoming datagram, int32_t protocol)
 {
     {
         const ko_mutex_guard lock(transport->rx_mutex);
-        if (transport->options.xor_cipher.enabled)
-            ko_transport_xor_decrypt_rx(transport->options.xor_cipher, &datagram.data, &datagram.size);
+        if (transport->options->xor_cipher.enabled)
+            ko_transport_xor_decrypt_rx(transport->options->xor_cipher, &datagram.data, &datagram.size);
         transport->traffic.rx_bytes += datagram.size + ko_packet_overhead(datagram.source);
         ko_transport_check_cellular_data_limit(transport, datagram.size + ko_packet_overhead(datagram.source));
         const int32_t relay = transport_find_relay(transport, datagram.source, nullptr);
@@ -466,8 +466,8 @@ size_t ko_transport_find_connection(transport_p2p* transport, const ko_transport
 void receive_on_other_network(transport_p2p* transport, size_t connection, incoming datagram)
 {
     const ko_mutex_guard lock(transport->rx_mutex);
-    if (transport->options.xor_cipher.enabled)
-        ko_transport_xor_decrypt_rx(transport->options.xor_cipher, &datagram.data, &datagram.size);
+    if (transport->options->xor_cipher.enabled)
+        ko_transport_xor_decrypt_rx(transport->options->xor_cipher, &datagram.data, &datagram.size);
     const int32_t relay = transport_find_relay(transport, datagram.source, nullptr);
     if (relay >= 0 && ko_is_ping_response(datagram.bytes()))
         transport_on_ping_answer(

@@ -5,6 +5,7 @@
 
 #include <atomic>
 
+#include <ko/params/scrambler.h>
 #include <pjmedia/transport_p2p.h>
 
 #include "../bounded_list.h"

@@ -6,6 +6,7 @@
 #include <span>
 
 #include <pj/log.h>
+#include <pjmedia/transport_options.h>
 
 #include "../transport_p2p_state.h"
 #include "../transport_worker.h"
@@ -25,7 +26,7 @@ uint16_t decide_family(const transport_p2p* transport, uint16_t current)
         PJ_LOG(3, SENDER, "current af has connection with relay. End alt af controller");
         return current;
     }
-    const uint32_t patience_ms = transport->options.tp.alt_af_check_max_default_af_relay_bind_time_ms;
+    const uint32_t patience_ms = transport->options->tp.alt_af_check_max_default_af_relay_bind_time_ms;
     if (transport->families.binds_started.age_ms() >= patience_ms &&
         std::ranges::any_of(relays, [&](const auto& relay) { return relay.binds[protocol].alt_family_answered; })) {
         PJ_LOG(3, SENDER,
@@ -44,7 +45,7 @@ void ko_transport_decide_parallel_af_check(transport_p2p* transport)
     const bool is_on_chosen_network = ko_transport_alt_network_get_chosen(transport).family != PJ_AF_UNSPEC;
     const ko_mutex_guard lock(transport->list_mutex);
     bool& may_check = transport->network_state->may_check_families;
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     transport->families.are_both_asked = tp.enable_parallel_af_check && may_check && has_both && !is_on_chosen_network;
     PJ_LOG(3, SENDER, "%s parallel af check", transport->families.are_both_asked ? "enable" : "disable");
     if (transport->families.are_both_asked && tp.run_parallel_af_only_at_call_start) {

@@ -13,6 +13,7 @@
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
+#include <pjmedia/transport_options.h>
 
 #include "../address_text.h"
 #include "../packets/sending.h"
@@ -79,7 +80,7 @@ bool can_be_alternative(const pj_sockaddr& address, const pj_sockaddr& active)
 /// The address that the other ones are compared to.
 pj_status_t get_address_in_use(transport_p2p* transport, pj_sockaddr* out)
 {
-    if (transport->families.are_both_asked && transport->options.tp.enable_skip_host_ip_for_alt_net_socket)
+    if (transport->families.are_both_asked && transport->options->tp.enable_skip_host_ip_for_alt_net_socket)
         return pj_getdefaultipinterface(PJ_AF_INET, out);
     return ko_transport_get_active_sock_addr(transport, out);
 }
@@ -90,7 +91,7 @@ pj_status_t open_alternative(transport_p2p* transport, pj_sockaddr address)
     ko_transport_active_sock_setting setting;
     setting.endpoint = transport->setting.endpoint;
     setting.local_address = address;
-    setting.config = &transport->options.tp.ko_asock_cfg;
+    setting.config = &transport->options->tp.ko_asock_cfg;
     setting.user_data = transport;
     setting.callbacks = transport->socket_callbacks;
     ko_transport_active_sock* sock = nullptr;
@@ -143,7 +144,7 @@ const pj_sockaddr* choose_relay(transport_p2p* transport, int32_t* index)
 
 void send_pings(transport_p2p* transport, const pj_sockaddr& relay)
 {
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     for (size_t connection = transport->network_state->is_on_default ? 0 : 1; connection < transport->connection_count;
          connection++) {
         const uint32_t size = connection == 0 ? tp.ping_def_payload_size : tp.ping_alt_payload_size;
@@ -174,7 +175,7 @@ void on_ping_timer(pj_timer_heap_t*, pj_timer_entry* entry)
     }
     send_pings(transport, *relay);
     transport->relays[index].last_ping_sent.mark();
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     if (++network.round < tp.ping_alt_round_total &&
         schedule(transport, network.ping_timer, tp.ping_alt_time_between_rounds_in_msec) != PJ_SUCCESS)
         set_state(transport, kAltNetworkFailed);
@@ -184,7 +185,7 @@ void on_ping_timer(pj_timer_heap_t*, pj_timer_entry* entry)
 float get_loss(transport_p2p* transport, size_t connection)
 {
     const float loss = 1 - static_cast<float>(transport->alt_network->pongs[connection]) /
-                               static_cast<float>(transport->options.tp.ping_alt_round_total);
+                               static_cast<float>(transport->options->tp.ping_alt_round_total);
     PJ_LOG(4, SENDER, "Loss %.1f%% of pongs from %s network interface:%s", loss * 100,
            connection == 0 ? "default" : "alternative",
            address_text(transport->connections[connection].bound_address).text);
@@ -196,12 +197,12 @@ pj_sockaddr choose_alternative(transport_p2p* transport)
 {
     pj_sockaddr host;
     const bool has_host = pj_getdefaultipinterface(PJ_AF_INET, &host) == PJ_SUCCESS;
-    float lowest = transport->options.tp.ping_alt_threshold_loss;
+    float lowest = transport->options->tp.ping_alt_threshold_loss;
     pj_sockaddr chosen;
     for (size_t connection = 1; connection < transport->connection_count; connection++) {
         const float loss = get_loss(transport, connection);
         const pj_sockaddr& address = transport->connections[connection].bound_address;
-        if (loss < transport->options.tp.ping_alt_threshold_loss && has_host &&
+        if (loss < transport->options->tp.ping_alt_threshold_loss && has_host &&
             ko_sockaddr_equal_addr(&address, &host)) {
             if (!transport->network_state->is_on_default)
                 ko_transport_post_event<kAltNetworkResult>(transport, kDefaultNetworkIsBack);
@@ -224,7 +225,7 @@ void on_evaluation_timer(pj_timer_heap_t*, pj_timer_entry* entry)
     if (network.state != kAltNetworkTesting)
         return;
     const bool is_on_default = transport->network_state->is_on_default;
-    if (is_on_default && get_loss(transport, 0) < transport->options.tp.ping_def_threshold_loss) {
+    if (is_on_default && get_loss(transport, 0) < transport->options->tp.ping_def_threshold_loss) {
         ko_transport_post_event<kAltNetworkResult>(transport, kDefaultNetworkIsGood);
         return;
     }
@@ -243,7 +244,7 @@ void on_evaluation_timer(pj_timer_heap_t*, pj_timer_entry* entry)
 pj_status_t begin_test(transport_p2p* transport)
 {
     ko_alt_network& network = *transport->alt_network;
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     const uint32_t duration_ms =
         (tp.ping_alt_round_total - 1) * tp.ping_alt_time_between_rounds_in_msec + tp.ping_alt_timeout_in_msec;
     pj_status_t status = schedule(transport, network.ping_timer, 0);
@@ -261,7 +262,7 @@ void on_switch_timer(pj_timer_heap_t*, pj_timer_entry* entry)
     auto* transport = static_cast<transport_p2p*>(entry->user_data);
     ko_transport_post_event<kSwitchNetworkRequest>(transport, false);
     const ko_mutex_guard lock(transport->list_mutex);
-    schedule(transport, *entry, transport->options.tp.check_active_net_interval_in_msec);
+    schedule(transport, *entry, transport->options->tp.check_active_net_interval_in_msec);
 }
 
 }  // namespace
@@ -285,7 +286,7 @@ pj_status_t ko_transport_alt_network_start_test(transport_p2p* transport, bool f
     const ko_mutex_guard options_lock(transport->list_mutex);
     const ko_mutex_guard lock(transport->alt_network_mutex);
     ko_alt_network& network = *transport->alt_network;
-    if (transport->options.tp.ping_alt_round_total == 0) {
+    if (transport->options->tp.ping_alt_round_total == 0) {
         PJ_LOG(1, SENDER, "VOIP parameter error, ping_alt_round_total should not be zero");
         return PJ_EINVAL;
     }
@@ -332,7 +333,7 @@ void ko_transport_alt_network_on_pong(transport_p2p* transport, size_t connectio
     const ko_mutex_guard lock(transport->alt_network_mutex);
     ko_alt_network& network = *transport->alt_network;
     if (network.state != kAltNetworkTesting || connection >= transport->connection_count ||
-        msec >= transport->options.tp.ping_alt_timeout_in_msec)
+        msec >= transport->options->tp.ping_alt_timeout_in_msec)
         return;
     network.pongs[connection]++;
     PJ_LOG(3, SENDER, "Received pong=%ums from %s network interface:%s", msec,
@@ -345,7 +346,7 @@ void ko_transport_alt_network_start_timer(transport_p2p* transport)
     const ko_mutex_guard options_lock(transport->list_mutex);
     const ko_mutex_guard lock(transport->alt_network_mutex);
     ko_alt_network& network = *transport->alt_network;
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     if (network.is_allowed && (tp.check_active_net_interface || tp.stay_on_alt_net_interface) &&
         !pj_timer_entry_running(&network.switch_timer))
         schedule(transport, network.switch_timer, tp.check_active_net_interval_in_msec);

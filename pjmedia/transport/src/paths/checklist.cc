@@ -8,6 +8,7 @@
 #include <ko/net.h>
 #include <pj/log.h>
 #include <pj/pool.h>
+#include <pjmedia/transport_options.h>
 
 #include "../address_text.h"
 #include "../packets/sending.h"
@@ -169,7 +170,7 @@ bool is_private_pair_barred(const transport_p2p* transport, const ko_candidate& 
                             bool is_sending)
 {
     // Bits of the mode: not on Wifi, not on cellular networks.
-    const int32_t mode = transport->options.tp.disable_p2p_on_local_net_mode;
+    const int32_t mode = transport->options->tp.disable_p2p_on_local_net_mode;
     if (mode == 0 || !ko_sockaddr_is_private(&local.address) || !ko_sockaddr_is_private(&remote.address))
         return false;
     const ko_network_medium medium = transport->network_state->medium;

@@ -9,6 +9,7 @@
 #include <pj/addr_resolv.h>
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/transport_options.h>
 #include <pjmedia/utils/transport_type.h>
 
 #include "../address_text.h"
@@ -34,7 +35,7 @@ pj_status_t create_socket(transport_p2p* transport, int32_t protocol, const pj_s
         .protocol = static_cast<ko_transport_protocol>(protocol),
         .endpoint = transport->setting.endpoint,
         .local_address = local,
-        .config = &transport->options.tp.ko_asock_cfg,
+        .config = &transport->options->tp.ko_asock_cfg,
         .callbacks = transport->socket_callbacks,
         .user_data = transport,
     };
@@ -134,7 +135,7 @@ void note_reflexive_port(transport_p2p* transport, const pj_sockaddr& address)
 /// Networks that give out ports in order are at the highest one.
 void follow_port(const transport_p2p* transport, ko_candidate& candidate, const pj_sockaddr& address)
 {
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     const int32_t known = pj_sockaddr_get_port(&candidate.address);
     const int32_t port = pj_sockaddr_get_port(&address);
     if (!tp.enable_port_predicting || port <= known ||
@@ -190,7 +191,7 @@ void add_host_candidates(transport_p2p* transport, const pj_sockaddr& bound)
         ko_transport_add_local_candidate(transport, bound, true);
     } else {
         const uint16_t family = transport->families.in_use;
-        const bool has_both = transport->options.tp.enable_add_alt_af_ip_as_local_cand_for_dual_stack_sock;
+        const bool has_both = transport->options->tp.enable_add_alt_af_ip_as_local_cand_for_dual_stack_sock;
         for (const uint16_t each : {family, has_both ? ko_other_addr_family(family) : family}) {
             pj_sockaddr host;
             if (pj_gethostip(each, &host) != PJ_SUCCESS)
@@ -199,7 +200,8 @@ void add_host_candidates(transport_p2p* transport, const pj_sockaddr& bound)
             ko_transport_add_local_candidate(transport, host, true);
         }
     }
-    if (transport->options.re.p2p_add_rte_reflexive_addr && pj_is_ip_family(transport->candidates.rte_address.family)) {
+    if (transport->options->re.p2p_add_rte_reflexive_addr &&
+        pj_is_ip_family(transport->candidates.rte_address.family)) {
         PJ_LOG(3, SENDER, "Adding reflexive address as candidate");
         pj_sockaddr reflexive = transport->candidates.rte_address;
         pj_sockaddr_set_port(&reflexive, port);
@@ -239,7 +241,7 @@ pj_status_t ko_transport_p2p_gather_local_candidates(transport_p2p* transport)
         way_out = transport_find_way_out(transport, transport->families.in_use);
     }
     ko_transport_decide_parallel_af_check(transport);
-    const uint32_t policy = transport->options.tp.transport_protocol_policy;
+    const uint32_t policy = transport->options->tp.transport_protocol_policy;
     const int32_t protocol = policy & OVER_TCP && !(policy & OVER_UDP) ? kTransportProtocolTCP : kTransportProtocolUDP;
     if (const pj_status_t status = ko_transport_set_protocol(transport, protocol))
         return status;

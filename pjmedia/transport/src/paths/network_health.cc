@@ -8,6 +8,7 @@
 #include <pj/addr_resolv.h>
 #include <pj/log.h>
 #include <pj/time.h>
+#include <pjmedia/transport_options.h>
 
 #include "../address_text.h"
 #include "../packets/sending.h"
@@ -49,7 +50,7 @@ network_health compute_health(const transport_p2p* transport, const ko_transport
     if (!relay.is_allocated)
         return kNetworkHealthMeasuring;
 
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     const uint32_t threshold_kbps =
         call.is_sending_video ? tp.net_health_video_bwe_threshold_kbps : tp.net_health_audio_bwe_threshold_kbps;
     if (tp.enable_network_health_monitor_bwe && call.send_estimate > threshold_kbps * 1000)
@@ -91,7 +92,7 @@ void ko_transport_set_network_medium(transport_p2p* transport, ko_network_medium
                               medium_change_code(transport->network_state->medium, medium));
     transport->network_state->medium = medium;
     transport_update_route(transport, [&](transport_route& route) { route.mtu = static_cast<uint32_t>(mtu); });
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     if (tp.enable_parallel_af_check && !tp.run_parallel_af_only_at_call_start && medium != kNetworkMediumNone)
         transport->network_state->may_check_families = true;
     transport->network_state->bound_mismatches = 0;
@@ -160,7 +161,7 @@ void transport_check_network_health(transport_p2p* transport)
 {
     constexpr const char* names[] = {"Measuring", "NoNetwork", "VeryPoor", "Poor", "Average", "Good", "VeryGood"};
     ko_network_state& state = *transport->network_state;
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     const bool is_first = !state.health_computed.is_set();
     if (state.health_computed.is_within_ms(
             std::max(tp.net_health_status_interval_ms, tp.net_health_stay_time_ms[state.health])))

@@ -5,6 +5,7 @@
 #include <ko/net.h>
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/transport_options.h>
 
 #include "../address_text.h"
 #include "../packets/sending.h"
@@ -39,7 +40,7 @@ ko_candidate* find_remote_candidate(transport_p2p* transport, const pj_sockaddr&
     for (ko_candidate& candidate : known)
         if (pj_sockaddr_cmp(&candidate.address, &address) == 0)
             return &candidate;
-    if (transport->options.tp.enable_port_predicting)
+    if (transport->options->tp.enable_port_predicting)
         for (ko_candidate& candidate : known)
             if (ko_sockaddr_equal_addr(&candidate.address, &address) && !is_in_use(transport, candidate))
                 return &candidate;
@@ -49,7 +50,7 @@ ko_candidate* find_remote_candidate(transport_p2p* transport, const pj_sockaddr&
 void update_remote_candidate(transport_p2p* transport, ko_candidate& known, const ko_candidate& candidate)
 {
     known.address = candidate.address;
-    if (transport->options.tp.enable_port_predicting && candidate.is_port_predicting) {
+    if (transport->options->tp.enable_port_predicting && candidate.is_port_predicting) {
         known.is_port_predicting = true;
         log_candidate("Update remote candidate with port predicting:", known);
     }
@@ -87,7 +88,7 @@ bool may_retry(const transport_p2p* transport)
 {
     enum : int32_t { AFTER_TIME = 2, AFTER_NETWORK_CHANGE = 3, AFTER_EITHER = 4 };
     const ko_direct_paths& paths = *transport->direct_paths;
-    const ko_relay_election_params& re = transport->options.re;
+    const ko_relay_election_params& re = transport->options->re;
     const int32_t mode = re.p2p_retry_mode;
     const uint32_t age = paths.given_up.age_ms();
     if ((mode == AFTER_TIME || mode == AFTER_EITHER) && age >= re.p2p_retry_timeout) {
@@ -105,7 +106,7 @@ bool may_retry(const transport_p2p* transport)
 void reset_p2p(transport_p2p* transport)
 {
     ko_direct_paths& paths = *transport->direct_paths;
-    if (transport->options.re.p2p_retry_mode != 0 && !paths.is_given_up) {
+    if (transport->options->re.p2p_retry_mode != 0 && !paths.is_given_up) {
         paths.is_given_up = true;
         paths.given_up.mark();
         paths.has_network_changed = false;
@@ -129,7 +130,7 @@ size_t ko_transport_p2p_get_local_candidates(transport_p2p* transport, ko_candid
 {
     const ko_mutex_guard lock(transport->list_mutex);
     auto& locals = transport->candidates.local;
-    if (transport->options.tp.enable_port_predicting && can_predict_ports(transport)) {
+    if (transport->options->tp.enable_port_predicting && can_predict_ports(transport)) {
         for (ko_candidate& candidate : locals) {
             if (!ko_sockaddr_equal_addr(&candidate.address, &transport_reflexive_ports(transport).first))
                 continue;
@@ -146,7 +147,8 @@ size_t ko_transport_p2p_get_local_candidates(transport_p2p* transport, ko_candid
 bool can_predict_ports(transport_p2p* transport)
 {
     const reflexive_ports& ports = transport_reflexive_ports(transport);
-    return ports.highest != ports.lowest && ports.highest - ports.lowest <= transport->options.tp.port_predicting_range;
+    return ports.highest != ports.lowest &&
+           ports.highest - ports.lowest <= transport->options->tp.port_predicting_range;
 }
 
 pj_status_t ko_transport_p2p_add_remote_candidates(transport_p2p* transport, const ko_candidate* candidates,
@@ -230,9 +232,9 @@ bool ko_p2p_may_try(transport_p2p* transport)
 {
     ko_direct_paths& paths = *transport->direct_paths;
     if (!transport->direct_paths->is_allowed ||
-        (transport->options.tp.disable_p2p_for_xpop && ko_transport_uses_xpop_relay(transport)))
+        (transport->options->tp.disable_p2p_for_xpop && ko_transport_uses_xpop_relay(transport)))
         return false;
-    const uint32_t max_failovers = transport->options.max_p2p_failover_attempts;
+    const uint32_t max_failovers = transport->options->max_p2p_failover_attempts;
     if (max_failovers > 0 && paths.failovers >= max_failovers) {
         paths.is_given_up = true;
         return false;

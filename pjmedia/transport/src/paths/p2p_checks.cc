@@ -11,6 +11,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
+#include <pjmedia/transport_options.h>
 
 #include "../address_text.h"
 #include "../packets/relay_messages.h"
@@ -105,7 +106,7 @@ pj_status_t send_response(transport_p2p* transport, const ko_cand_pair& pair, co
 void announce_port_prediction(transport_p2p* transport)
 {
     reflexive_ports& ports = transport_reflexive_ports(transport);
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     if (!tp.enable_port_predicting || !ports.last_allocate.is_set() || ports.last_allocate.age_ms() < PORTS_SETTLE_MS)
         return;
     ports.last_allocate.clear();
@@ -125,7 +126,7 @@ void announce_port_prediction(transport_p2p* transport)
 /// How many ports behind the peer's are tried too.
 int32_t get_port_range(transport_p2p* transport, const ko_cand_pair& pair)
 {
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     const bool is_time = pair.timeouts >= 5 && pair.timeouts <= 7;  // the known port had its chance
     if (!tp.enable_port_predicting || transport->selected_pair >= 0 || !is_time)
         return 0;
@@ -182,7 +183,7 @@ void send_next_check(transport_p2p* transport)
 
 void time_out_checks(transport_p2p* transport)
 {
-    uint32_t timeout = transport->options.re.p2p_request_timeout;
+    uint32_t timeout = transport->options->re.p2p_request_timeout;
     if (timeout == 0 || transport->network_state->medium == kNetworkMediumWifi)
         timeout = DEFAULT_TIMEOUT_MS;
     for (ko_cand_pair& pair : transport->direct_paths->list()) {

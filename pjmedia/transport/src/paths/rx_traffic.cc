@@ -6,6 +6,7 @@
 #include <ko/ids.h>
 #include <pj/log.h>
 #include <pj/time.h>
+#include <pjmedia/transport_options.h>
 
 #include "../address_text.h"
 #include "../packets/sending.h"
@@ -46,7 +47,7 @@ void tell_traffic(transport_p2p* transport, bool is_receiving)
 /// The first packet that goes out counts as a start, too: silence is measured from there.
 void start_receiving(transport_p2p* transport)
 {
-    if (!transport->received.last.is_set() && transport->options.tp.skip_rx_traffic_start_if_false_positive) {
+    if (!transport->received.last.is_set() && transport->options->tp.skip_rx_traffic_start_if_false_positive) {
         if (!std::exchange(transport->network_state->was_start_skipped, true))
             PJ_LOG(3, SENDER, "Skip rx traffic start when it's false positive");
         return;
@@ -57,7 +58,7 @@ void start_receiving(transport_p2p* transport)
 /// The peer may find out over the messaging service that its packets don't arrive.
 void probe_over_signaling(transport_p2p* transport, uint32_t silence_ms)
 {
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     moment& last = transport->network_state->last_signaling_probe;
     if (!tp.enable_signaling_network_probe || silence_ms < tp.signaling_network_probe_start_ms ||
         last.is_within_ms(tp.signaling_network_probe_interval_ms))
@@ -69,7 +70,7 @@ void probe_over_signaling(transport_p2p* transport, uint32_t silence_ms)
 void handle_silence(transport_p2p* transport, uint32_t silence_ms)
 {
     enum : uint32_t { BIND = 1, RESTART = 3 };  // the pings see to 2
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     bool& was_handled = transport->network_state->was_silence_handled;
     if (silence_ms < tp.cer_fix_start_ms || was_handled)
         return;
@@ -170,7 +171,7 @@ void ko_transport_handle_network_change(transport_p2p* transport)
                       {BIND_ALL, false}, {BIND_ALL, true}, {BIND_USED, false}, {BIND_USED, true}};
 
     const ko_mutex_guard list_lock(transport->list_mutex);
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     const uint32_t strategy = tp.signaling_handler_strategy;
     moment& last = transport->network_state->last_peer_probe;
     if (strategy == 0 || strategy > std::size(strategies) ||

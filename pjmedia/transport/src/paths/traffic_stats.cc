@@ -3,6 +3,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/ko_trov_mcs.h>
+#include <pjmedia/transport_options.h>
 #include <pjmedia/utils/transport_type.h>
 
 #include "../packets/sending.h"
@@ -101,7 +102,7 @@ int64_t ko_transport_get_pkt_rx_timestamp_usec(const void*)
 
 void send_standalone_trov_pr_to_non_elected_relay(transport_p2p* transport)
 {
-    const ko_sfu_params& sfu = transport->options.sfu;
+    const ko_sfu_params& sfu = transport->options->sfu;
     ko_trov_mcs* session = transport->trov_mcs;
     if (!session || !sfu.enable_standalone_trov_pr || !sfu.enable_trov_sfu)
         return;

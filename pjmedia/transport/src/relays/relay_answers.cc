@@ -4,6 +4,7 @@
 
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/transport_options.h>
 
 #include "../address_text.h"
 #include "../packets/relay_messages.h"
@@ -32,7 +33,7 @@ void on_refusal(transport_p2p* transport, int32_t code)
 relay_latency measure(const transport_p2p* transport, const relay_bind_request& request, uint64_t server_time_ms)
 {
     enum { LOCAL_CLOCK = 1, LOCAL_CLOCK_AND_ELECTION = 2 };
-    const int32_t source = transport->options.re.timestamp_source;
+    const int32_t source = transport->options->re.timestamp_source;
     if (source == LOCAL_CLOCK || source == LOCAL_CLOCK_AND_ELECTION) {
         return {kLatencyValid, true, static_cast<int32_t>(pj_msec_since(request.sent))};
     }
@@ -91,7 +92,7 @@ bool take_answer(transport_p2p* transport, const relay_datagram& datagram, const
     relay_bind_state& bind = relay.binds[datagram.protocol];
     const relay_bind_request* found = bind.requests.find(answer.transaction_id);
     if (!found) {
-        const bool is_strict = transport->options.tp.enable_strict_stun_tid_check;
+        const bool is_strict = transport->options->tp.enable_strict_stun_tid_check;
         PJ_LOG(1, SENDER, "Unknown STUN tid for incoming allocate response, %s", is_strict ? "ignored" : "continuing");
         if (is_strict)
             return false;

@@ -7,6 +7,7 @@
 #include <pj/big_endian.h>
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/transport_options.h>
 #include <pjmedia/utils/transport_type.h>
 
 #include "../address_text.h"
@@ -35,7 +36,7 @@ int32_t count_of(const transport_p2p* transport)
 
 const ko_relay_bind_params& bind_params(const transport_p2p* transport, int32_t protocol)
 {
-    return transport->options.re.relay_bind_params[protocol];
+    return transport->options->re.relay_bind_params[protocol];
 }
 
 // ---- requests ----
@@ -43,7 +44,7 @@ const ko_relay_bind_params& bind_params(const transport_p2p* transport, int32_t 
 ko_relay_request make_request(transport_p2p* transport, const transport_relay& relay, int32_t protocol,
                               ko_stun_type type)
 {
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     ko_relay_request request = {
         .type = type,
         .transaction_id = ko_stun_next_tid(&transport->requests.last_id),
@@ -106,7 +107,7 @@ pj_status_t send_binds_to_relay_addr(transport_p2p* transport, int32_t index, in
 
 uint32_t get_max_retries(const transport_p2p* transport, int32_t protocol)
 {
-    const ko_relay_election_params& re = transport->options.re;
+    const ko_relay_election_params& re = transport->options->re;
     const ko_relay_bind_params& params = bind_params(transport, protocol);
     const uint32_t fewest = std::min(params.max_bind_retries, params.max_bind_retries_hostile);
     if (transport->families.are_both_asked)
@@ -136,7 +137,7 @@ bool is_bind_due(const transport_p2p* transport, const transport_relay& relay, i
     const ko_relay_bind_params& params = bind_params(transport, protocol);
     const uint32_t most = get_max_retries(transport, protocol);
     const bool is_half =
-        bind.retries == 0 && transport->options.re.enable_relay_tuning && params.bind_is_half_on_first_period;
+        bind.retries == 0 && transport->options->re.enable_relay_tuning && params.bind_is_half_on_first_period;
     uint32_t interval = is_half ? params.bind_timeout_in_msec / 2 : params.bind_timeout_in_msec;
     if (bind.retries >= most)
         interval = std::max(interval, transport->relay_state->binding.started.age_ms() / OUTAGE_PARTS);
@@ -174,7 +175,7 @@ pj_status_t transport_bind_relay(transport_p2p* transport, int32_t index, int32_
                address_text(relay.addresses[protocol].primary).text, bind.retries, i);
         ko_transport_log_ts_event(transport, KO_TS_RELAY_BIND_REQUEST, pj_now(), index);
     }
-    if (options.count || transport->options.tp.enable_immediate_subs_bind_inc_retry)
+    if (options.count || transport->options->tp.enable_immediate_subs_bind_inc_retry)
         bind.retries++;
     return PJ_SUCCESS;
 }
@@ -212,7 +213,7 @@ void start_or_stop_tcp(transport_p2p* transport)
         set_best_transport_protocol(transport, kTransportProtocolUDP);
         return;
     }
-    const uint32_t patience = transport->options.re.udp_bind_timeout_for_tcp_in_msec;
+    const uint32_t patience = transport->options->re.udp_bind_timeout_for_tcp_in_msec;
     if (state.binding.has_tcp_started ||
         state.binding.started.is_within_ms(state.figures.first_bound.is_set() ? std::min(patience, PATIENCE_IN_CALL_MS)
                                                                               : patience))
@@ -241,7 +242,7 @@ void transport_relay_bind_step(transport_p2p* transport)
     relay_binding& binding = transport->relay_state->binding;
     if (!binding.started.is_set())
         binding.started.mark();
-    if (transport->options.tp.transport_protocol_policy != BOTH_PROTOCOLS) {
+    if (transport->options->tp.transport_protocol_policy != BOTH_PROTOCOLS) {
         bind_all(transport, transport->protocol);
         return;
     }
@@ -260,7 +261,7 @@ void transport_check_binds_failed(transport_p2p* transport)
 {
     relay_binding& binding = transport->relay_state->binding;
     // TCP may still have its turn.
-    const bool waits_for_tcp = transport->options.tp.transport_protocol_policy == BOTH_PROTOCOLS &&
+    const bool waits_for_tcp = transport->options->tp.transport_protocol_policy == BOTH_PROTOCOLS &&
                                transport->protocol == kTransportProtocolUDP && !binding.has_tcp_started;
     if (binding.has_told_failure || waits_for_tcp)
         return;
@@ -411,7 +412,7 @@ void transport_check_usable_sockets(transport_p2p* transport)
     float threshold;
     {
         const ko_mutex_guard lock(transport->relay_api_mutex);
-        const ko_transport_params& tp = transport->options.tp;
+        const ko_transport_params& tp = transport->options->tp;
         is_enabled = tp.enable_connections_send_success_rate_check;
         interval = tp.no_usable_socket_event_reset_interval_ms;
         grace_period = tp.low_connection_bind_success_rate_grace_period_ms;

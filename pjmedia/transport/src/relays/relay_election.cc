@@ -8,6 +8,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/ko_trov_mcs.h>
+#include <pjmedia/transport_options.h>
 
 #include "../address_text.h"
 #include "../packets/sending.h"
@@ -72,9 +73,9 @@ bool is_better(const transport_p2p* transport, const relay_rating& rating, const
     enum { LOCAL_CLOCK_AND_ELECTION = 2, SERVER_CLOCK_AND_LOCAL_ELECTION = 3 };
     if (rating.measurements != best.measurements)
         return rating.measurements > best.measurements;
-    if (transport->options.tp.transport_protocol_policy == BOTH_PROTOCOLS && rating.over_udp != best.over_udp)
+    if (transport->options->tp.transport_protocol_policy == BOTH_PROTOCOLS && rating.over_udp != best.over_udp)
         return rating.over_udp > best.over_udp;
-    const int32_t source = transport->options.re.timestamp_source;
+    const int32_t source = transport->options->re.timestamp_source;
     return source == LOCAL_CLOCK_AND_ELECTION || source == SERVER_CLOCK_AND_LOCAL_ELECTION
                ? rating.latency_of_chooser < best.latency_of_chooser
                : rating.sum < best.sum;
@@ -141,7 +142,7 @@ void set_elected_relay(transport_p2p* transport, int32_t index)
     if (is_other)
         PJ_LOG(3, SENDER, "set elected relay addr to %s addr: %s", transport->protocol == 0 ? "UDP" : "TCP",
                address_text(*address).text);
-    if (transport->trov_mcs && transport->options.sfu.enable_trov_sfu)
+    if (transport->trov_mcs && transport->options->sfu.enable_trov_sfu)
         ko_trov_mcs_on_relay_elected(transport->trov_mcs, is_other);
     store_elected_relay(transport, *address, transport->relays[index].reflexive);
 }
@@ -161,7 +162,7 @@ void update_absolute_rtt(transport_p2p* transport, size_t peer_index)
     if (!of_peer.is_valid())
         return;
     const relay_latency& own = elected.own_latencies[protocol];
-    const int32_t source = transport->options.re.timestamp_source;
+    const int32_t source = transport->options->re.timestamp_source;
     const bool is_absolute =
         of_peer.is_absolute && own.is_absolute && (source == LOCAL_CLOCK || source == LOCAL_CLOCK_AND_ELECTION);
     const int32_t rtt = is_absolute ? of_peer.ms + own.ms : 0;
@@ -176,7 +177,7 @@ void use_relay(transport_p2p* transport, int32_t index)
 {
     const transport_relay& relay = transport->relays[index];
     const bool is_udp_in_doubt = transport->protocol == kTransportProtocolUDP && relay.is_in_doubt();
-    if (transport->options.tp.transport_protocol_policy == BOTH_PROTOCOLS) {
+    if (transport->options->tp.transport_protocol_policy == BOTH_PROTOCOLS) {
         if (relay.binds[kTransportProtocolUDP].is_bound && !is_udp_in_doubt)
             set_best_transport_protocol(transport, kTransportProtocolUDP);
         else if (relay.binds[kTransportProtocolTCP].is_bound)
@@ -242,7 +243,7 @@ void update_best_relays(transport_p2p* transport)
         return;
     }
     int32_t index = choice.best;
-    if (transport->options.re.use_alternate_relay) {
+    if (transport->options->re.use_alternate_relay) {
         PJ_LOG(3, SENDER, "Using alternate relay idx %d vs best relay idx %d", choice.alternate, choice.best);
         index = choice.alternate;
     }

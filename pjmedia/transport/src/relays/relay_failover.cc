@@ -5,6 +5,7 @@
 
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/transport_options.h>
 
 #include "../packets/sending.h"
 #include "../paths/direct_paths.h"
@@ -34,7 +35,7 @@ uint32_t get_silence(const transport_p2p* transport, int32_t index)
     const transport_relay& relay = transport->relays[index];
     // Where nobody but this client sends, answers to pings are all that comes back.
     const bool counts_pings =
-        transport->options.tp.relay_unresponsive_check_v2 && get_use(transport, index) == OWN_PACKETS;
+        transport->options->tp.relay_unresponsive_check_v2 && get_use(transport, index) == OWN_PACKETS;
     const moment& last_rx = relay.last_rx.is_set() ? relay.last_rx : transport->relay_state->binding.started;
     const uint32_t silence =
         counts_pings ? std::min(last_rx.age_ms(), relay.last_ping_answer.age_ms()) : last_rx.age_ms();
@@ -43,7 +44,7 @@ uint32_t get_silence(const transport_p2p* transport, int32_t index)
 
 relay_care check_relay(const transport_p2p* transport, int32_t index)
 {
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     const transport_relay& relay = transport->relays[index];
     const moment& rebind = relay.binds[transport->protocol].rebind;
     const uint32_t silence = get_silence(transport, index);
@@ -98,7 +99,7 @@ void transport_relay_failover_step(transport_p2p* transport)
     if (std::exchange(state.binding.has_left_udp, false) && transport->selected_pair >= 0)
         transport_fall_back_to_relay(transport);
     if (transport->selected_pair >= 0 || !transport->is_relay_active ||
-        state.binding.last_failover.is_within_ms(transport->options.tp.relay_unresponsive_timeout))
+        state.binding.last_failover.is_within_ms(transport->options->tp.relay_unresponsive_timeout))
         return;
     for (int32_t i = 0; i < static_cast<int32_t>(transport->relays.count); i++) {
         if (i != transport->elected_relay && transport->relays[i].used_by_peers != 2)

@@ -11,6 +11,7 @@
 #include <pj/string.h>
 #include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/sfu_kdf.h>
+#include <pjmedia/transport_options.h>
 
 #include "../address_text.h"
 #include "../packets/sending.h"
@@ -55,7 +56,7 @@ bool is_xpop_sound(transport_p2p* transport, const relay_access& access)
 {
     const auto count = static_cast<uint32_t>(
         std::ranges::count_if(std::span(access.relays.entries, access.relays.count), &relay_entry::is_xpop));
-    const uint32_t most = transport->options.tp.max_xpop_relay_count;
+    const uint32_t most = transport->options->tp.max_xpop_relay_count;
     if (count > most) {
         PJ_LOG(1, SENDER, "xpop relay count %u is greater than max %u", count, most);
         transport->relay_state->figures.xpop_errors |= kXpopTooMany;
@@ -203,7 +204,7 @@ void take_relays(transport_p2p* transport, const relay_access& access)
         const auto index = static_cast<int32_t>(transport->relays.count);
         if (!init_relay(transport, transport->relays[index], entry, access.tokens[entry.token_index])) {
             PJ_LOG(1, SENDER, "init_relay_info for relay %d failed with %d", entry.relay_id, PJ_EINVAL);
-            if (transport->options.tp.disable_break_relay_info_init_loop_on_init_relay_info_failure)
+            if (transport->options->tp.disable_break_relay_info_init_loop_on_init_relay_info_failure)
                 continue;
             break;
         }
@@ -214,7 +215,7 @@ void take_relays(transport_p2p* transport, const relay_access& access)
         PJ_LOG(3, SENDER, "Using server-based relay election");
         election.is_by_server = true;
         transport->relay_state->figures.recommended.mark();
-        if (transport->options.re.enable_server_recommended_relay)
+        if (transport->options->re.enable_server_recommended_relay)
             election.recommended = index;
     }
     if (election.uses_xpop)
@@ -268,7 +269,7 @@ void hand_video_ssrcs_to_senders(transport_p2p* transport)
 
 void hand_peers_to_session(transport_p2p* transport, ko_trov_mcs* session)
 {
-    if (!transport->options.sfu.enable_trov_sfu)
+    if (!transport->options->sfu.enable_trov_sfu)
         return ko_trov_mcs_remove_all_peer_participant_locked(session);
     trov_peer_info peers[KO_MAX_TRANSPORT_PEERS];
     for (size_t i = 0; i < transport->peers.count; i++)
@@ -377,7 +378,7 @@ pj_status_t ko_transport_create_trov_mcs(transport_p2p* transport)
         PJ_LOG(1, SENDER, "ko_trov_mcs_create error: %d", status);
         return status;
     }
-    ko_trov_mcs_set_config(session, transport->options.sfu.mcs_params);
+    ko_trov_mcs_set_config(session, transport->options->sfu.mcs_params);
     const ko_transport_call_state call = transport_get_route(transport).call;
     ko_trov_mcs_set_call_state(session, call.connected_at, call.is_video_call);
     hand_peers_to_session(transport, session);

@@ -8,6 +8,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
+#include <pjmedia/transport_options.h>
 
 #include "../address_text.h"
 #include "../transport_worker.h"
@@ -74,7 +75,7 @@ relay_report_type get_report_type(const transport_p2p* transport)
 /// As many as there are relays, or as many as the parameters say.
 size_t get_batch_threshold(const transport_p2p* transport)
 {
-    const size_t wanted = transport->options.tp.relay_latency_batch_params.batched_relay_latencies_send_size;
+    const size_t wanted = transport->options->tp.relay_latency_batch_params.batched_relay_latencies_send_size;
     return wanted == 0 ? transport->relays.count : std::min(wanted, transport->relays.count);
 }
 
@@ -114,7 +115,7 @@ void transport_report_latency(transport_p2p* transport, int32_t index, int32_t p
         .address = relay.addresses[protocol].primary,
         .latency = ko_relay_latency_encode(transport, relay.own_latencies[protocol]),
     };
-    if (!transport->options.tp.relay_latency_batch_params.send_batched_relay_latencies) {
+    if (!transport->options->tp.relay_latency_batch_params.send_batched_relay_latencies) {
         const transport_relay_latency_info event = {transport->relay_transaction_id, entry};
         ko_transport_post_event<kSendRelayLatencyInfo>(transport, event);
     } else if (add_to_batch(transport, entry) == PJ_SUCCESS &&
@@ -133,7 +134,7 @@ bool ko_transport_prepare_batched_relay_latencies(transport_p2p* transport, bool
         return false;
     if (!latencies.batch_started.is_set())
         latencies.batch_started.mark();
-    const auto& params = transport->options.tp.relay_latency_batch_params;
+    const auto& params = transport->options->tp.relay_latency_batch_params;
     return force || !latencies.batch_started.is_within_ms(params.batched_relay_latencies_send_interval_ms + 1) ||
            latencies.batch.count >= get_batch_threshold(transport);
 }

@@ -6,6 +6,7 @@
 
 #include <pj/log.h>
 #include <pj/status.h>
+#include <pjmedia/transport_options.h>
 
 #include "../address_text.h"
 #include "../packets/relay_messages.h"
@@ -37,7 +38,7 @@ pj_status_t send_ping(transport_p2p* transport, const pj_sockaddr& address, cons
     if (!slot)
         return PJ_EBUSY;
     size_t length = KO_HEALTH_PING.size();
-    if (transport->options.tp.use_new_ping_format)
+    if (transport->options->tp.use_new_ping_format)
         length = ko_transport_build_plain_ping(tid, slot->buffer);
     else
         std::memcpy(slot->buffer, KO_HEALTH_PING.data(), length);
@@ -51,7 +52,7 @@ pj_status_t send_ping(transport_p2p* transport, const pj_sockaddr& address, cons
 void bind_again_in_silence(transport_p2p* transport)
 {
     constexpr uint32_t by_pings = 2;
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     if (tp.cer_fix_strategy == by_pings && transport->received.last.is_set() &&
         !transport->received.last.is_within_ms(tp.cer_fix_start_ms))
         transport_bind_used_relays(transport, {.force = true, .count = false});
@@ -65,9 +66,9 @@ uint32_t get_ping_interval(const transport_p2p* transport, const transport_relay
     constexpr uint32_t AGAIN_MS = 150;
     // Many in a row tell a blocked way from one that loses a part of the packets.
     if (relay.unanswered.is_within_ms(KO_DOUBT_MS) && !relay.unanswered.is_within_ms(LATE_MS))
-        return std::min(transport->options.tp.relay_ping_interval, AGAIN_MS);
+        return std::min(transport->options->tp.relay_ping_interval, AGAIN_MS);
     const auto is_old = [](const moment& time) { return time.is_set() && !time.is_within_ms(IN_SILENCE_MS); };
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     const bool is_silent = is_old(transport->received.last) || is_old(relay.unanswered);
     // The monitor of the network's health has pings of its own between these.
     return is_silent && !tp.enable_network_health_monitor ? std::min(tp.relay_ping_interval, IN_SILENCE_MS)
@@ -80,7 +81,7 @@ uint32_t get_ping_interval(const transport_p2p* transport, const transport_relay
 
 pj_status_t transport_ping_relay(transport_p2p* transport, int32_t index, uint32_t interval_ms, bool alternate_family)
 {
-    const ko_transport_params& tp = transport->options.tp;
+    const ko_transport_params& tp = transport->options->tp;
     transport_relay& relay = transport->relays[index];
     const bool watches_health =
         tp.enable_network_health_monitor && tp.inc_freq_relay_ping_interval < interval_ms && !alternate_family;
@@ -124,7 +125,7 @@ pj_status_t transport_ping_relay(transport_p2p* transport, int32_t index, uint32
 
 void transport_relay_ping_step(transport_p2p* transport)
 {
-    if (transport->options.re.ping_rounds >= NO_PINGS)
+    if (transport->options->re.ping_rounds >= NO_PINGS)
         return;
     bool has_pinged = false;
     for (int32_t i = 0; i < static_cast<int32_t>(transport->relays.count); i++) {
@@ -142,7 +143,7 @@ void transport_relay_ping_step(transport_p2p* transport)
 
 void transport_ping_other_family(transport_p2p* transport)
 {
-    const uint32_t interval = transport->options.re.relay_bind_params[transport->protocol].bind_timeout_in_msec;
+    const uint32_t interval = transport->options->re.relay_bind_params[transport->protocol].bind_timeout_in_msec;
     if (!transport->families.are_both_asked || !ko_transport_alt_af_controller_may_ping(&transport->families, interval))
         return;
     for (int32_t i = 0; i < static_cast<int32_t>(transport->relays.count); i++)
@@ -216,7 +217,7 @@ void on_sized_ping_answer(transport_p2p* transport, const relay_datagram& datagr
 
 void on_relay_ping_answer(transport_p2p* transport, transport_relay& relay, int32_t index, const ko_transaction_id& tid)
 {
-    const bool watches_health = transport->options.tp.enable_network_health_monitor;
+    const bool watches_health = transport->options->tp.enable_network_health_monitor;
     relay_ping* ping = relay.pings.find(tid);
     if (ping && std::exchange(ping->is_answered, true)) {
         PJ_LOG(2, SENDER, "duplicate ping response received from relay %d", index);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <utility>
 
+#include <ko/params/tp.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
