@@ -1,6 +1,7 @@
 #pragma once
 
-/// A pool for what the first test makes and all later ones of the process use: tables of formats, converters and codecs.
+/// A pool for what the first test makes and all later ones of the process use: tables of formats, converters and
+/// codecs.
 
 #include "testing/test_pool.h"
 

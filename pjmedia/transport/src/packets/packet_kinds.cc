@@ -1,22 +1,13 @@
 /// What is what among packets.
 
 #include <pj/big_endian.h>
-#include <pjmedia/rtcp.h>
+#include <pjmedia/rtcp_kinds.h>
+#include <pjmedia/rtp.h>
 
+#include "../payload_types.h"
 #include "../relays/relays.h"
 #include "receiving.h"
 #include "sending.h"
-
-namespace {
-
-constexpr size_t RTP_HEADER_SIZE = 12;
-
-bool is_between(uint8_t value, uint8_t first, uint8_t last)
-{
-    return value >= first && value <= last;
-}
-
-}  // namespace
 
 bool ko_transport_is_rtcp(const uint8_t* packet, size_t size)
 {
@@ -26,7 +17,7 @@ bool ko_transport_is_rtcp(const uint8_t* packet, size_t size)
 bool ko_transport_is_video_packet(transport_p2p* transport, const uint8_t* packet, size_t size)
 {
     if (!ko_transport_is_rtcp(packet, size))
-        return size >= RTP_HEADER_SIZE && is_between(packet[1] & 0x7F, 95, 105);
+        return size >= PJMEDIA_RTP_HEADER_SIZE && is_video_payload(packet[1] & 0x7F);
     // A bit of the first byte marks this system's own RTCP about video. Where it is missing, the sender tells it.
     constexpr uint8_t video_bit = 0x10;
     const bool is_marked = transport->payload_types == 0 && packet[0] & video_bit;

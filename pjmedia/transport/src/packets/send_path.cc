@@ -9,11 +9,13 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/ko_trov_mcs.h>
+#include <pjmedia/rtcp_kinds.h>
 #include <pjmedia/rtp.h>
 
 #include "../address_text.h"
 #include "../paths/direct_paths.h"
 #include "../paths/network_state.h"
+#include "../payload_types.h"
 #include "../relays/relays.h"
 #include "../shaping/packet_cache.h"
 #include "receiving.h"
@@ -22,7 +24,6 @@
 namespace {
 
 constexpr char SENDER[] = "ko_transport.cc";
-constexpr size_t RTCP_HEADER_SIZE = 8;
 constexpr uint32_t LOG_INTERVAL_MS = 5000;
 constexpr uint32_t SILENT_PAIR_MS = 5000;
 constexpr uint32_t SENDS_PER_ERROR_LOG = 512;
@@ -38,21 +39,16 @@ struct outgoing_packet {
     bool is_video;
 };
 
-bool is_between(uint8_t value, uint8_t first, uint8_t last)
-{
-    return value >= first && value <= last;
-}
-
 /// The peer may ask for it again. Packets of error correction are not kept.
 void keep_packet(transport_p2p* transport, const outgoing_packet& packet)
 {
     const uint8_t payload_type = packet.data[1] & 0x7F;
     if (packet.flags & PJMEDIA_SEND_NO_CACHE)
         return;
-    if (is_between(payload_type, 95, 105) && payload_type != 103)
+    if (is_video_payload(payload_type) && payload_type != KO_VIDEO_FEC_PAYLOAD)
         ko_packet_cache_store(transport->sending.cache, packet.data, packet.size, kMediaTypeVideo,
                               packet.flags & PJMEDIA_SEND_DROPPABLE);
-    else if (is_between(payload_type, 120, 125) && payload_type != 124)
+    else if (is_audio_payload(payload_type) && payload_type != KO_AUDIO_FEC_PAYLOAD)
         ko_packet_cache_store(transport->sending.cache, packet.data, packet.size, kMediaTypeAudio, false);
 }
 
@@ -73,9 +69,8 @@ bool needs_trov_seq(int32_t scheme, const outgoing_packet& packet, const ko_tran
 /// it.
 void add_rollover_counter(transport_p2p* transport, const outgoing_packet& packet, trov_msg* msg)
 {
-    constexpr uint8_t video_fec = 103;
     constexpr uint32_t TELLS_FOR_MS = 4000;
-    if (!packet.is_video || (packet.data[1] & 0x7F) == video_fec || packet.size < PJMEDIA_RTP_HEADER_SIZE)
+    if (!packet.is_video || (packet.data[1] & 0x7F) == KO_VIDEO_FEC_PAYLOAD || packet.size < PJMEDIA_RTP_HEADER_SIZE)
         return;
     const pjmedia_transport_user user = transport_get_user(transport);
     uint32_t counter = 0;

@@ -2,6 +2,7 @@
 
 #include <pj/log.h>
 
+#include "../payload_types.h"
 #include "../transport_worker.h"
 #include "alt_network_state.h"
 #include "network_record.h"
@@ -53,8 +54,8 @@ void ko_transport_count_non_def_cell_bytes(transport_p2p* transport, uint8_t pay
     if (!is_on_hidden_cellular(transport))
         return;
     ko_alt_network& network = *transport->alt_network;
-    if (payload_type >= 95 && payload_type <= 105)
+    if (is_video_payload(payload_type))
         network.video_cell_bytes += bytes;
-    else if (payload_type >= 120 && payload_type <= 125)
+    else if (is_audio_payload(payload_type))
         network.audio_cell_bytes += bytes;
 }

@@ -7,6 +7,7 @@
 #include <pjmedia/utils/transport_type.h>
 
 #include "../packets/sending.h"
+#include "../payload_types.h"
 #include "../relays/relays.h"
 #include "alt_network.h"
 #include "network_record.h"
@@ -19,13 +20,10 @@ constexpr char SENDER[] = "ko_transport.cc";
 ko_media_type media_type_of(const transport_p2p* transport, uint8_t payload_type)
 {
     const uint32_t types = transport->payload_types;
-    const auto is_between = [payload_type](uint8_t first, uint8_t last) {
-        return payload_type >= first && payload_type <= last;
-    };
     if (types == 0)
-        return is_between(95, 105)                           ? kMediaTypeVideo
-               : is_between(120, 123) || payload_type == 125 ? kMediaTypeAudio
-                                                             : kMediaTypeNone;
+        return is_video_payload(payload_type)                                           ? kMediaTypeVideo
+               : is_audio_payload(payload_type) && payload_type != KO_AUDIO_FEC_PAYLOAD ? kMediaTypeAudio
+                                                                                        : kMediaTypeNone;
     if (payload_type == (types & 0xFF))
         return kMediaTypeAudio;
     for (const int shift : {8, 16, 24})
@@ -36,17 +34,15 @@ ko_media_type media_type_of(const transport_p2p* transport, uint8_t payload_type
 
 transport_traffic_kind traffic_kind_of(transport_p2p* transport, const uint8_t* packet, size_t size)
 {
-    constexpr uint8_t video_fec = 103;
-    constexpr uint8_t audio_fec = 124;
     if (ko_transport_is_rtcp(packet, size))
         return ko_transport_is_video_packet(transport, packet, size) ? kTrafficVideoRtcp : kTrafficAudioRtcp;
     const uint8_t payload_type = packet[1] & 0x7F;
-    if (payload_type == video_fec)
+    if (payload_type == KO_VIDEO_FEC_PAYLOAD)
         return kTrafficVideoFec;
     const ko_media_type type = media_type_of(transport, payload_type);
     if (type != kMediaTypeNone)
         return type == kMediaTypeVideo ? kTrafficVideo : kTrafficAudio;
-    if (payload_type == audio_fec)
+    if (payload_type == KO_AUDIO_FEC_PAYLOAD)
         return kTrafficAudioFec;
     PJ_LOG(3, SENDER, "update_send_rtp_stat: UNKNOWN payload type %d", payload_type);
     return kTrafficOtherMedia;

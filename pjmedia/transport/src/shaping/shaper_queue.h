@@ -9,6 +9,8 @@
 #include <pjmedia/traffic_shaper.h>
 #include <pjmedia/transport.h>
 
+#include "payload_types.h"
+
 struct shaper_packet : pj_list {
     size_t size = 0;
     uint32_t flags = 0;  ///< pjmedia_send_flags
@@ -25,8 +27,7 @@ struct shaper_packet : pj_list {
 
     static bool is_video(const pjmedia_rtp_header* header)
     {
-        const uint8_t payload_type = pjmedia_rtp_payload_type(header);
-        return payload_type >= 95 && payload_type <= 105;
+        return is_video_payload(pjmedia_rtp_payload_type(header));
     }
 };
 
