@@ -7,7 +7,7 @@
 // Each person has a namespace with four ways to the router, of which one is in use. Behind `home` is a router with
 // network address translation. All ways have IPv4 and IPv6, `home` only IPv4.
 
-const { execFile, execFileSync } = require('node:child_process');
+const { execFile, spawn } = require('node:child_process');
 const { promisify } = require('node:util');
 
 const WAYS = ['wifi', 'office', 'mobile', 'home'];
@@ -62,10 +62,11 @@ class Internet {
     ]);
   }
 
+  /** Nobody waits for that, and it goes on when this process has ended. */
   close() {
     process.off('exit', this.onExit);
-    const input = this.places.splice(0).map((place) => `netns del ${this.name}-${place}\n`).join('');
-    execFileSync('ip', ['-force', '-batch', '-'], { input, stdio: ['pipe', 'ignore', 'ignore'] });
+    const names = this.places.splice(0).map((place) => `${this.name}-${place}`);
+    spawn('sh', ['-c', 'for name; do ip netns del "$name"; done', 'sh', ...names], { detached: true, stdio: 'ignore' }).unref();
   }
 
   // ---- people ----

@@ -18,6 +18,7 @@ const AFTERWARDS = 4;
 const LONG = 30;
 const GAP = 1.3;  // what is shorter may be a pause, or a busy computer
 const LOOK = 250;  // ms
+const PATIENCE = 30000;
 const HEARD_EACH = 500;  // a line tells of so much
 
 class MovingCall {
@@ -42,7 +43,7 @@ class MovingCall {
       await changing;
       const way = Date.now();
       await pause(1000 * (limit + AFTERWARDS));
-      return { limit, load, missed: this.findMissed(way), ending: await this.hangUp() };
+      return { limit, load, missed: await this.judge(way), ending: await this.hangUp() };
     } finally {
       this.close();
     }
@@ -105,6 +106,14 @@ class MovingCall {
     person.lastLook = Date.now();
     for (const { user } of seen)
       this.note(person, user, 'sees', since, person.lastLook);
+  }
+
+  /** Whoever isn't heard now may only be late, on a busy computer. */
+  async judge(way) {
+    let missed = this.findMissed(way);
+    for (const end = Date.now() + PATIENCE; missed[0].seconds === Infinity && Date.now() < end; missed = this.findMissed(way))
+      await pause(LOOK);
+    return missed;
   }
 
   /** For how many seconds after that moment each missed somebody; the longest first. */
