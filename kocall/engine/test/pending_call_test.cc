@@ -88,6 +88,14 @@ TEST_F(PendingCall, WaitsUntilItsCallerGivesUp)
     EXPECT_THAT(numbers_of(KO_EVENT_CALL_WAITING_STATE_CHANGED), ElementsAre(1, 4));
 }
 
+TEST_F(PendingCall, OpensNoCameraInAVoiceCall)
+{
+    offer_->video_count = 1;
+    ASSERT_EQ(receive(*offer_, sizeof *offer_), PJ_SUCCESS);
+    EXPECT_EQ(call_setup_video_preview(ctx(), nullptr, "OWN"), KO_ECALL_VIDEO_NOT_ENABLED);
+    EXPECT_EQ(call_setup_video_preview(ctx(), nullptr, "OTHER"), PJ_SUCCESS);
+}
+
 TEST_F(PendingCall, OfAGroupNamesTheCallerFirst)
 {
     call_group_info& group = offer_->group_info;

@@ -66,7 +66,9 @@ pj_status_t call_setup_video_preview(ko_call_ctx* ctx, void* window, const char*
 {
     if (const pj_status_t status = check_call_for_media_op(ctx))
         return status;
-    if (!ctx->video.is_enabled && !pending_call_is_video()) {
+    // Else the camera opens in the middle of a voice call, while a video call waits for its end.
+    const bool is_for_waiting_call = pending_call_is_video() && pending_call_matches(call_id);
+    if (!ctx->video.is_enabled && !is_for_waiting_call) {
         PJ_LOG(4, SENDER, "call_setup_video_preview: we are not in a video call");
         return KO_ECALL_VIDEO_NOT_ENABLED;
     }
