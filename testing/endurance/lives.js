@@ -16,6 +16,7 @@ const [REFUSED, STATE_CHANGED, NOTHING_COMES, NOTHING_GOES] = [11, 16, 41, 42];
 const LATEST = 1200;  // ms, for a stanza
 const LONGEST_RINGING = 15000;
 const PATIENCE = 15000;
+const LONG_AWAY = 40000;  // longer than anybody waits for media
 const PATIENCE_AFTER_KILL = 50000;  // until nobody waits any longer for the one who was killed: that takes 45 s
 const BAD_NETWORKS = [{ loss: 0.15, delay: 50, jitter: 50 }, { loss: 1 }, { rate: 60000, queue: 300 }];
 
@@ -30,7 +31,7 @@ function makeChance(seed) {
 class Phone extends Person {
   constructor(service, voice, folder, device, { note, fault }) {
     super(service, voice, folder, device, { LOG: 'video capture stream (started|stopped)' });
-    Object.assign(this, { name: device, note, fault, lastKill: 0 });
+    Object.assign(this, { name: device, note, fault, lastKill: 0, outbox: Promise.resolve() });
     this.listen();
   }
 
@@ -146,13 +147,14 @@ class World {
         const network = this.anyOf(BAD_NETWORKS);
         for (const way of ['in', 'out'])
           await service.relay.setNetwork(way, network, phone.name);
-        await pause(1000 + int(5000));
+        await pause(int(6) === 0 ? LONG_AWAY : 1000 + int(5000));
         for (const way of ['in', 'out'])
           await service.relay.setNetwork(way, {}, phone.name);
       },
       async function isWithoutService() {
-        phone.isBackAt = Date.now() + int(4000);
-        await pause(phone.isBackAt - Date.now());
+        const time = int(4) === 0 ? LONG_AWAY : int(4000);
+        phone.isBackAt = Date.now() + time;
+        await pause(time);
       },
       async function sleeps() {
         phone.host.process.kill('SIGSTOP');
@@ -188,7 +190,7 @@ class World {
     const what = isBad ? this.befall(phone) : this.anyOf(this.buttonsOf(phone, await phone.info()))();
     const running = Promise.resolve(what).finally(() => this.running.delete(running));
     this.running.add(running);
-    if (!isBad)
+    if (!isBad && this.int(4) > 0)  // else the next one presses something at the same moment
       await running;
   }
 
@@ -198,6 +200,8 @@ class World {
       const info = await phone.info();
       if (info.call_state === RINGS)
         await phone.press(...this.anyOf([['acceptCall', true, true], ['rejectCall']]));
+      else if (info.call_waiting_info?.type === 1)
+        await phone.press('end', true, info.call_id);  // then the other one rings
       else if (info.participants.some((each) => !each.is_self && each.video_state === ASKS))
         await phone.press('videoAcceptUpgrade', true, true);
     }
@@ -279,11 +283,28 @@ async function randomLives({ service, ledger, minutes, people: count, seed }) {
   const world = new World(service, phones, chance);
   service.removeAllListeners('refusal');  // late stanzas may be refused
   service.on('refusal', ({ tag, from, to, status }) => note(`    ${to} refuses "${tag}" of ${from}: ${status}`));
+  const awayFor = (device) => Math.max(0, (phones.find(({ name }) => name === device)?.isBackAt ?? 0) - Date.now());
   service.route = ({ way, to }) => {
-    const away = Math.max(0, (phones.find(({ name }) => name === to)?.isBackAt ?? 0) - Date.now());
     const delays = [int(int(LATEST)), ...(int(8) === 0 && way !== 'ack' ? [int(LATEST)] : [])];
-    return delays.map((delay) => away + delay);
+    if (way === 'message' && int(100) === 0)
+      delays.push(LONG_AWAY);  // once more, when nobody thinks of it any longer
+    return delays.map((delay) => awayFor(to) + delay);
   };
+  // What a phone tells without the service waits in it, and is lost with it.
+  const receive = service.receive.bind(service);
+  service.receive = (sender, ...stanza) => {
+    const phone = phones.find(({ name }) => name === sender);
+    const { process } = phone.host;
+    phone.outbox = phone.outbox.then(async () => {
+      await pause(awayFor(sender));
+      if (process.connected)
+        receive(sender, ...stanza);
+    });
+  };
+  if (int(2) === 0) {
+    service.setParameters({ options: { enable_pending_call: 1 } });
+    ledger.say('whoever talks is told of other calls');
+  }
   await Promise.all(phones.map((phone) => world.watch(phone)));
 
   for (let round = 1; Date.now() - began < 60000 * minutes; round++) {
