@@ -234,17 +234,19 @@ TEST_F(Converter, ComesFromTheFirstFactoryThatHasOne)
     const pjmedia_conversion_param known = {video_format(PJMEDIA_FORMAT_NV12, {64, 48}),
                                             video_format(PJMEDIA_FORMAT_I420, {64, 48})};
     const pjmedia_conversion_param unknown = {video_format(PJMEDIA_FORMAT_GBRP, {64, 48}), known.dst};
+    pjmedia_converter_mgr* mgr = nullptr;
+    ASSERT_EQ(pjmedia_converter_mgr_create(pool_, &mgr), PJ_SUCCESS);
     const auto create = [&](const pjmedia_conversion_param& param) {
         pjmedia_converter* converter = nullptr;
-        EXPECT_EQ(pjmedia_converter_create(nullptr, pool_, &param, &converter), PJ_SUCCESS);
+        EXPECT_EQ(pjmedia_converter_create(mgr, pool_, &param, &converter), PJ_SUCCESS);
         return converter;
     };
     test_factory last(15000), first(1);
-    EXPECT_EQ(pjmedia_converter_mgr_register_factory(nullptr, &last), PJ_SUCCESS);
-    EXPECT_EQ(pjmedia_converter_mgr_register_factory(nullptr, &last), PJ_EEXISTS);
+    EXPECT_EQ(pjmedia_converter_mgr_register_factory(mgr, &last), PJ_SUCCESS);
+    EXPECT_EQ(pjmedia_converter_mgr_register_factory(mgr, &last), PJ_EEXISTS);
     EXPECT_NE(create(known), &last.converter);
     EXPECT_EQ(create(unknown), &last.converter);
-    EXPECT_EQ(pjmedia_converter_mgr_register_factory(nullptr, &first), PJ_SUCCESS);
+    EXPECT_EQ(pjmedia_converter_mgr_register_factory(mgr, &first), PJ_SUCCESS);
     EXPECT_EQ(create(known), &first.converter);
 }
 

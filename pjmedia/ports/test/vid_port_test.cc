@@ -99,7 +99,7 @@ protected:
         pjmedia_video_format_mgr_create(process_pool(), 64, 0, &formats);
         pjmedia_converter_mgr_create(process_pool(), nullptr);
         pjmedia_event_mgr_create(pool_, 0, &events_);
-        pjmedia_vid_dev_subsys_init(pool_.factory());
+        pjmedia_vid_dev_subsys_init(process_pool()->factory);
     }
     ~VidPort() override
     {
@@ -111,8 +111,10 @@ protected:
     /// Opens a port on the only device, and connects and starts it. Its clock stands: the test makes the ticks.
     void open(const simulated_video_device& device, const pjmedia_format& wanted)
     {
-        simulated_video_driver* driver = simulated_video_driver::add({device});
+        static simulated_video_driver* const driver = simulated_video_driver::add({device});
         ASSERT_NE(driver, nullptr);
+        driver->change_devices({device});
+        ASSERT_EQ(pjmedia_vid_dev_refresh(), PJ_SUCCESS);
         const bool captures = device.dir == PJMEDIA_DIR_CAPTURE;
         pjmedia_vid_port_param_default(&param_);
         ASSERT_EQ(

@@ -3,6 +3,7 @@
 #include "paths/active_sock.h"
 
 #include <algorithm>
+#include <chrono>
 #include <condition_variable>
 #include <list>
 #include <mutex>
@@ -179,8 +180,9 @@ TEST_P(WithRelay, LetsTheClientInAndAnswersItsPings)
     EXPECT_EQ(welcome.transaction_id, id);
     EXPECT_EQ(welcome.mapped_address.ipv4, loopback(0).ipv4);
     EXPECT_NE(welcome.mapped_address.port, 0);
-    EXPECT_NEAR(static_cast<double>(welcome.server_time_ms), static_cast<double>(pj_gettimeofday_usec()) / 1000,
-                60'000);
+    // The relay is a process of its own: tests that move the clock don't move its.
+    const std::chrono::duration<double, std::milli> now = std::chrono::system_clock::now().time_since_epoch();
+    EXPECT_NEAR(static_cast<double>(welcome.server_time_ms), now.count(), 60'000);
 
     answer = ask(client, ko_transport_build_plain_ping(ko_stun_next_tid(&id), buffer_));
     ko_ping_response pong;
