@@ -173,10 +173,18 @@ bool is_old_output(const hybrid_codec* hybrid, const pjmedia_frame& out)
     return hybrid->has_output && out.timestamp.u64 < hybrid->last_output.u64;
 }
 
-void remember_output(hybrid_codec* hybrid, const pjmedia_frame& out)
+/// Nothing comes out when it is older than what came before: another codec made that.
+pj_status_t give_output(hybrid_codec* hybrid, bool is_old, const char* operation, pjmedia_frame* out)
 {
+    if (is_old) {
+        PJ_LOG(3, SENDER, "ko_hybrid_codec_%s ignore old packets %llu", operation,
+               static_cast<unsigned long long>(out->timestamp.u64));
+        out->size = 0;
+        return PJMEDIA_CODEC_ENOOUTPUT;
+    }
     hybrid->has_output = true;
-    hybrid->last_output = out.timestamp;
+    hybrid->last_output = out->timestamp;
+    return PJ_SUCCESS;
 }
 
 pj_status_t encode_picture(hybrid_codec* hybrid, const vpx_encode_opt& options, const pjmedia_frame* picture,
@@ -188,12 +196,8 @@ pj_status_t encode_picture(hybrid_codec* hybrid, const vpx_encode_opt& options, 
     if (const pj_status_t status =
             call_codec(&pjmedia_vid_codec_op::encode_begin, encoder, &options, picture, capacity, out, has_more))
         return status;
-    if (!is_old_output(hybrid, *out)) {
-        remember_output(hybrid, *out);
+    if (give_output(hybrid, is_old_output(hybrid, *out), "encode_begin", out) == PJ_SUCCESS)
         return PJ_SUCCESS;
-    }
-    PJ_LOG(3, SENDER, "ko_hybrid_codec_encode_begin ignore old packets %llu, has more %d",
-           static_cast<unsigned long long>(out->timestamp.u64), *has_more);
     while (*has_more && call_codec(&pjmedia_vid_codec_op::encode_more, encoder, capacity, out, has_more) == PJ_SUCCESS)
         ;
     *has_more = false;
@@ -251,14 +255,7 @@ pj_status_t hybrid_encode_more(pjmedia_vid_codec* codec, size_t capacity, pjmedi
     if (const pj_status_t status =
             call_codec(&pjmedia_vid_codec_op::encode_more, hybrid->current->codec, capacity, out, has_more))
         return status;
-    if (is_old_output(hybrid, *out)) {
-        PJ_LOG(3, SENDER, "ko_hybrid_codec_encode_more ignore old packets %llu",
-               static_cast<unsigned long long>(out->timestamp.u64));
-        out->size = 0;
-        return PJMEDIA_CODEC_ENOOUTPUT;
-    }
-    remember_output(hybrid, *out);
-    return PJ_SUCCESS;
+    return give_output(hybrid, is_old_output(hybrid, *out), "encode_more", out);
 }
 
 // ---- decoding ----
@@ -321,14 +318,7 @@ pj_status_t decode_picture(pjmedia_vid_codec* codec, size_t count, const pjmedia
         return hybrid->has_switched && needs_key_frame ? PJMEDIA_CODEC_SWITCH_KF_NEEDED : status;
     }
     hybrid->has_switched = false;
-    if (is_old_picture(hybrid, *out)) {
-        PJ_LOG(3, SENDER, "ko_hybrid_codec_decode ignore old packets %llu",
-               static_cast<unsigned long long>(out->timestamp.u64));
-        out->size = 0;
-        return PJMEDIA_CODEC_ENOOUTPUT;
-    }
-    remember_output(hybrid, *out);
-    return PJ_SUCCESS;
+    return give_output(hybrid, is_old_picture(hybrid, *out), "decode", out);
 }
 
 pj_status_t hybrid_decode(pjmedia_vid_codec* codec, size_t count, const pjmedia_frame* packets, size_t capacity,
