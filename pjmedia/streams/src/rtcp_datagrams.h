@@ -29,10 +29,20 @@ public:
         if (status != PJ_SUCCESS && status != PJ_EIGNORED)
             PJ_PERROR(3, sender_, status, "Error generating RTCP %s", what);
     }
-    std::span<const uint8_t> datagram(size_t index) const { return {data_[index], sizes_[index]}; }
-    static constexpr size_t COUNT = 2;
+    /// Calls `send` with each datagram, until it fails. `nothing` is the result when there are none.
+    template <class Send>
+    pj_status_t send_all(pj_status_t nothing, Send send) const
+    {
+        pj_status_t result = nothing;
+        for (size_t i = 0; i < COUNT && sizes_[i] > 0; i++)
+            if (result = send(std::span(data_[i], sizes_[i])); result != PJ_SUCCESS)
+                break;
+        return result;
+    }
 
 private:
+    static constexpr size_t COUNT = 2;
+
     template <class Build>
     pj_status_t append(Build build)
     {

@@ -185,6 +185,19 @@ void pass_nacks_on(pjmedia_stream* stream, pjmedia_rtcp_session* session)
     audio_stream_publish<PJMEDIA_EVENT_NACK_RECEIVED>(stream, nack);
 }
 
+pj_status_t send(pjmedia_stream* stream, std::span<const uint8_t> datagram)
+{
+    const pj_status_t status = pjmedia_transport_call(stream->transport, &pjmedia_transport_op::send_rtcp,
+                                                      static_cast<const void*>(datagram.data()), datagram.size());
+    if (status != PJ_SUCCESS)
+        return status;
+    const std::lock_guard lock(audio_rtcp_mutex());
+    stream->rtcp_bytes += static_cast<uint32_t>(datagram.size()) + AUDIO_BELOW_RTP;
+    if (stream->peer_count > 0)
+        stream->peers[0].session->stat.rtcp.sent++;
+    return PJ_SUCCESS;
+}
+
 }  // namespace
 
 pj_status_t audio_stream_send_rtcp(pjmedia_stream* stream, const audio_rtcp_request& request)
@@ -198,21 +211,7 @@ pj_status_t audio_stream_send_rtcp(pjmedia_stream* stream, const audio_rtcp_requ
         }
         build(stream, request, &datagrams);
     }
-    pj_status_t result = PJ_EIGNORED;
-    for (size_t i = 0; i < rtcp_datagrams::COUNT; i++) {
-        const std::span<const uint8_t> datagram = datagrams.datagram(i);
-        if (datagram.empty())
-            continue;
-        result = pjmedia_transport_call(stream->transport, &pjmedia_transport_op::send_rtcp,
-                                        static_cast<const void*>(datagram.data()), datagram.size());
-        if (result != PJ_SUCCESS)
-            return result;
-        const std::lock_guard lock(audio_rtcp_mutex());
-        stream->rtcp_bytes += static_cast<uint32_t>(datagram.size()) + AUDIO_BELOW_RTP;
-        if (stream->peer_count > 0)
-            stream->peers[0].session->stat.rtcp.sent++;
-    }
-    return result;
+    return datagrams.send_all(PJ_EIGNORED, [&](std::span<const uint8_t> datagram) { return send(stream, datagram); });
 }
 
 void stream_send_nack(pjmedia_stream* stream, const audio_nack_list& list)

@@ -294,16 +294,7 @@ pj_status_t vid_stream_send_rtcp(pjmedia_vid_stream* stream, const video_rtcp_re
         }
         build(stream, request, &datagrams);
     }
-    pj_status_t result = PJ_EUNKNOWN;
-    for (size_t i = 0; i < rtcp_datagrams::COUNT; i++) {
-        const std::span<const uint8_t> datagram = datagrams.datagram(i);
-        if (datagram.empty())
-            continue;
-        result = send(stream, datagram);
-        if (result != PJ_SUCCESS)
-            return result;
-    }
-    return result;
+    return datagrams.send_all(PJ_EUNKNOWN, [&](std::span<const uint8_t> datagram) { return send(stream, datagram); });
 }
 
 void video_retransmit_rtcp(pjmedia_vid_stream* stream, bool is_report)
