@@ -8,6 +8,7 @@
 #include <pjmedia/endpoint.h>
 #include <pjmedia/event.h>
 #include <pjmedia/port.h>
+#include <pjmedia/rtcp.h>
 #include <pjmedia/rtp.h>
 #include <pjmedia/transport.h>
 #include <pjmedia/vid_stream.h>

@@ -26,6 +26,7 @@
 #include <pjmedia/participant_bwe.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control.h>
+#include <pjmedia/rtcp.h>
 #include <pjmedia/rtcp_registrar.h>
 #include <pjmedia/sender_bwe.h>
 #include <pjmedia/snd_port.h>

@@ -9,7 +9,6 @@
 #include <pjmedia/stream.h>
 #include <pjmedia/stream_stat.h>
 #include <pjmedia/vid_stream.h>
-#include <pjmedia/vid_stream_info.h>
 #include <pjmedia/videodev.h>
 
 #include "carried_statistics.h"

@@ -7,6 +7,7 @@
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_pauses.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/rtcp.h>
 #include <pjmedia/rtcp_registrar.h>
 #include <pjmedia/vid_stream.h>
 #include <pjmedia/vid_stream_info.h>

@@ -21,6 +21,7 @@
 #include <pjmedia/participant_bwe.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/rate_control.h>
+#include <pjmedia/rtcp.h>
 #include <pjmedia/rtcp_registrar.h>
 #include <pjmedia/sender_estimators.h>
 #include <pjmedia/stream.h>

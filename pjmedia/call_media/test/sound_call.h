@@ -22,6 +22,7 @@
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 #include <pjmedia/port.h>
+#include <pjmedia/rtcp.h>
 #include <pjmedia/rtcp_registrar.h>
 #include <pjmedia/rtp.h>
 #include <pjmedia/snd_port.h>

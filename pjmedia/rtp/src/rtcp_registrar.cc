@@ -10,6 +10,7 @@
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/sync.h>
+#include <pjmedia/rtcp.h>
 
 namespace {
 

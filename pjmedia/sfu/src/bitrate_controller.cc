@@ -20,6 +20,7 @@
 #include <pjmedia/ts_logger.h>
 
 #include <pj/bounded_text.h>
+#include "downlink_settings.h"
 #include "video_allocation.h"
 
 namespace {
@@ -34,12 +35,15 @@ pj_status_t ko_trov_sfu_bitrate_controller_create(pj_pool_t* pool, ko_trov_sfu_b
 {
     if (!out)
         return pj_invalid_arg();
-    *out = pj_pool_new<ko_trov_sfu_bitrate_controller>(pool);
-    if (!*out) {
+    auto* controller = pj_pool_new<ko_trov_sfu_bitrate_controller>(pool);
+    auto* downlink = pj_pool_new<sfu_downlink_settings>(pool);
+    if (!controller || !downlink) {
         PJ_LOG(1, SENDER, "%s Memory allocation failed status:%d", __func__, PJ_ENOMEM);
         return PJ_ENOMEM;
     }
-    pj_get_timestamp(&(*out)->created);
+    controller->downlink = downlink;
+    pj_get_timestamp(&controller->created);
+    *out = controller;
     PJ_LOG(3, SENDER, "%s: Created trov sfu bitrate controller.", __func__);
     return PJ_SUCCESS;
 }
@@ -48,11 +52,12 @@ void ko_trov_sfu_bitrate_controller_update_params(ko_trov_sfu_bitrate_controller
                                                   const ko_media_params& params, uint32_t init_bitrate)
 {
     const auto& control = params.sfu.mcs_params;
-    controller->downlink_params = params.vid_rc;
-    set_downlink_limits(control, true, &controller->downlink_params);
-    controller->downlink_params.init_bitrate =
+    sfu_downlink_settings& downlink = *controller->downlink;
+    downlink.params = params.vid_rc;
+    set_downlink_limits(control, true, &downlink.params);
+    downlink.params.init_bitrate =
         static_cast<int32_t>(init_bitrate ? init_bitrate : control.downlink_init_target_bitrate);
-    std::ranges::fill(controller->downlink_rules, dyn_rule_memory{});
+    std::ranges::fill(downlink.rules, dyn_rule_memory{});
 }
 
 void ko_trov_sfu_bitrate_controller_reset_server_clock(ko_trov_sfu_bitrate_controller* controller)
@@ -290,7 +295,7 @@ pj_status_t allocate_pictures(const sfu_step& step, const sfu_bandwidths& bandwi
             .participants = bandwidths.participants,
             .audio = bandwidths.audio,
             .params = step.allocation(),
-            .min_stream_reserve = step.controller.downlink_params.bwa_min_vid_stream_reserve_bps,
+            .min_stream_reserve = step.controller.downlink->params.bwa_min_vid_stream_reserve_bps,
             .is_simulcast_allowed = step.controller.is_simulcast_allowed,
             .previous = former,
         },

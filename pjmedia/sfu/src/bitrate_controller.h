@@ -5,10 +5,7 @@
 #include <atomic>
 #include <optional>
 
-#include <ko/params/dyn_rules.h>
 #include <ko/params/sfu.h>
-#include <ko/params/vid_rc.h>
-#include <pjmedia/dyn_rules.h>
 
 #include "bwa_result.h"
 #include "peer_losses.h"
@@ -19,11 +16,12 @@ struct call_media_state;
 struct ko_media_control_params;
 struct ko_media_params;
 struct ko_ts_logger;
+struct ko_vid_rc_params;
+struct sfu_downlink_settings;
 
 /// In the call's pool, cleared, and under the stream mutex.
 struct ko_trov_sfu_bitrate_controller {
-    ko_vid_rc_params downlink_params;  ///< after their rules; the downlink's estimator reads them here
-    dyn_rule_memory downlink_rules[KO_MAX_VID_RC_DYN_RULES];
+    sfu_downlink_settings* downlink = nullptr;
 
     pj_timestamp created;
     pj_timestamp last_server_result;

@@ -8,6 +8,7 @@
 #include <pjmedia/rate_control_state.h>
 
 #include "bitrate_controller.h"
+#include "downlink_settings.h"
 
 namespace {
 
@@ -113,14 +114,14 @@ pj_status_t evaluate_downlink_rules(const sfu_step& step, const rc_rtcp_report& 
     voip_param_evaluation evaluation;
     for (size_t i = 0; i < rules.size(); i++) {
         const ko_vid_rc_dyn_conditions& conds = rules[i].conds;
-        dyn_rule_memory& memory = step.controller.downlink_rules[i];
+        dyn_rule_memory& memory = step.controller.downlink->rules[i];
         if (dyn_settle(&memory, holds(conds, state, memory), conds.cond_permanent_if_matched))
             vid_rc_dyn_apply_rule_values(rules, i, &params, &evaluation);
     }
     set_downlink_limits(step.sfu.mcs_params, group_call_connected_count(step.group) > 2, &params);
-    if (vid_rc_dyn_log_param_changes(step.controller.downlink_params, params))
+    if (vid_rc_dyn_log_param_changes(step.controller.downlink->params, params))
         log_change(rules, evaluation, state);
-    step.controller.downlink_params = params;
+    step.controller.downlink->params = params;
     return PJ_SUCCESS;
 }
 

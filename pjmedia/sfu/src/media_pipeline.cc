@@ -21,6 +21,7 @@
 #include <pjmedia/transport_p2p.h>
 
 #include "bitrate_controller.h"
+#include "downlink_settings.h"
 #include "stream_scheduling.h"
 
 namespace {
@@ -71,7 +72,7 @@ pj_status_t init_sfu_rate_control(ko_system_context* context, call_media_state* 
 
 pj_status_t create_downlink_bwe(const call_media_state& media, ko_trov_mcs* session, ko_trov_estimators* all)
 {
-    const ko_vid_rc_params& params = media.sfu_controller->downlink_params;
+    const ko_vid_rc_params& params = media.sfu_controller->downlink->params;
     return ko_trov_sfu_sender_bwe_create(ko_trov_mcs_get_pool(session), &params,
                                          static_cast<uint32_t>(params.init_bitrate), &all->downlink);
 }

@@ -12,6 +12,7 @@
 #include <pjmedia/sender_estimators.h>
 
 #include "bitrate_controller.h"
+#include "downlink_settings.h"
 #include "testing/simulated_call/simulated_call.h"
 
 namespace {
@@ -25,6 +26,7 @@ protected:
         call_.add("100@@", 0);
         call_.add("200@@", 1);
         ko_trov_mcs_create(call_.pool, &session_);
+        ko_trov_sfu_bitrate_controller_create(call_.pool, &controller_);
         params().vid_rc_dyn_count = 1;
         vid_rc_dyn_rule& rule = params().vid_rc_dyn[0];
         const std::span fields = get_voip_param_registry()->vid_rc;
@@ -56,12 +58,12 @@ protected:
                                            .group = &call_.group},
                                           {}),
                   PJ_SUCCESS);
-        return controller_->downlink_params.max_target_bitrate == FROM_RULE;
+        return controller_->downlink->params.max_target_bitrate == FROM_RULE;
     }
 
     simulated_call call_;
     ko_trov_mcs* session_ = nullptr;
-    std::unique_ptr<ko_trov_sfu_bitrate_controller> controller_ = std::make_unique<ko_trov_sfu_bitrate_controller>();
+    ko_trov_sfu_bitrate_controller* controller_ = nullptr;
 };
 
 TEST_F(DownlinkRules, HoldOnToTheirLastAnswer)
@@ -91,8 +93,8 @@ TEST_F(DownlinkRules, KeepTheLimitsOfAGroup)
     call_.add("300@@", 2);
     EXPECT_FALSE(applies_at(500'000));
     const auto& control = params().sfu.mcs_params;
-    EXPECT_EQ(controller_->downlink_params.max_target_bitrate, int32_t(control.downlink_max_target_bitrate));
-    EXPECT_EQ(controller_->downlink_params.video_rc_policy, control.dl_bwe_combine_policy);
+    EXPECT_EQ(controller_->downlink->params.max_target_bitrate, int32_t(control.downlink_max_target_bitrate));
+    EXPECT_EQ(controller_->downlink->params.video_rc_policy, control.dl_bwe_combine_policy);
 }
 
 }  // namespace

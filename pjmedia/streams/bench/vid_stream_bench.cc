@@ -7,6 +7,7 @@
 #include <pjmedia/endpoint.h>
 #include <pjmedia/event.h>
 #include <pjmedia/port.h>
+#include <pjmedia/rtcp.h>
 #include <pjmedia/transport.h>
 #include <pjmedia/vid_stream.h>
 #include <pjmedia/vid_stream_info.h>

@@ -8,7 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <pj/status.h>
-#include <pjmedia/rtcp.h>
+#include <pjmedia/rtcp_stat.h>
 #include <testing/test_clock.h>
 #include <testing/test_pool.h>
 

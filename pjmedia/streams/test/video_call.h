@@ -11,6 +11,7 @@
 #include <pjmedia/endpoint.h>
 #include <pjmedia/event.h>
 #include <pjmedia/port.h>
+#include <pjmedia/rtcp.h>
 #include <pjmedia/vid_stream.h>
 #include <pjmedia/vid_stream_info.h>
 #include <testing/simulated_call/simulated_call.h>

@@ -11,6 +11,7 @@
 #include <pj/big_endian.h>
 #include <pj/status.h>
 #include <pjmedia/event.h>
+#include <pjmedia/rtcp.h>
 #include <pjmedia/rtcp_registrar.h>
 #include <pjmedia/transport.h>
 

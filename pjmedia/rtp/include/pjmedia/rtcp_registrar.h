@@ -6,7 +6,11 @@
 /// A session keeps its address until it is unregistered or moved, so its streams use it without the registrar's lock:
 /// they are gone before it is.
 
-#include <pjmedia/rtcp.h>
+#include <pj/types.h>
+
+struct pjmedia_rtcp_sender;
+struct pjmedia_rtcp_session;
+struct pjmedia_rtcp_setting;
 
 /// In each table, by the peer's name.
 constexpr size_t PJMEDIA_RTCP_MAX_SESSIONS = 63;

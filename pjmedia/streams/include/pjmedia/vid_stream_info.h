@@ -8,9 +8,9 @@
 #include <ko/params/vid_stream.h>
 #include <ko/participant_snapshot.h>
 #include <pjmedia/peer_terms.h>
-#include <pjmedia/rtcp.h>
 #include <pjmedia/rtp_fec.h>
 #include <pjmedia/vid_codec.h>
+#include <pjmedia/vid_stream_stat.h>
 
 struct ko_fast_ramp_controller;
 struct ko_media_params;
@@ -18,16 +18,6 @@ struct ko_probing_controller;
 struct ko_ts_logger;
 struct rbwe;
 struct sender_bwe;
-
-/// What the streams of one place in the call have done so far. Each stream takes it over from the one before.
-struct vid_stream_carried_stat {
-    pjmedia_rtcp_stat rtcp;
-    uint16_t last_tx_seq[3] = {};  ///< pictures, error correction, sent again: the next stream goes on from there
-    uint32_t enc_active_ms = 0;
-    uint32_t dec_active_ms = 0;
-    uint32_t enc_fatal_errors = 0;
-    uint32_t dec_fatal_errors = 0;
-};
 
 struct pjmedia_vid_stream_pts {
     uint8_t media = 0;  ///< pjmedia_vid_payload_type

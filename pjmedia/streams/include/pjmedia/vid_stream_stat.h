@@ -4,6 +4,7 @@
 
 #include <ko/media_terms.h>
 #include <pj/running_stat.h>
+#include <pjmedia/rtcp_stat.h>
 #include <pjmedia/utils/ema_filter.h>
 #include <pjmedia/vid_codec_stat.h>
 
@@ -205,4 +206,14 @@ struct pjmedia_vid_jbuf_state {
     uint32_t gets = 0;
     uint32_t puts = 0;
     uint32_t resets = 0;
+};
+
+/// What the streams of one place in the call have done so far. Each stream takes it over from the one before.
+struct vid_stream_carried_stat {
+    pjmedia_rtcp_stat rtcp;
+    uint16_t last_tx_seq[3] = {};  ///< pictures, error correction, sent again: the next stream goes on from there
+    uint32_t enc_active_ms = 0;
+    uint32_t dec_active_ms = 0;
+    uint32_t enc_fatal_errors = 0;
+    uint32_t dec_fatal_errors = 0;
 };

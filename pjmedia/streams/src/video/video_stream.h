@@ -16,6 +16,7 @@
 #include <pj/sync.h>
 #include <pjmedia/event.h>
 #include <pjmedia/port.h>
+#include <pjmedia/rtcp.h>
 #include <pjmedia/rtp.h>
 #include <pjmedia/rtp_fec.h>
 #include <pjmedia/stream.h>

@@ -13,6 +13,7 @@
 #include <pj/sync.h>
 #include <pjlib-util/wipe.h>
 #include <pjmedia/event.h>
+#include <pjmedia/rtcp.h>
 #include <pjmedia/rtcp_kinds.h>
 #include <pjmedia/rtcp_registrar.h>
 #include <pjmedia/sfu_kdf.h>
