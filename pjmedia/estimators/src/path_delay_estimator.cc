@@ -5,7 +5,7 @@
 #include <atomic>
 #include <cmath>
 
-#include <ko/voip_params.h>
+#include <ko/params/bwe.h>
 #include <pjmedia/delay_based_bwe.h>
 
 namespace {

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include <gtest/gtest.h>
-#include <ko/voip_params.h>
+#include <ko/params/bwe.h>
 #include <pjmedia/delay_based_bwe.h>
 
 #include "aimd_rate_control.h"

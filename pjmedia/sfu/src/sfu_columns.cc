@@ -3,7 +3,7 @@
 
 #include <pjmedia/sfu_report.h>
 
-#include <ko/voip_params.h>
+#include <ko/params/sfu.h>
 #include <pj/status.h>
 #include <pjmedia/call_media_state.h>
 #include <pjmedia/ko_trov_mcs.h>
@@ -235,7 +235,7 @@ void fill_sfu_target_bitrate_field_stats(const media_report& report, const ko_bi
 
 void fill_sfu_simulcast_enc_field_stats(const media_report& report, const ko_bitrate_controller_stats& stats)
 {
-    if (!report.params().media.sfu.enable_trov_sfu_simulcast || !report.call.is_group_call)
+    if (!sfu_params_of(report.context).enable_trov_sfu_simulcast || !report.call.is_group_call)
         return;
     const simulcast_enc_update_stats& updates = report.media().simulcast_stats;
     report.add(sfu_simulcast_enc_sched_event_error_count, updates.failures);
@@ -248,7 +248,7 @@ void fill_sfu_simulcast_enc_field_stats(const media_report& report, const ko_bit
 
 void fill_sfu_bwa_field_stats(const media_report& report, const ko_bitrate_controller_stats& stats)
 {
-    if (!report.params().media.sfu.brc_params.use_server_bwa) {
+    if (!sfu_params_of(report.context).brc_params.use_server_bwa) {
         report.add(sfu_bwa_self_dl_bw_used_pct, stats.used_downlink_percent.mean);
         report.add(sfu_bwa_simulcast_disabled_cnt_reason_battery, stats.battery_count);
         report.add(sfu_simulcast_bwa_candidate_cnt, stats.two_streams_count);
@@ -262,7 +262,7 @@ void fill_sfu_bwa_field_stats(const media_report& report, const ko_bitrate_contr
 
 void fill_sfu_server_bwa_field_stats(const media_report& report, const ko_bitrate_controller_stats& stats)
 {
-    if (!report.params().media.sfu.brc_params.use_server_bwa)
+    if (!sfu_params_of(report.context).brc_params.use_server_bwa)
         return;
     report.add(sfu_server_bwa_invalid_simulcast_result, stats.invalid_results);
     report.add(sfu_server_bwa_br_capped_by_uplink, stats.capped_by_uplink);
@@ -289,7 +289,7 @@ void fill_spread_of_losses(const media_report& report)
 
 void fill_sfu_hq_target_bitrate_field_stats(const media_report& report)
 {
-    if (!report.params().media.sfu.enable_trov_sfu_simulcast || !report.call.is_group_call ||
+    if (!sfu_params_of(report.context).enable_trov_sfu_simulcast || !report.call.is_group_call ||
         !report.media().sfu_controller)
         return;
     ko_bitrate_controller_stats stats;
@@ -318,7 +318,7 @@ void fill_sfu_bandwidth_field_stats(const media_report& report)
 /// The ways between the server and this client.
 void fill_sfu_link_columns(const media_report& report)
 {
-    ko_trov_mcs* const session = report.params().media.sfu.enable_trov_sfu ? session_of(report) : nullptr;
+    ko_trov_mcs* const session = sfu_params_of(report.context).enable_trov_sfu ? session_of(report) : nullptr;
     if (!session)
         return;
     ko_trov_mcs_stats stats;
@@ -331,7 +331,7 @@ void fill_sfu_link_columns(const media_report& report)
 void fill_sfu_bandwidth_columns(const media_report& report)
 {
     const auto& slots = report.self.media->vid_stream_slot;
-    if (report.params().media.sfu.enable_trov_sfu && report.is_video_call && slots[0].vid_stream)
+    if (sfu_params_of(report.context).enable_trov_sfu && report.is_video_call && slots[0].vid_stream)
         fill_sfu_bandwidth_field_stats(report);
     fill_spread_of_losses(report);
     if (report.is_video_call && slots[1].vid_stream)
