@@ -88,6 +88,18 @@ protected:
         return carry_until(kCallStateCallActive);
     }
 
+    /// The callee ends it when the caller has seen enough.
+    testing::AssertionResult end_call()
+    {
+        if (is_caller()) {
+            EXPECT_EQ(ko_call_mute(true), PJ_SUCCESS);  // so the callee hears of it
+        } else {
+            EXPECT_TRUE(carry_until([] { return count_events(KO_EVENT_MUTE_STATE_CHANGED) == 1; }));
+            EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
+        }
+        return carry_until(kCallStateNone);
+    }
+
     /// Carries stanzas both ways until that is so. False when the peer has nothing more to say.
     testing::AssertionResult carry_until(const std::function<bool()>& is_done)
     {

@@ -26,15 +26,11 @@ TEST_F(TwoEngines, GoThroughAWholeCall)
 {
     using testing::ElementsAre;
     ASSERT_TRUE(begin_call());
+    EXPECT_TRUE(end_call());
     if (is_caller()) {
-        EXPECT_EQ(ko_call_mute(true), PJ_SUCCESS);
-        EXPECT_TRUE(carry_until(kCallStateNone));
         EXPECT_THAT(told_states(), ElementsAre(kCallStateCalling, kCallStatePreacceptReceived, kCallStateAcceptReceived,
                                                kCallStateCallActive, kCallStateNone));
     } else {
-        ASSERT_TRUE(carry_until([] { return count_events(KO_EVENT_MUTE_STATE_CHANGED) == 1; }));
-        EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
-        EXPECT_TRUE(carry_until(kCallStateNone));
         EXPECT_THAT(told_states(),
                     ElementsAre(kCallStateReceivedCall, kCallStateAcceptSent, kCallStateCallActive, kCallStateNone));
     }
@@ -145,13 +141,7 @@ TEST_F(TwoEngines, LeaveTimeSeriesOfTheirCall)
     set_text(settings.ts_log_directory, parent.c_str());
     stays_on_relay = true;  // so that it has told its clock
     ASSERT_TRUE(begin_call());
-    if (is_caller()) {
-        EXPECT_EQ(ko_call_mute(true), PJ_SUCCESS);
-    } else {
-        ASSERT_TRUE(carry_until([] { return count_events(KO_EVENT_MUTE_STATE_CHANGED) == 1; }));
-        EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
-    }
-    EXPECT_TRUE(carry_until(kCallStateNone));
+    EXPECT_TRUE(end_call());
 
     std::ostringstream log;
     for (const auto& entry : std::filesystem::recursive_directory_iterator(parent))
@@ -171,13 +161,7 @@ TEST_F(TwoEngines, PackTheSamplesOfTheirCall)
     std::filesystem::create_directory(directory);
     set_text(settings.media_log_directory, directory.c_str());
     ASSERT_TRUE(begin_call());
-    if (is_caller()) {
-        EXPECT_EQ(ko_call_mute(true), PJ_SUCCESS);
-    } else {
-        ASSERT_TRUE(carry_until([] { return count_events(KO_EVENT_MUTE_STATE_CHANGED) == 1; }));
-        EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
-    }
-    EXPECT_TRUE(carry_until(kCallStateNone));
+    EXPECT_TRUE(end_call());
 
     std::vector<std::string> files;
     for (const auto& entry : std::filesystem::directory_iterator(directory))
@@ -209,12 +193,8 @@ TEST_F(TwoEngines, StartADeviceAnewThatStops)
         headset().take_played();
         headset().tick();
         EXPECT_GT(headset().take_played().size(), 0);
-        EXPECT_EQ(ko_call_mute(true), PJ_SUCCESS);
-    } else {
-        ASSERT_TRUE(carry_until([] { return count_events(KO_EVENT_MUTE_STATE_CHANGED) == 1; }));
-        EXPECT_EQ(ko_call_end(1), PJ_SUCCESS);
     }
-    EXPECT_TRUE(carry_until(kCallStateNone));
+    EXPECT_TRUE(end_call());
 }
 
 /// Whoever tries CALLS=200 under the sanitizers tries threads that come and go.
