@@ -43,6 +43,7 @@ int32_t resolve(int32_t id)
     return status ? status : info.id;
 }
 
+/// The registry stays as it is until the process ends: each test needs one of its own.
 class VideoDevices : public testing::Test {
 protected:
     test_pool pool_;
