@@ -42,7 +42,7 @@ float power_db(const int16_t* samples, size_t count)
 void measure_power(ko_audio_health* health, const int16_t* samples, size_t count)
 {
     const float level = power_db(samples, count);
-    const bool is_first_sound = health->average_power == 0 && level != SILENCE_DB;
+    const bool is_first_sound = health->average_power <= SILENCE_DB;
     health->average_power = is_first_sound ? level : static_cast<float>(0.9 * health->average_power + 0.1 * level);
     running_stat_add(&health->short_term_power, static_cast<int32_t>(level));
 }

@@ -32,6 +32,8 @@ TEST(AudioHealth, MeasuresHowLoudTheSoundIs)
     std::vector<int16_t> loud(100, INT16_MAX / 10), silent(100);
     ko_audio_health health;
     health.report_interval_sec = UINT32_MAX;
+    ko_freeze_counts(&health, silent.data(), silent.size());
+    EXPECT_EQ(health.average_power, -120);
     ko_freeze_counts(&health, loud.data(), loud.size());
     EXPECT_NEAR(health.average_power, -20, 0.01) << "the first sound is the average";
     ko_freeze_counts(&health, silent.data(), silent.size());

@@ -11,7 +11,7 @@ struct ko_audio_health {
     uint32_t power_interval_ms = 0;    ///< how often the power is measured
     uint32_t report_interval_sec = 0;  ///< how often it is logged and goes into the two lasting statistics
 
-    float average_power = 0;        ///< dB, smoothed; 0: not measured yet
+    float average_power = -120;     ///< dB, smoothed; silence until there is sound
     running_stat short_term_power;  ///< dB, since the last report
     uint64_t callback_count = 0;
     pj_timestamp last_callback;
