@@ -68,6 +68,7 @@ void pjmedia_rtcp_session_setup(pjmedia_rtcp_session* session, const pjmedia_rtc
     session->name = setting->name ? setting->name : SENDER;
     pj_strncpy_status(session->peer_name, sizeof session->peer_name, setting->peer_name);
     session->clock_rate = setting->clock_rate;
+    session->may_be_held_back = setting->may_be_held_back;
     session->params = setting->params;
     session->standard_mode = setting->standard_mode;
     session->transport_feedback_fmt = setting->transport_feedback_fmt;

@@ -262,8 +262,7 @@ void pjmedia_rtcp_update_rx_rtp(pjmedia_rtcp_session* session, const pjmedia_rtc
     }
 
     reception.received++;
-    // Pictures that a relay held back leave gaps, too.
-    if (status.diff > MAX_RING_DISTANCE && !session->sender->extended_reports)
+    if (status.diff > MAX_RING_DISTANCE && !session->may_be_held_back)
         reception.lost_in_outages += rtcp_count_missing(reception.loss_ring) + status.diff - 1;
     add(&reception.loss_ring, packet->seq, session->params);
     if (status.diff >= 2)

@@ -53,6 +53,7 @@ TEST(RtcpAccounting, PacketsAreLostWhenTheReorderWindowHasPassed)
     };
     for (const auto& c : cases) {
         pjmedia_rtcp_setting setting = rtcp_test_setting(1);
+        setting.extended_reports = true;  // pictures count like sound
         setting.params.plr_min_disorder_dist = c.min_distance;
         setting.params.plr_max_disorder_dist = c.max_distance;
         rtcp_peer peer(setting, 2);

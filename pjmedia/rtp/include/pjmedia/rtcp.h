@@ -33,6 +33,7 @@ struct pjmedia_rtcp_setting {
     uint32_t fec_ssrc = 0;          ///< 0: none
     bool force_sr = false;          ///< a sender report even when nothing was sent since the last one
     bool extended_reports = false;  ///< video
+    bool may_be_held_back = false;  ///< a server leaves out packets that nobody wants: many in a row aren't lost
     /// The peer is the relay server: it speaks the published formats only.
     bool standard_mode = false;
     uint32_t transport_feedback_fmt = 15;  ///< in standard mode
@@ -205,6 +206,7 @@ struct pjmedia_rtcp_session {
     pjmedia_rtcp_sender* sender = nullptr;
     uint32_t peer_ssrc = 0;
     uint32_t clock_rate = 0;
+    bool may_be_held_back = false;    ///< as in the setting
     uint32_t sent_packet_length = 0;  ///< RTP units of sound in a packet; with them the peer's losses become times
     ko_rtcp_params params;
     pjmedia_rtcp_stat stat;

@@ -27,6 +27,7 @@ void pjmedia_vid_stream_get_rtcp_setting(const pjmedia_vid_stream* stream, pjmed
     out->ssrc = info.tx_ssrc.media;
     out->fec_ssrc = info.tx_ssrc.fec;
     out->extended_reports = true;
+    out->may_be_held_back = info.is_sfu;
     out->standard_mode = info.pt_remap.enabled;
     out->interval_b = {.enabled = info.tuning.enable_fast_rr, .length_ms = info.tuning.fast_rr_send_interval_ms};
     out->interval_b_since_last_report = info.tuning.fast_rr_params.compute_loss_using_sr;
