@@ -192,6 +192,19 @@ void read_sender_info(pjmedia_rtcp_session* session, const uint8_t* info)
     session->feedback.sr = true;
 }
 
+/// How much sound was in each packet since the peer last told of new ones. In an outage the voice may change over to
+/// longer packets.
+void measure_packets(pjmedia_rtcp_session* session)
+{
+    const pjmedia_rtcp_sent& sent = session->sender->sent;
+    const uint32_t packets = sent.packets - session->packets_told_of;
+    const uint32_t sound = sent.sound - session->sound_told_of;
+    if (packets > 0 && sound > 0)
+        session->sent_packet_length = sound / packets;
+    session->packets_told_of = sent.packets;
+    session->sound_told_of = sent.sound;
+}
+
 /// How the peer receives the own stream: the first part of every block.
 void read_reception(pjmedia_rtcp_session* session, const uint8_t* block, bool ignore_peer_estimate)
 {
@@ -202,6 +215,8 @@ void read_reception(pjmedia_rtcp_session* session, const uint8_t* block, bool ig
     tx->lost = read_be24(block + 5);
     tx->told_of = session->sender->sent.packets + session->sender->sent.errors;
     tx->ext_highest_seq = read_be32(block + 8);
+    if (tx->ext_highest_seq != session->stat.previous_tx.ext_highest_seq)
+        measure_packets(session);
     if (const uint32_t before = session->stat.previous_tx.lost; tx->lost > before)
         rtcp_add_sample(&tx->loss_period, rtcp_loss_period(session, tx->lost - before, session->sent_packet_length));
     rtcp_add_sample(&tx->jitter, rtcp_units_to_usec(read_be32(block + 12), session->clock_rate));

@@ -57,6 +57,23 @@ void add_round_trip(rtcp_peer* peer, int32_t msec, int64_t arrival_us = 0)
 
 }  // namespace
 
+TEST(Rtcp, LossesLastAsLongAsThePacketsThatWereSent)
+{
+    rtcp_peer listener(rtcp_test_setting(0xA), 0xB);
+    rtcp_peer speaker(rtcp_test_setting(0xB), 0xA);
+    uint16_t seq = 0;
+    for (const uint32_t packet_ms : {60, 120}) {
+        for (int i = 0; i < 4; i++, seq++) {
+            send_packet(&speaker, 0);
+            speaker.sender.sent.sound += packet_ms * 48;
+            if (i != 2)
+                listener.receive(seq);
+        }
+        speaker.read(build_report(&listener, {}), 0, true);
+        EXPECT_EQ(speaker.session.stat.tx.loss_period.total.last, packet_ms * 1000);
+    }
+}
+
 TEST(Rtcp, ReportsTellThePeerHowItIsReceived)
 {
     rtcp_peer a(rtcp_test_setting(0xA), 0xB);

@@ -208,6 +208,9 @@ struct pjmedia_rtcp_session {
     uint32_t clock_rate = 0;
     bool may_be_held_back = false;    ///< as in the setting
     uint32_t sent_packet_length = 0;  ///< RTP units of sound in a packet; with them the peer's losses become times
+    // What had been sent when the peer last told of new packets.
+    uint32_t packets_told_of = 0;
+    uint32_t sound_told_of = 0;
     ko_rtcp_params params;
     pjmedia_rtcp_stat stat;
     pjmedia_rtcp_feedback feedback;

@@ -18,6 +18,7 @@ struct pjmedia_rtcp_sent {
     uint32_t packets = 0;
     uint32_t errors = 0;     ///< packets that the transport refused
     uint64_t octets = 0;     ///< payload
+    uint32_t sound = 0;      ///< RTP units of it; the stream counts them
     uint16_t first_seq = 0;  ///< of the media, not of its error correction; the stream writes both
     uint16_t last_seq = 0;
     sliding_window_meter meter;

@@ -243,7 +243,6 @@ pj_status_t pjmedia_stream_associate_rtcp_session(pjmedia_stream* stream, pjmedi
         if (stream->sender) {
             is_first = !stream->sender->has_extenders;
             create_rtp_extenders(stream);
-            session->sent_packet_length = stream->sender->frames_per_packet * stream->rtp_per_frame();
         } else {
             pjmedia_rtcp_forget_sent_packets(session);
         }

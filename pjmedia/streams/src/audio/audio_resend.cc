@@ -98,7 +98,7 @@ pj_status_t take_packet(pjmedia_stream* stream, std::span<stream_cache_entry* co
         return status;
     *size = header_size + packet.size;
     pjmedia_rtp_update_header_ext(&sender->rtp.media, buffer, *size);  // no transport does it
-    audio_stream_on_sent(stream, buffer, *size, header_size);
+    audio_stream_on_sent(stream, buffer, *size, header_size, packet.frames);
     for (stream_cache_entry* entry : entries.first(packet.frames))
         ko_stream_cache_mark_sent(entry, STREAM_CACHE_PIGGYBACKED);
     sender->counters.piggybacked_packets++;

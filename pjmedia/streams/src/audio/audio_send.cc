@@ -240,7 +240,7 @@ pj_status_t stream_transmit_packet(pjmedia_stream* stream, const audio_packet& p
     sender->counters.dtx.byte_frames += packet.size == 1;
     sender->counters.dtx.frames += packet.is_dtx;
     send_earlier_packet(stream, seq);
-    audio_stream_on_sent(stream, sender->packet, size, header_size);
+    audio_stream_on_sent(stream, sender->packet, size, header_size, packet.frames);
     return PJ_SUCCESS;
 }
 
@@ -483,7 +483,7 @@ pj_status_t stream_build_rtp_packet(pjmedia_stream* stream, const audio_packet& 
     return PJ_SUCCESS;
 }
 
-void audio_stream_on_sent(pjmedia_stream* stream, const uint8_t* packet, size_t size, size_t header_size)
+void audio_stream_on_sent(pjmedia_stream* stream, const uint8_t* packet, size_t size, size_t header_size, size_t frames)
 {
     stream->sender->counters.rtp_bytes += static_cast<uint32_t>(size) + AUDIO_BELOW_RTP;
     stream_fec_add_packet(stream, packet, size);
@@ -497,5 +497,6 @@ void audio_stream_on_sent(pjmedia_stream* stream, const uint8_t* packet, size_t 
     if (sent.packets == 0)
         sent.first_seq = pjmedia_rtp_seq(header);
     sent.last_seq = pjmedia_rtp_seq(header);
+    sent.sound += static_cast<uint32_t>(frames) * stream->rtp_per_frame();
     pjmedia_rtcp_update_tx_rtp(session, &now, pjmedia_rtp_timestamp(header), static_cast<uint32_t>(size - header_size));
 }

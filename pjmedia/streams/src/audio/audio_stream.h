@@ -188,7 +188,8 @@ void audio_stream_set_extensions(pjmedia_stream* stream, const stream_cache_entr
 pj_status_t stream_build_rtp_packet(pjmedia_stream* stream, const audio_packet& packet, uint8_t* buffer,
                                     size_t header_size);
 /// Counts a packet that went out, and shows it to the error correction.
-void audio_stream_on_sent(pjmedia_stream* stream, const uint8_t* packet, size_t size, size_t header_size);
+void audio_stream_on_sent(pjmedia_stream* stream, const uint8_t* packet, size_t size, size_t header_size,
+                          size_t frames);
 void stream_fec_add_packet(pjmedia_stream* stream, const uint8_t* packet, size_t size);
 void stream_resend_nacked(pjmedia_stream* stream, std::span<const uint16_t> seqs);
 

@@ -465,11 +465,6 @@ pj_status_t pjmedia_stream_modify_codec(pjmedia_stream* stream, const pjmedia_co
         const uint32_t most =
             std::min<uint32_t>(own.info.max_frames_per_packet, std::max(LONGEST_PACKET_MS / stream->frame_ms, 1U));
         sender->frames_per_packet = std::clamp<uint32_t>(param.setting.frm_per_pkt, 1, std::max(most, 1U));
-        const std::lock_guard rtcp(audio_rtcp_mutex());
-        if (stream->peer_count > 0)
-            stream->peers[0].session->sent_packet_length = sender->frames_per_packet * stream->rtp_per_frame();
-        else
-            PJ_LOG(3, AUDIO_STREAM_SENDER, "pjmedia_stream_modify_codec: no RTCP session associated with this stream");
     }
     if (const pj_status_t status = stream->codec->op->modify(stream->codec, &param))
         return status;
