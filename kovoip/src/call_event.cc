@@ -2,7 +2,9 @@
 
 #include "call_event.h"
 
+#include <algorithm>
 #include <cmath>
+#include <iterator>
 
 #include <ko/call_events.h>
 #include <ko/field_stats.h>
@@ -181,10 +183,12 @@ statistics copy_statistics(const field_stats_report& report)
     }
     // A row on a joinable call has none of these: they would hide its own columns.
     if (report.data_type != kFieldStatsJoinableCall) {
-        copy.numbers.insert(copy.numbers.end(), {{"call_side", record.call_side},
-                                                 {"call_result", record.call_result},
-                                                 {"call_term_reason", record.call_term_reason},
-                                                 {"call_t", record.call_t}});
+        const std::pair<const char*, double> of_the_call[] = {{"call_side", record.call_side},
+                                                              {"call_result", record.call_result},
+                                                              {"call_term_reason", record.call_term_reason},
+                                                              {"call_t", record.call_t}};
+        std::ranges::copy_if(of_the_call, std::back_inserter(copy.numbers),
+                             [](const auto& each) { return !std::isnan(each.second); });
         copy.texts.emplace_back("call_random_id", record.owner.call_random_id);
         copy.texts.emplace_back("abtest_bucket", record.owner.test_bucket);
     }

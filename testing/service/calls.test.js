@@ -115,6 +115,8 @@ testCalls('a call is turned down', {}, async (service) => {
   await caller.untilEvent(REJECT_RECEIVED);
   await caller.run('end', true);
   await untilAll([caller, callee], NONE);
+  const { payload } = caller.events.find(({ id }) => id === STATISTICS);
+  assert.ok(!('call_t' in payload.call_ended_stats), 'it had no length');
 });
 
 const offers = [];
