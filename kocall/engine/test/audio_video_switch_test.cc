@@ -6,6 +6,8 @@
 #include <utility>
 
 #include <gmock/gmock.h>
+
+#include <ko/voip_params.h>
 #include <ko/voip_settings.h>
 #include <pjmedia/conference.h>
 

@@ -1,6 +1,8 @@
 /// What the user changes during a call.
 
 #include <gmock/gmock.h>
+
+#include <ko/voip_params.h>
 #include <pj/time.h>
 
 #include "engine_fixture.h"
@@ -79,7 +81,7 @@ TEST_F(CallControls, OnlyTheTimeInTheSmallPictureCounts)
 TEST_F(CallControls, InvitationsMakeAGroupCall)
 {
     test_pool pool;
-    ctx()->voip_params.enable_group_call = true;
+    ctx()->voip_params->enable_group_call = true;
     EXPECT_EQ(ko_call_invite_to_group_call(participant(pool, PEER)), KO_ECALL_USER_NOT_INVITED) << "rings already";
 
     EXPECT_EQ(ko_call_invite_to_group_call(participant(pool, "300@@")), PJ_SUCCESS);
@@ -101,7 +103,7 @@ TEST_F(CallControls, InvitationsMakeAGroupCall)
 TEST_F(CallControls, AnInvitationThatCantBeSentChangesNothing)
 {
     test_pool pool;
-    ctx()->voip_params.enable_group_call = true;
+    ctx()->voip_params->enable_group_call = true;
     ko_call_register_signaling_callback(
         [](pj_pool_t*, const char*, const ko_jid*, ko_xmpp_element*, void*) { return int{PJ_EINVAL}; }, false, nullptr);
     EXPECT_NE(ko_call_invite_to_group_call(participant(pool, "300@@")), PJ_SUCCESS);

@@ -21,7 +21,7 @@ protected:
     BareCall()
     {
         ko_system_context_lock_stream_mutex();
-        new (ctx()) ko_call_ctx{};
+        renew_call_ctx(ctx());
         EXPECT_EQ(ko_call_create_pool(&ctx()->pool, "call", 100000, 1000), PJ_SUCCESS);
         ctx()->identities.self_device = device_of(ctx()->pool, SELF);
         set_text(ctx()->identities.call_id, "CALL");
@@ -34,7 +34,7 @@ protected:
         destroy_call_timer_worker(ctx());
         ko_call_group_destroy_participant(ctx(), call_get_self(ctx()), false);
         pj_pool_release(ctx()->pool);
-        new (ctx()) ko_call_ctx{};
+        renew_call_ctx(ctx());
         ko_system_context_unlock_stream_mutex();
     }
 

@@ -4,6 +4,8 @@
 
 #include <gmock/gmock.h>
 
+#include <ko/voip_params.h>
+
 #include "engine_fixture.h"
 #include "state/call_state.h"
 
@@ -21,7 +23,7 @@ TEST_F(CallTimers, AUserAloneInALinkedCallIsToldHowLongItGoesOn)
         const ko_stream_mutex_guard lock;
         set_text(ctx()->link.token, "TOKEN");
         constexpr uint32_t INTERVALS[] = {0, 600'000, 1'500'000, 1'800'000};
-        std::ranges::copy(INTERVALS, ctx()->voip_params.connected_lonely_state_timer_intervals_ms);
+        std::ranges::copy(INTERVALS, ctx()->voip_params->connected_lonely_state_timer_intervals_ms);
         change_call_state(ctx(), kCallStateCallActive);
         change_call_state(ctx(), kCallStateConnectedLonely);
     }

@@ -9,6 +9,7 @@
 #include <gtest/gtest.h>
 
 #include <ko/call_ctx.h>
+#include <ko/voip_params.h>
 #include <pjmedia/participant_media.h>
 
 TEST(Capability, TravelsAsItsNewestMask)

@@ -20,7 +20,7 @@ class GroupCall : public engine_fixture {
 protected:
     GroupCall()
     {
-        renew_ctx();
+        renew_call_ctx(ctx());
         ctx()->pool = pool_;
         ctx()->app_settings = settings;
         ctx()->is_caller = true;
@@ -29,7 +29,7 @@ protected:
         EXPECT_EQ(group_call_create(pool_, ctx(), &ctx()->group_call), PJ_SUCCESS);
         EXPECT_EQ(call_ensure_self_participant(ctx()), PJ_SUCCESS);
     }
-    ~GroupCall() override { renew_ctx(); }
+    ~GroupCall() override { renew_call_ctx(ctx()); }
 
     ko_call_participant* add(std::string_view device, ko_participant_state state = kParticipantStateOutgoing)
     {
@@ -51,11 +51,6 @@ protected:
     test_pool pool_;
 
 private:
-    static void renew_ctx()
-    {
-        ctx()->~ko_call_ctx();
-        new (ctx()) ko_call_ctx{};
-    }
     const ko_stream_mutex_guard lock_;
 };
 

@@ -8,6 +8,7 @@
 
 #include <gmock/gmock.h>
 
+#include <ko/voip_params.h>
 #include <pj/pool.h>
 #include <pj/time.h>
 #include <pjmedia/participant_media.h>
@@ -271,10 +272,10 @@ TEST_F(GroupUpdate, SettingsStayUntilOthersCome)
     std::string relay = RELAY;
     relay.replace(relay.find("{}"), 2, R"({"options":{"joining_sound_gap_in_ms":"7"}})");
     ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}, relay), PJ_SUCCESS);
-    EXPECT_EQ(ctx()->voip_params.joining_sound_gap_in_ms, 7U);
+    EXPECT_EQ(ctx()->voip_params->joining_sound_gap_in_ms, 7U);
     relay.resize(relay.find("<voip_settings"));
     ASSERT_EQ(update(2, {{"100"}, {"200"}}, relay), PJ_SUCCESS);
-    EXPECT_EQ(ctx()->voip_params.joining_sound_gap_in_ms, 7U);
+    EXPECT_EQ(ctx()->voip_params->joining_sound_gap_in_ms, 7U);
 }
 
 TEST_F(GroupUpdate, AKeyThatCameBeforeItsUpdateIsUsedThen)

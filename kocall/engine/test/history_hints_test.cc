@@ -2,6 +2,7 @@
 
 #include <filesystem>
 
+#include <ko/voip_params.h>
 #include <pjmedia/call_history.h>
 #include <pjmedia/history_hints.h>
 #include <pjmedia/sender_bwe.h>
@@ -34,10 +35,10 @@ protected:
     {
         ASSERT_EQ(start_call("A", peers), PJ_SUCCESS);
         const ko_stream_mutex_guard lock;
-        ko_history_storage_params& params = ctx()->voip_params.media.history_storage;
+        ko_history_storage_params& params = ctx()->voip_params->media.history_storage;
         params.enabled = params.enable_redial_metric = params.enable_call_participant_record_saving = true;
         params.detailed_call_transport_record_enable = true;
-        ctx()->voip_params.history_based_bwe = {.enabled = true, .enable_history_based_min_rtt = true};
+        ctx()->voip_params->history_based_bwe = {.enabled = true, .enable_history_based_min_rtt = true};
         init_voip_history(&ctx()->context, describe_participants(ctx()));
         set_call_result(ctx(), kCallResultConnected);
     }
@@ -98,7 +99,7 @@ TEST_F(HistoryHints, VideoBeginsWithWhatTheLastCallReached)
     const ko_stream_mutex_guard lock;
     ASSERT_EQ(create_p2p_transport(ctx()), PJ_SUCCESS);
     ASSERT_EQ(
-        tfrc_sender_bwe_create(ctx()->pool, &ctx()->voip_params.media.vid_rc, 100'000, &ctx()->media.sender_bwe[0]),
+        tfrc_sender_bwe_create(ctx()->pool, &ctx()->voip_params->media.vid_rc, 100'000, &ctx()->media.sender_bwe[0]),
         PJ_SUCCESS);
     EXPECT_EQ(maybe_process_history_based_bwe(&ctx()->context), PJ_ENOTFOUND) << "no addresses yet";
 

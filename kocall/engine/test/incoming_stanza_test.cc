@@ -6,6 +6,7 @@
 #include <memory>
 
 #include <ko/call_ctx.h>
+#include <ko/voip_params.h>
 #include <pj/status.h>
 #include <testing/test_pool.h>
 
@@ -149,7 +150,7 @@ TEST(IncomingOffer, IsReadWhole)
     EXPECT_STREQ(offer->metadata.test_bucket, "b");
     EXPECT_EQ(offer->fieldstat.user_rating_interval, 86400);
     EXPECT_TRUE(offer->fieldstat.upload_fieldstat && offer->fieldstat.self_bad_asn && offer->is_joinable);
-    EXPECT_EQ(offer->voip_params.rte.family, PJ_AF_INET);
+    EXPECT_EQ(offer->voip_params->rte.family, PJ_AF_INET);
     EXPECT_STREQ(offer->scheduled_id, "S");
     EXPECT_TRUE(offer->group_jid);
     EXPECT_EQ(offer->device_class, 4464);
@@ -301,7 +302,7 @@ TEST(IncomingMessage, FillsItsRecord)
             EXPECT_EQ(m.state, kVideoStateUpgradeRequest);
             EXPECT_EQ(m.video.device_orientation, kDeviceOrientationUnknown);
             EXPECT_EQ(m.voip_params_type, kMediaTypeVideo);
-            EXPECT_EQ(m.voip_params.audio_rate_mask, KO_AUDIO_RATE_8000);
+            EXPECT_EQ(m.voip_params->audio_rate_mask, KO_AUDIO_RATE_8000);
         });
     expect_message<group_update_message>(
         kCallMessageGroupUpdate,

@@ -3,6 +3,8 @@
 #include "signaling/message_makers.h"
 
 #include <gmock/gmock.h>
+
+#include <ko/voip_params.h>
 #include <pjmedia/participant_media.h>
 
 #include "engine_fixture.h"
@@ -176,7 +178,7 @@ TEST_F(MessageMakers, ANewKeyReachesAllWhoAreConnected)
     clear();
 
     // One message has room for 32.
-    ctx()->voip_params.rekey_fanout_format = true;
+    ctx()->voip_params->rekey_fanout_format = true;
     for (int user = 400; user < 432; user++)
         ko_call_group_create_participant(ctx(), device_of(ctx()->pool, std::to_string(user) + "@@"), nullptr,
                                          kParticipantStateConnected);
@@ -193,9 +195,9 @@ TEST_F(MessageMakers, LimitsForPeersAreToldNowAndThen)
     const ko_stream_mutex_guard lock;
     participant_flow_control& own = call_get_self(ctx())->media->flow_control;
     own.transaction_id = 1;
-    ctx()->voip_params.fc_proto = 1;
+    ctx()->voip_params->fc_proto = 1;
     EXPECT_EQ(send_flow_control_msg(ctx()), PJ_ENOTSUP) << "in group calls only";
-    ctx()->voip_params.fc_proto = 2;
+    ctx()->voip_params->fc_proto = 2;
     EXPECT_EQ(send_flow_control_msg(ctx()), PJ_SUCCESS);
     EXPECT_EQ(send_flow_control_msg(ctx()), PJ_EIGNORED);
     own.transaction_id = 2;

@@ -3,6 +3,7 @@
 #include "records/message_records.h"
 
 #include <ko/call_events.h>
+#include <ko/voip_params.h>
 
 #include "engine_fixture.h"
 #include "stanzas/outgoing_stanza.h"
@@ -17,11 +18,15 @@ TEST_F(MessageRecords, CopiesOutliveTheirStanza)
     const group_update_message* copy = nullptr;
     {
         test_pool pool;
-        const std::string params = "{\"delay\":1}";
+        const std::string network = "{\"delay\":1}";
+        const std::string encoder = "-numtl 2";
+        const owned_voip_params params = make_voip_params();
+        params->tx_net_cond_params_in_json = network.c_str();
+        params->media.vid_rc.encoder_param.openh264.openh264_param_configs = encoder.c_str();
         auto* update = pj_pool_new<group_update_message>(pool);
         update->type = kCallMessageGroupUpdate;
         update->target_jid = device_of(pool, PEER);
-        update->voip_params.tx_net_cond_params_in_json = params.c_str();
+        update->voip_params = params.get();
         update->group_info.participant_count = 1;
         update->group_info.participants[0].jid = device_of(pool, "300@@");
         update->group_info.participants[0].device_count = 1;
@@ -31,7 +36,8 @@ TEST_F(MessageRecords, CopiesOutliveTheirStanza)
     }
     ASSERT_NE(copy, nullptr);
     EXPECT_EQ(pj_str_view(copy->target_jid->user), "200");
-    EXPECT_STREQ(copy->voip_params.tx_net_cond_params_in_json, "{\"delay\":1}");
+    EXPECT_STREQ(copy->voip_params->tx_net_cond_params_in_json, "{\"delay\":1}");
+    EXPECT_STREQ(copy->voip_params->media.vid_rc.encoder_param.openh264.openh264_param_configs, "-numtl 2");
     EXPECT_EQ(copy->call_creator, nullptr);
     const group_participant_info& participant = message_group_info(copy)->participants[0];
     EXPECT_EQ(pj_str_view(participant.jid->user), "300");

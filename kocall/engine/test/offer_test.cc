@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <ko/voip_params.h>
+
 #include "engine_fixture.h"
 #include "signaling/app_events.h"
 #include "state/call_state.h"
@@ -199,7 +201,7 @@ TEST_F(CallOffer, WaitsUntilTheActiveCallIsOver)
     ASSERT_EQ(start_call("B"), PJ_SUCCESS);
     {
         const ko_stream_mutex_guard lock;
-        ctx()->voip_params.enable_pending_call = true;
+        ctx()->voip_params->enable_pending_call = true;
         change_call_state(ctx(), kCallStateCallActive);
     }
     clear();
@@ -219,7 +221,7 @@ TEST_F(CallOffer, WaitsNoLongerThanItsCallerDoesWhateverOthersSend)
     ASSERT_EQ(start_call("OWN"), PJ_SUCCESS);
     {
         const ko_stream_mutex_guard lock;
-        ctx()->voip_params.enable_pending_call = true;
+        ctx()->voip_params->enable_pending_call = true;
         change_call_state(ctx(), kCallStateCallActive);
     }
     receive("WAITS", KEY + AUDIO, "", "300@@");

@@ -4,6 +4,8 @@
 
 #include <gmock/gmock.h>
 
+#include <ko/voip_params.h>
+
 #include "engine_fixture.h"
 #include "signaling/call_end.h"
 #include "state/call_state.h"
@@ -32,7 +34,7 @@ protected:
     {
         end_current_call(ctx());
         EXPECT_EQ(start_call("OWN"), PJ_SUCCESS);
-        ctx()->voip_params.enable_pending_call = true;
+        ctx()->voip_params->enable_pending_call = true;
         change_call_state(ctx(), kCallStateCallActive);
     }
     const ko_jid* user(const char* device)

@@ -5,6 +5,8 @@
 #include <sstream>
 
 #include <gmock/gmock.h>
+
+#include <ko/voip_params.h>
 #include <pjmedia/event.h>
 #include <pjmedia/participant_media.h>
 #include <pjmedia/stream.h>
@@ -58,7 +60,7 @@ void can_make_sockets(ko_call_ctx* ctx, bool can)
 {
     constexpr uint32_t over_udp = 1, over_tcp = 2;
     const ko_stream_mutex_guard lock;
-    ko_transport_params& tp = ctx->voip_params.media.tp;
+    ko_transport_params& tp = ctx->voip_params->media.tp;
     tp.transport_protocol_policy = can ? over_udp : over_tcp;
     tp.ko_asock_cfg.num_tcp_tunnel_buffer_slots = can ? 200 : 0;
     apply_transport_options(ctx);

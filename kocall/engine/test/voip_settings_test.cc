@@ -12,6 +12,7 @@
 #include <ko/call_ctx.h>
 #include <ko/field_stats_manager.h>
 #include <ko/jid.h>
+#include <ko/voip_params.h>
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pjmedia/endpoint.h>
@@ -72,7 +73,7 @@ protected:
     ko_call_participant participants_[2];
     std::unique_ptr<ko_call_ctx> ctx_ = std::make_unique<ko_call_ctx>();
     std::unique_ptr<ko_voip_params> settings_ = std::make_unique<ko_voip_params>();
-    ko_media_params& used_ = ctx_->voip_params.media;
+    ko_media_params& used_ = ctx_->voip_params->media;
 };
 
 TEST_F(VoipSettings, ADeviceGetsTheSetThatIsMeantForIt)

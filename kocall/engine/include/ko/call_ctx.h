@@ -2,9 +2,9 @@
 
 /// The call context: all that the engine keeps of the one call that it can have.
 ///
-/// It is made once and stays until the process ends. Every call begins with an empty one (`new (ctx) ko_call_ctx{}`),
-/// made under both mutexes below, after its timers have been cancelled. What it refers to lives in the call's pool
-/// unless another owner is named.
+/// It is made once and stays until the process ends. Every call begins with an empty one (renew_call_ctx()), made under
+/// both mutexes below, after its timers have been cancelled. What it refers to lives in the call's pool unless another
+/// owner is named.
 ///
 /// The stream mutex guards it, but for the records that belong to the call-info mutex. That one is taken last and held
 /// briefly, so it may be taken for a single value.
@@ -14,6 +14,7 @@
 #include <ko/app_settings.h>
 #include <ko/participants.h>
 #include <ko/system_context.h>
+#include <ko/voip_param_records.h>
 #include <pj/timer.h>
 #include <pjmedia/call_media_state.h>
 
@@ -311,8 +312,8 @@ struct ko_call_ctx {
     ko_call_sfu_switches sfu_switches;
 
     ko_app_settings app_settings;
-    voip_settings_store* voip_settings = nullptr;  ///< the sets that the service sent for this call
-    ko_voip_params voip_params;                    ///< those in use
+    voip_settings_store* voip_settings = nullptr;        ///< the sets that the service sent for this call
+    owned_voip_params voip_params = make_voip_params();  ///< those in use
     ko_media_type voip_params_type = kMediaTypeNone;
     char test_bucket[KO_TEST_BUCKET_SIZE] = {};           ///< that they belong to
     char previous_test_bucket[KO_TEST_BUCKET_SIZE] = {};  ///< before they were switched last
@@ -327,3 +328,7 @@ struct ko_call_ctx {
     ts_log_identity ts_log;
     field_stats_manager* field_stats = nullptr;  ///< destroyed at the end of the call
 };
+
+/// Empties the record. The parameters stay at their address: whoever told the application something may still hold them
+/// when it has ended the call.
+void renew_call_ctx(ko_call_ctx* ctx);

@@ -3,18 +3,16 @@
 /// Call messages: what the engines of a call, and the service between them, say to each other.
 ///
 /// A message is one record: the header, then what its kind carries. It travels with its length, which must be that of
-/// its kind's record. What a message does not carry is 0, empty or none, unless a default stands here. JIDs are in the
-/// pool of the message.
+/// its kind's record. What a message does not carry is 0, empty or none, unless a default stands here. JIDs and
+/// parameters are in the pool of the message.
 ///
-/// Some records hold whole sets of parameters and are very large: they live in pools, never on a stack. Records with
-/// keys are wiped before their pool goes.
+/// Records with the members of a group call are very large: they live in pools, never on a stack. Records with keys are
+/// wiped before their pool goes.
 
 #include <cstring>
 
-#include <ko/call_info.h>
-#include <ko/capability.h>
-#include <ko/voip_params.h>
-#include <pjmedia/relay_list.h>
+#include <ko/message_parts.h>
+#include <ko/voip_param_records.h>
 
 struct ko_xmpp_element;
 
@@ -59,121 +57,6 @@ struct call_message_header {
     const ko_jid* target_device_jid = nullptr;    ///< received: the sender's device, device 0 for a user
     const ko_jid* call_creator = nullptr;         ///< the device that made the call
     uint64_t sent_msec = 0;                       ///< received: when it was sent, since 1970; 0: not told
-};
-
-// ---- parts of several messages ----
-
-constexpr size_t KO_E2E_KEY_SIZE = 32;
-constexpr int32_t KO_E2E_KEY_VERSION = 2;  ///< the only way in which keys are made
-
-/// An address as it travels: network order. Without an IPv4 address it is an IPv6 one.
-struct signaling_address {
-    uint32_t ipv4 = 0;
-    uint8_t ipv6[16] = {};
-    uint16_t port = 0;
-};
-
-struct signaling_candidate {
-    signaling_address address;
-    uint8_t priority = 0;
-    bool is_port_predicting = false;
-};
-
-struct signaling_candidate_list {
-    uint8_t count = 0;
-    signaling_candidate entries[20];
-};
-
-struct signaling_video_info {
-    bool is_present = false;
-    ko_video_codec_scheme codec_scheme = kVideoCodecSchemeNone;
-    int32_t enc_supported = 0;
-    ko_device_orientation device_orientation = kDeviceOrientationUnknown;
-    uint32_t screen_width = 0;
-    uint32_t screen_height = 0;
-    char vid_dec[64] = {};  ///< codecs that the device can decode
-};
-
-struct peer_metadata {
-    bool is_present = false;
-    char test_bucket[KO_TEST_BUCKET_SIZE] = {};
-};
-
-struct fieldstat_upload_settings {
-    bool upload_fieldstat = false;
-    int32_t user_rating_interval = -1;  ///< seconds; -1: none
-    bool self_bad_asn = false;
-};
-
-/// Names under which a call writes its time-series log.
-struct ts_log_identity {
-    char uuid[17] = {};  ///< shared by all participants; empty: no log
-    char participant_uuid[9] = {};
-    uint16_t self_pid = KO_NO_PID;
-};
-
-/// What the service tells about the relays of a call.
-struct signaling_relay_info : relay_access {
-    uint8_t hbh_key[30] = {};     ///< between client and relay: 14 bytes of salt, then 16 of key
-    uint32_t hbh_key_length = 0;  ///< 30 or 0
-    uint16_t peer_pid = KO_NO_PID;
-    ts_log_identity ts_log;
-};
-
-struct group_device_info {
-    const ko_jid* jid = nullptr;
-    uint32_t error_code = 0;
-    uint16_t pid = KO_NO_PID;
-    voip_capability capability;
-    char vid_dec[64] = {};
-    int32_t platform = 0;  ///< index of the client platforms
-};
-
-struct group_participant_info {
-    const ko_jid* jid = nullptr;
-    ko_participant_state state = kParticipantStateInvalid;
-    char reason[KO_REASON_SIZE] = {};
-    char phash[KO_PHASH_SIZE] = {};  ///< stands for the user's list of devices
-    size_t device_count = 0;
-    group_device_info devices[KO_MAX_PARTICIPANT_DEVICES];
-    uint32_t error_code = 0;
-    peer_metadata metadata;
-    ko_privacy_token privacy_token;
-    int32_t member_role = 0;  ///< 1 member, 2 admin
-};
-
-/// Who is in a group call, as the service sees it.
-struct call_group_info {
-    int32_t transaction_id = 0;
-    bool rekey = false;
-    uint32_t participant_count = 0;
-    bool has_devices = false;  ///< the users came with lists of their devices
-    group_participant_info participants[KO_MAX_PARTICIPANTS];
-    ko_media_type media_type = kMediaTypeNone;
-    int32_t connected_limit = 0;
-    char link_token[KO_LINK_TOKEN_SIZE] = {};
-};
-
-struct relay_latency_entry {
-    signaling_address address;
-    uint32_t latency = 0;  ///< as the transport packs it: milliseconds and whether the relay answered
-    uint32_t uplink_bandwidth = 0;
-    uint32_t downlink_bandwidth = 0;
-};
-
-enum ko_relay_latency_reason : int32_t {
-    kRelayLatencyNone = 0,
-    kRelayLatencyGroupUpdate = 1,
-    kRelayLatencyNetworkChange = 2,
-    kRelayLatencyPing = 3,
-    kRelayLatencyConnectionError = 4,
-};
-
-struct relay_latency_report {
-    int32_t transaction_id = -1;
-    uint8_t count = 0;
-    relay_latency_entry entries[KO_MAX_RELAYS];
-    ko_relay_latency_reason reason = kRelayLatencyNone;
 };
 
 /// Devices that a message goes to. The array is the maker's.
@@ -231,7 +114,7 @@ struct offer_message : call_message_header {
     signaling_relay_info relay_info;
     int32_t peer_platform = 0;
     char peer_app_version[KO_APP_VERSION_SIZE] = {};
-    ko_voip_params voip_params;
+    const ko_voip_params* voip_params = &default_voip_params();
 
     size_t destination_count = 0;
     offer_destination destinations[KO_MAX_PARTICIPANT_DEVICES];  ///< without one, the first still holds the key
@@ -268,7 +151,7 @@ struct accept_message : call_message_header {
     signaling_video_info video;
     signaling_relay_info relay_info;
     ko_media_type voip_params_type = kMediaTypeNone;  ///< none: the message carries no parameters
-    ko_voip_params voip_params;
+    const ko_voip_params* voip_params = &default_voip_params();
     relay_latency_entry relay_latency;
     peer_metadata metadata;
     uint16_t device_class = 0;
@@ -321,7 +204,7 @@ struct video_state_message : call_message_header {
     ko_video_state state = kVideoStateDisabled;
     signaling_video_info video;
     ko_media_type voip_params_type = kMediaTypeNone;
-    ko_voip_params voip_params;
+    const ko_voip_params* voip_params = &default_voip_params();
 };
 
 struct notify_message : call_message_header {
@@ -330,7 +213,7 @@ struct notify_message : call_message_header {
 
 struct group_update_message : call_message_header {
     signaling_relay_info relay_info;
-    ko_voip_params voip_params;
+    const ko_voip_params* voip_params = &default_voip_params();
     fieldstat_upload_settings fieldstat;
     call_group_info group_info;
 };
@@ -405,7 +288,7 @@ struct call_relay_message : call_message_header {
 
 struct offer_ack_message : call_message_header {
     signaling_relay_info relay_info;
-    ko_voip_params voip_params[5];
+    const ko_voip_params* voip_params = &default_voip_params();  ///< for each device that may answer
     size_t voip_params_count = 0;
     group_participant_info peer;  ///< calls between two: the user that answers
     call_group_info group_info;
@@ -417,13 +300,13 @@ struct offer_ack_message : call_message_header {
 
 struct video_state_ack_message : call_message_header {
     ko_media_type voip_params_type = kMediaTypeNone;
-    ko_voip_params voip_params;
+    const ko_voip_params* voip_params = &default_voip_params();
 };
 
 struct accept_ack_message : call_message_header {
     signaling_relay_info relay_info;
     ko_media_type voip_params_type = kMediaTypeNone;
-    ko_voip_params voip_params;
+    const ko_voip_params* voip_params = &default_voip_params();
     uint32_t error_code = 0;
     const ko_jid* error_device = nullptr;
 };
@@ -448,7 +331,7 @@ struct link_query_ack_message : call_message_header {
 
 struct link_join_ack_message : call_message_header {
     call_group_info group_info;
-    ko_voip_params voip_params;
+    const ko_voip_params* voip_params = &default_voip_params();
     fieldstat_upload_settings fieldstat;
     char link_token[KO_LINK_TOKEN_SIZE] = {};
     uint32_t error_code = 0;

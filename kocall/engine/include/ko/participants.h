@@ -8,14 +8,15 @@
 #include <iterator>
 #include <optional>
 
-#include <ko/call_message.h>
 #include <ko/callbacks.h>
+#include <ko/message_parts.h>
 #include <ko/participant_snapshot.h>
 #include <ko/stopwatch.h>
 #include <pj/list.h>
 #include <pj/running_stat.h>
 
 struct ko_call_ctx;
+struct offer_message;
 struct participant_field_stats;
 
 /// One device of a participant.

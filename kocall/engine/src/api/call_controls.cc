@@ -1,6 +1,7 @@
 /// What the user and the device change during a call: the microphone, the network, the size of the call's window.
 
 #include <ko/call_api.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
@@ -81,7 +82,8 @@ pj_status_t ko_call_update_network_medium_2(ko_network_medium medium, int32_t mt
         ctx->network.updates++;
         if (ctx->media.transport && previous != kNetworkMediumNone)
             ctx->network.changes++;
-        stays_without_network = medium == kNetworkMediumNone && ctx->voip_params.media.tp.enable_none_medium_no_restart;
+        stays_without_network =
+            medium == kNetworkMediumNone && ctx->voip_params->media.tp.enable_none_medium_no_restart;
     }
     if (!stays_without_network)
         ko_call_restart_network(ctx);

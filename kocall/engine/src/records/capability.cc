@@ -10,6 +10,7 @@
 #include <vector>
 
 #include <ko/call_ctx.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pjmedia/participant_media.h>
 

@@ -4,6 +4,8 @@
 
 #include <span>
 
+#include <ko/voip_param_records.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
@@ -64,8 +66,7 @@ public:
     void copy_all(offer_ack_message& message)
     {
         copy_header(message);
-        for (ko_voip_params& params : std::span(message.voip_params).first(message.voip_params_count))
-            copy(params);
+        copy(message.voip_params, message.voip_params_count);
         copy(message.peer);
         copy(message.group_info);
     }
@@ -128,20 +129,16 @@ private:
         if (jid && status_ == PJ_SUCCESS)
             status_ = ko_jid_clone(pool_, &jid, jid);
     }
-    void copy(const char*& text)
+    void copy(const ko_voip_params*& params, size_t count = 1)
     {
-        if (!text || status_ != PJ_SUCCESS)
+        if (params == &default_voip_params() || status_ != PJ_SUCCESS)
             return;
-        pj_str_t copied;
-        if (!pj_strdup_with_null(pool_, &copied, text))
+        auto* copies = static_cast<ko_voip_params*>(pj_pool_alloc(pool_, count * sizeof(ko_voip_params)));
+        if (!copies)
             status_ = PJ_ENOMEM;
-        text = copied.ptr;
-    }
-    void copy(ko_voip_params& params)
-    {
-        copy(params.device_jid);
-        copy(params.tx_net_cond_params_in_json);
-        copy(params.rx_net_cond_params_in_json);
+        for (size_t i = 0; i < count && status_ == PJ_SUCCESS; i++)
+            status_ = voip_params_copy(pool_, params[i], &copies[i]);
+        params = copies;
     }
     void copy(group_participant_info& participant)
     {

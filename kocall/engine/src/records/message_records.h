@@ -4,6 +4,7 @@
 
 #include <ko/call_ctx.h>
 #include <ko/call_events.h>
+#include <ko/call_message.h>
 
 /// Copies a message with all that it refers to. The copy may hold keys: wipe it before its pool goes. None when the
 /// pool is exhausted or a JID can't be copied.

@@ -9,6 +9,7 @@
 
 #include <ko/names.h>
 #include <ko/parse.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_pictures.h>
@@ -161,7 +162,7 @@ pj_status_t refresh_capture_video_orientation(ko_call_ctx* ctx)
     }
     const ko_device_orientation device = self->device.video_orientation;
     self->info.video_orientation = capture_orientation(
-        camera, device, ctx->voip_params.media.video.lock_video_orientation, ctx->group.is_group_call);
+        camera, device, ctx->voip_params->media.video.lock_video_orientation, ctx->group.is_group_call);
     ctx->video.is_front_camera = camera.is_front_facing;
     PJ_LOG(4, SENDER,
            "refresh_capture_video_orientation camera video rotation: %d, device orientation: %s(%d), self video "

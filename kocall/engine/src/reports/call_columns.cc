@@ -3,7 +3,9 @@
 
 #include <algorithm>
 
+#include <ko/call_message.h>
 #include <ko/os.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/time.h>
@@ -95,7 +97,7 @@ void fill_voice_processing(const call_report& report)
 {
     enum { OFF = 1, SOFTWARE = 2, BUILT_IN = 3 };
     constexpr int32_t MODES[] = {OFF, SOFTWARE, BUILT_IN, OFF, OFF};  // by the parameter; the last two wait for echo
-    const ko_media_params& params = report.ctx->voip_params.media;
+    const ko_media_params& params = report.ctx->voip_params->media;
     const ko_aec_params& aec = params.aec;
     if (aec.enable >= 0 && aec.enable < static_cast<int32_t>(std::size(MODES)))
         report.add(call_aec_mode, MODES[aec.enable]);
@@ -217,7 +219,7 @@ void fill_media_peer_field_stats(const call_report& report)
     const ko_call_participant& peer = *report.peer.participant;
     report.add(fs_text::call_peer_platform, platform_name(peer.device.platform));
     report.add(rx_sub_on_screen_dur, peer.subscription.duration.sum);
-    if (report.ctx->voip_params.media.enable_rx_subscription)
+    if (report.ctx->voip_params->media.enable_rx_subscription)
         report.add(rx_sub_switch_cnt, peer.subscription.toggles);
 }
 
@@ -236,7 +238,7 @@ void fill_sound_field_stats(const call_report& report)
     const ko_call_ctx& ctx = *report.ctx;
     if (report.self.media->audio_stream && ctx.app_settings.low_data_usage) {
         constexpr int32_t DEFAULT_BITRATE = 16'000;
-        const int32_t bitrate = ctx.voip_params.media.rc.low_data_usage_bitrate;
+        const int32_t bitrate = ctx.voip_params->media.rc.low_data_usage_bitrate;
         report.add(low_data_usage_bitrate, bitrate < 1 ? DEFAULT_BITRATE : bitrate);
     }
 }

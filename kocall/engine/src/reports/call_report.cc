@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
@@ -31,7 +32,7 @@ void fill_header(const call_report& report)
     field_stats_record& row = *report.row;
     pj_strncpy_status(row.owner.call_random_id, sizeof row.owner.call_random_id, ctx.identities.random_id);
     pj_strncpy_status(row.owner.test_bucket, sizeof row.owner.test_bucket, ctx.test_bucket);
-    if (ctx.media.ts_logger && ctx.voip_params.media.enable_client_ts_logger)
+    if (ctx.media.ts_logger && ctx.voip_params->media.enable_client_ts_logger)
         pj_strncpy_status(row.owner.ts_log_participant_id, sizeof row.owner.ts_log_participant_id,
                           ko_ts_logger_get_uuid(ctx.media.ts_logger));
 
@@ -69,8 +70,8 @@ void fill_common(const call_report& report)
         report.add_unless_zero(is_link_creator, link_is_self_creator(&ctx));
     }
     fill_simulcast_switch_field_stats(report);
-    report.add(voip_params_compressed_size, ctx.voip_params.compressed_size);
-    report.add(voip_params_uncompressed_size, ctx.voip_params.text_size);
+    report.add(voip_params_compressed_size, ctx.voip_params->compressed_size);
+    report.add(voip_params_uncompressed_size, ctx.voip_params->text_size);
 }
 
 // ---- this side ----
@@ -121,7 +122,7 @@ void fill_mute_requests(const call_report& report)
 void fill_setup(const call_report& report)
 {
     fill_media_self_field_stats(report);
-    if (report.ctx->voip_params.get_pip_stats)
+    if (report.ctx->voip_params->get_pip_stats)
         fill_pip(report);
     fill_network_field_stats(report);
     fill_own_setup_columns(report);

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include <ko/field_stats_manager.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
@@ -202,7 +203,7 @@ pj_status_t prepare_ko_call_fieldstats(ko_call_ctx* ctx, ko_report_reason reason
         return PJ_SUCCESS;
     PJ_LOG(3, SENDER, "prepare_ko_call_fieldstats reason: %d, call_result: %d, is_last_report: %d", reason,
            ctx->outcome.result, is_last);
-    if (is_last && ctx->voip_params.media.ko_log_time_series)
+    if (is_last && ctx->voip_params->media.ko_log_time_series)
         pack_call_time_series(ctx);
 
     const ko_call_watch call(ctx);

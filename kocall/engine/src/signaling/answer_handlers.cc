@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include <ko/stopwatch.h>
+#include <ko/voip_params.h>
 #include <ko/voip_settings.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -75,7 +76,7 @@ void take_peer(ko_call_ctx* ctx, const accept_message& message)
 void take_initial_bandwidth(ko_call_ctx* ctx, const accept_message& message)
 {
     const relay_latency_entry& measured = message.relay_latency;
-    if (!ctx->voip_params.media.init_bwe.enable_one_side_mode || !ctx->media.transport ||
+    if (!ctx->voip_params->media.init_bwe.enable_one_side_mode || !ctx->media.transport ||
         (measured.uplink_bandwidth == 0 && measured.downlink_bandwidth == 0))
         return;
     relay_latency_report report;
@@ -90,7 +91,7 @@ pj_status_t take_terms(ko_call_ctx* ctx, ko_call_participant* peer, const accept
     if (message.voip_params_type != kMediaTypeNone) {
         const bool is_for_video = message.voip_params_type == kMediaTypeVideo;
         const pj_status_t status =
-            store_raw_voip_params_for_role(ctx->voip_settings, is_for_video, &message.voip_params, true);
+            store_raw_voip_params_for_role(ctx->voip_settings, is_for_video, message.voip_params, true);
         if (status != PJ_SUCCESS)
             return status;
     }
@@ -103,7 +104,7 @@ pj_status_t take_terms(ko_call_ctx* ctx, ko_call_participant* peer, const accept
         if (const pj_status_t status = handle_peer_voip_settings(ctx); status != PJ_SUCCESS)
             return status;
     }
-    if (ctx->voip_params.enable_webrtc_compatibility)
+    if (ctx->voip_params->enable_webrtc_compatibility)
         enable_webrtc_compatibility_markers(ctx);
     handle_peer_video_params(ctx, &peer->device, message.video);
     apply_peer_video_params(ctx, peer->device);
@@ -177,7 +178,7 @@ pj_status_t begin_conversation(ko_call_ctx* ctx, ko_call_participant* peer, cons
         return status;
     if (const pj_status_t status = take_relays(ctx, peer, message.relay_info); status != PJ_SUCCESS)
         return status;
-    if (ctx->voip_params.media.init_bwe.stop_probing_after_accept_received)
+    if (ctx->voip_params->media.init_bwe.stop_probing_after_accept_received)
         stop_measuring_bandwidth(&ctx->context, false);
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
@@ -339,7 +340,7 @@ pj_status_t take_accept_ack(ko_call_ctx* ctx, const accept_ack_message& message)
 
     // The call may have gained or lost its video since the answer.
     const bool is_for_video = message.voip_params_type == kMediaTypeVideo;
-    pj_status_t status = store_raw_voip_params_for_role(ctx->voip_settings, is_for_video, &message.voip_params, true);
+    pj_status_t status = store_raw_voip_params_for_role(ctx->voip_settings, is_for_video, message.voip_params, true);
     if (status == PJ_SUCCESS && is_for_video == call_has_video(ctx))
         status = apply_voip_settings(ctx, is_for_video, true);
     if (status != PJ_SUCCESS)

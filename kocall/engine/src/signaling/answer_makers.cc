@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
@@ -75,10 +76,10 @@ pj_status_t make_and_send_accept_msg(ko_call_ctx* ctx)
     accept->audio_rates = ctx->audio.rates;
     accept->network_medium = get_network_medium_of_interface(ctx);
     get_local_candidates(ctx, &accept->candidates);
-    if (ctx->peer.wants_test_bucket && ctx->voip_params.abtest_bucket[0]) {
+    if (ctx->peer.wants_test_bucket && ctx->voip_params->abtest_bucket[0]) {
         accept->metadata.is_present = true;
         pj_strncpy_status(accept->metadata.test_bucket, sizeof accept->metadata.test_bucket,
-                          ctx->voip_params.abtest_bucket);
+                          ctx->voip_params->abtest_bucket);
     }
     if (ctx->video.is_enabled) {
         refresh_capture_video_orientation(ctx);

@@ -5,6 +5,8 @@
 
 #include <ko/call_ctx.h>
 
+struct offer_destination;
+
 /// The device, when this side called it; else none.
 device_info* find_called_device(ko_call_participant* peer, const ko_jid* device);
 /// What the offer held for that device; none when it did not go there.

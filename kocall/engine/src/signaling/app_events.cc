@@ -6,6 +6,7 @@
 #include <span>
 
 #include <ko/pool_holder.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
@@ -48,7 +49,7 @@ void send_call_missed_event(ko_call_ctx* ctx, const offer_message& offer)
         event.group = offer.group_jid;
         event.elapsed_since_offer = offer.elapsed_msec;
         event.offer_time = offer.epoch_msec;
-        pj_strncpy_status(event.test_bucket, sizeof event.test_bucket, offer.voip_params.abtest_bucket);
+        pj_strncpy_status(event.test_bucket, sizeof event.test_bucket, offer.voip_params->abtest_bucket);
         pj_strncpy_status(event.scheduled_id, sizeof event.scheduled_id, offer.scheduled_id);
         event.silence_reason = offer.silence_reason;
         ko_call_send_event<KO_EVENT_CALL_MISSED>(ctx, &event);

@@ -5,6 +5,10 @@
 #include <ko/call_ctx.h>
 #include <ko/call_events.h>
 
+struct call_message_header;
+struct offer_ack_message;
+struct offer_message;
+
 /// Once for each call, and never for one whose end the user knows.
 void send_call_missed_event(ko_call_ctx* ctx, const offer_message& offer);
 /// `reason` may be empty.

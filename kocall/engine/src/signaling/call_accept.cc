@@ -3,6 +3,7 @@
 #include "signaling/call_accept.h"
 
 #include <ko/call_events.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
@@ -49,7 +50,7 @@ pj_status_t prepare_devices(ko_call_ctx* ctx)
             PJ_LOG(1, SENDER, "failed to %s", what);
         return status;
     };
-    const auto rate = static_cast<int32_t>(ctx->voip_params.audio_sampling_rate);
+    const auto rate = static_cast<int32_t>(ctx->voip_params->audio_sampling_rate);
     if (const pj_status_t status =
             logged(init_audio_device_sampling_rates(ctx, rate), "init_audio_device_sampling_rates"))
         return status;
@@ -119,7 +120,7 @@ pj_status_t try_accept(ko_call_ctx* ctx, ko_video_state video_state, const pj_ti
     if (const pj_status_t status = check_accept(ctx))
         return status;
     const ko_call_watch call(ctx);
-    if (ctx->voip_params.media.init_bwe.stop_probing_before_accept_send)
+    if (ctx->voip_params->media.init_bwe.stop_probing_before_accept_send)
         stop_measuring_bandwidth(&ctx->context, false);
     const pj_status_t status = send_accept(ctx, video_state);
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);

@@ -8,6 +8,7 @@
 #include <ko/call_api.h>
 #include <ko/call_events.h>
 #include <ko/field_stats_manager.h>
+#include <ko/voip_params.h>
 #include <pj/heap.h>
 #include <pj/log.h>
 #include <pj/pool.h>
@@ -69,7 +70,7 @@ void release_media_threads(ko_call_ctx* ctx)
 {
     if (ctx->app_settings.option_bits & KO_APP_READY_AT_END)
         release_early_pictures(&ctx->context);
-    if (!ctx->voip_params.enable_stop_endpt_polling_for_graceful_exit)
+    if (!ctx->voip_params->enable_stop_endpt_polling_for_graceful_exit)
         return;
     const ko_engine_mutexes_release released;
     stop_media_workers();
@@ -185,7 +186,7 @@ void renew_context(ko_call_ctx* ctx)
     pj_pool_t* pool = ctx->pool;
     pj_wipe(&ctx->key, sizeof ctx->key);
     pj_wipe(&ctx->relays, sizeof ctx->relays);
-    new (ctx) ko_call_ctx{};
+    renew_call_ctx(ctx);
     pj_pool_release(pool);
 }
 

@@ -2,6 +2,7 @@
 
 #include "signaling/call_progress.h"
 
+#include <ko/voip_params.h>
 #include <ko/voip_settings.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -46,7 +47,7 @@ pj_status_t on_first_preaccept(ko_call_ctx* ctx, ko_call_participant* peer, cons
         return status;
     }
 
-    if (ctx->voip_params.ringback_mode == RINGBACK_AFTER_PREACCEPT && !call_is_group(ctx)) {
+    if (ctx->voip_params->ringback_mode == RINGBACK_AFTER_PREACCEPT && !call_is_group(ctx)) {
         pj_status_t status = tone_playback_manager_stop_tone(ctx->media.tones, kToneTypeOfferSent);
         if (status != PJ_SUCCESS)
             PJ_LOG(2, SENDER, "Error: on_first_preaccept failed to stop OfferSent tone: %d, continue call anyway...",
@@ -143,7 +144,7 @@ pj_status_t post_process_group_info(ko_call_ctx* ctx)
     if (const pj_status_t status = follow_participants(ctx); status != PJ_SUCCESS)
         return status;
     if (!call_is_group(ctx) && ctx->state == kCallStateCallActive &&
-        ctx->voip_params.media.tp.restart_p2p_negotiation_upon_group_call_downgrade) {
+        ctx->voip_params->media.tp.restart_p2p_negotiation_upon_group_call_downgrade) {
         renew_direct_paths(&ctx->context);
         if (make_and_send_transport_msg(ctx) != PJ_SUCCESS)
             PJ_LOG(2, SENDER, "send_local_transport_candidates error");

@@ -5,6 +5,8 @@
 
 #include <ko/call_ctx.h>
 
+struct call_message_header;
+
 /// The first device of a callee rings.
 pj_status_t on_first_preaccept(ko_call_ctx* ctx, ko_call_participant* peer, const device_info& device);
 /// The call is answered. For the caller of a group call, by the first member who joins.

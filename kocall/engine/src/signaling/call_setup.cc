@@ -5,6 +5,7 @@
 #include <new>
 
 #include <ko/field_stats_manager.h>
+#include <ko/voip_params.h>
 #include <ko/voip_settings.h>
 #include <pj/log.h>
 #include <pj/pool.h>
@@ -44,7 +45,7 @@ pj_status_t create_records(ko_call_ctx* ctx)
         return PJ_ENOMEM;
     if (const pj_status_t status = voip_settings_store_init(ctx->voip_settings, ctx->pool))
         return status;
-    return field_stats_manager_create(ctx->voip_params.fs_config, &ctx->field_stats);
+    return field_stats_manager_create(ctx->voip_params->fs_config, &ctx->field_stats);
 }
 
 pj_status_t load_app_settings(ko_call_ctx* ctx)
@@ -109,7 +110,7 @@ pj_status_t init_call_ctx(ko_call_ctx* ctx, const char* call_id, bool use_altern
 
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        new (ctx) ko_call_ctx{};
+        renew_call_ctx(ctx);
         pj_strncpy_status(ctx->identities.call_id, sizeof ctx->identities.call_id, call_id);
         pj_create_random_string(ctx->identities.random_id, sizeof ctx->identities.random_id - 1);
         ctx->identities.use_alternative_identity = use_alternative_identity;

@@ -111,7 +111,7 @@ pj_status_t apply_update(ko_call_ctx* ctx, const group_update_message& message)
     group_info_changes changes;
     const pj_status_t status =
         call_update_participants(ctx, message.group_info, kCallMessageGroupUpdate,
-                                 is_critical(message) ? &message.voip_params : nullptr, &message.relay_info, &changes);
+                                 is_critical(message) ? message.voip_params : nullptr, &message.relay_info, &changes);
     // The number of an update from the other side never keeps out what the service says next.
     if (!is_from_service(message) && !call.is_over())
         ctx->group_call->transaction_id = 0;
@@ -139,7 +139,7 @@ void apply_obsolete_update(ko_call_ctx* ctx, const group_update_message& message
         ctx->signaling.late_critical_updates++;
         if (message.relay_info.transaction_id > ctx->relays.transaction_id && call_count_connected_peers(ctx) > 0) {
             const pj_status_t status = call_update_critical_group_info(
-                ctx, message.group_info, &message.voip_params, &message.relay_info, kCallMessageGroupUpdate, {});
+                ctx, message.group_info, message.voip_params, &message.relay_info, kCallMessageGroupUpdate, {});
             if (status != KO_ECALL_NOT_ACTIVE)
                 post_process_group_info(ctx);
             return;

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include <ko/voip_params.h>
 #include <ko/voip_settings.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -73,7 +74,7 @@ ko_media_type missing_voip_params(const ko_call_ctx* ctx, ko_video_state state)
 
 pj_status_t send_flow_control_msg(ko_call_ctx* ctx)
 {
-    const int32_t protocol = ctx->voip_params.fc_proto;  // 1: group calls, 2: every call
+    const int32_t protocol = ctx->voip_params->fc_proto;  // 1: group calls, 2: every call
     ko_call_participant* self = call_get_self(ctx);
     if (!self || !(protocol == 2 || (protocol == 1 && call_is_group(ctx))))
         return PJ_ENOTSUP;

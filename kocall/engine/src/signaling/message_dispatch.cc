@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include <ko/call_api.h>
-#include <ko/ids.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
@@ -67,7 +67,6 @@ size_t expected_message_length(call_message_type type)
     case constant:                                                            \
         return record_length<record>(arrival);
 #include <ko/call_messages.def>
-
 #undef KO_CALL_MESSAGE
     }
     return 0;
@@ -156,7 +155,7 @@ void take_last_update(ko_call_ctx* ctx, const group_update_message& update)
 {
     if (update.group_info.participant_count == 0 || update.group_info.transaction_id <= ctx->group_call->transaction_id)
         return;
-    const ko_voip_params* params = update.relay_info.transaction_id >= 1 ? &update.voip_params : nullptr;
+    const ko_voip_params* params = update.relay_info.transaction_id >= 1 ? update.voip_params : nullptr;
     const pj_status_t status =
         call_update_participants(ctx, update.group_info, kCallMessageGroupUpdate, params, &update.relay_info);
     if (status != PJ_SUCCESS && status != KO_ECALL_NOT_ACTIVE)
@@ -191,7 +190,7 @@ bool is_offer_to_be_handled(ko_call_ctx* ctx, const offer_message& offer)
 {
     const uint64_t lifetime_ms = offer.group_info.participant_count > 0
                                      ? GROUP_OFFER_LIFETIME_MS
-                                     : uint64_t{offer.voip_params.caller_timeout} * 1000;
+                                     : uint64_t{offer.voip_params->caller_timeout} * 1000;
     if (offer.elapsed_msec >= lifetime_ms) {
         PJ_LOG(4, SENDER, "preprocess_offer: Sending call missed event. Caller has been timeout already");
         send_call_missed_event(ctx, offer);

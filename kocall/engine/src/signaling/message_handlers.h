@@ -4,6 +4,7 @@
 /// and call. Under the API and the stream mutex. A handler may end the call.
 
 #include <ko/call_ctx.h>
+#include <ko/call_message.h>
 
 // ---- offers and their answers ----
 

@@ -2,6 +2,7 @@
 
 #include <span>
 
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_network.h>
@@ -22,7 +23,7 @@ transport_message describe_network(const ko_call_ctx* ctx)
     transport_message message;
     message_target_jid(ctx, kCallMessageTransport, &message);
     message.network_medium = get_network_medium_of_interface(ctx);
-    if (ctx->voip_params.re.enable_transport_protocol_attribute)
+    if (ctx->voip_params->re.enable_transport_protocol_attribute)
         message.protocol = get_call_network(ctx->media).protocol;
     return message;
 }

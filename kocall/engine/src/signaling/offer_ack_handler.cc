@@ -6,6 +6,7 @@
 
 #include <ko/ids.h>
 #include <ko/pool_holder.h>
+#include <ko/voip_params.h>
 #include <ko/voip_settings.h>
 #include <pj/log.h>
 #include <pj/pool.h>
@@ -168,7 +169,7 @@ pj_status_t reach_peer(ko_call_ctx* ctx, const offer_ack_message& ack)
     if (peer->device_count == 0)
         peer->device.pid = find_pid(ack.peer, peer->device.jid);
 
-    if (ctx->voip_params.media.sfu.enable_trov_sfu) {
+    if (ctx->voip_params->media.sfu.enable_trov_sfu) {
         ko_media_pipeline_init_sfu(&ctx->context);
     }
     init_voip_history(&ctx->context, describe_participants(ctx));
@@ -194,7 +195,7 @@ pj_status_t play_ringback(ko_call_ctx* ctx)
     if (is_call_connected_state(ctx->state) || !ctx->media.tones ||
         (ctx->group.is_group_call && belongs_to_group && !ctx->app_settings.enable_group_call_tones))
         return PJ_SUCCESS;
-    switch (ctx->voip_params.ringback_mode) {
+    switch (ctx->voip_params->ringback_mode) {
         case AT_ONCE:
             return tone_playback_manager_start_tone(ctx->media.tones, kToneTypeRingback);
         case AFTER_PREACCEPT:
@@ -209,7 +210,7 @@ pj_status_t play_ringback(ko_call_ctx* ctx)
 pj_status_t start_calling(ko_call_ctx* ctx, const offer_ack_message& ack)
 {
     ctx->audio.is_set_up = true;
-    const auto rate = static_cast<int32_t>(ack.voip_params[0].audio_sampling_rate);
+    const auto rate = static_cast<int32_t>(ack.voip_params->audio_sampling_rate);
     if (const pj_status_t status = init_audio_device_sampling_rates(ctx, rate); status != PJ_SUCCESS) {
         report_media_failure(ctx, kCallFatalAudioRatesFailed, KO_EVENT_NO_AUDIO_SAMPLING_RATE);
         return status;

@@ -4,6 +4,7 @@
 
 #include <ko/call_events.h>
 #include <ko/pool_holder.h>
+#include <ko/voip_params.h>
 #include <ko/voip_settings.h>
 #include <pj/log.h>
 #include <pj/pool.h>
@@ -127,7 +128,7 @@ pj_status_t take_participants(ko_call_ctx* ctx, const offer_message& offer)
     if (measures_relays_first)
         PJ_LOG(3, SENDER, "Enable one side int bwe for group call");
     set_measures_relay_first(&ctx->context, measures_relays_first);
-    return call_update_participants(ctx, offer.group_info, kCallMessageOffer, &offer.voip_params,
+    return call_update_participants(ctx, offer.group_info, kCallMessageOffer, offer.voip_params,
                                     measures_relays_first ? &offer.relay_info : nullptr);
 }
 
@@ -149,7 +150,7 @@ ko_call_participant* take_peer(ko_call_ctx* ctx, const offer_message& offer)
 pj_status_t take_voip_settings(ko_call_ctx* ctx, const offer_message& offer)
 {
     const bool video = offer.video_count > 0;
-    const pj_status_t status = store_raw_voip_params_for_role(ctx->voip_settings, video, &offer.voip_params, false);
+    const pj_status_t status = store_raw_voip_params_for_role(ctx->voip_settings, video, offer.voip_params, false);
     return status == PJ_SUCCESS ? apply_voip_settings(ctx, video, true) : status;
 }
 
@@ -166,7 +167,7 @@ pj_status_t choose_video_codecs(ko_call_ctx* ctx, const offer_message& offer)
 pj_status_t prepare_network(ko_call_ctx* ctx, const offer_message& offer)
 {
     init_voip_history(&ctx->context, describe_participants(ctx));
-    if (ctx->voip_params.enable_webrtc_compatibility)
+    if (ctx->voip_params->enable_webrtc_compatibility)
         enable_webrtc_compatibility_markers(ctx);
     return setup_relays_and_start_binds(ctx, offer.relay_info);
 }
@@ -195,7 +196,7 @@ offer_outcome process_offer_of_one(ko_call_ctx* ctx, const offer_message& offer,
     }
     if (const pj_status_t status = set_transport_p2p_keys(ctx))
         return refused("set_transport_p2p_keys failed", status);
-    if (ctx->voip_params.media.sfu.enable_trov_sfu) {
+    if (ctx->voip_params->media.sfu.enable_trov_sfu) {
         if (const pj_status_t status = ko_media_pipeline_init_sfu(&ctx->context))
             return refused("initialize sfu components failed", status);
     }
@@ -345,7 +346,7 @@ namespace {
 /// The own call may end for this one.
 bool can_replace_call(const offer_message& offer)
 {
-    return offer.elapsed_msec < uint64_t{offer.voip_params.caller_timeout} * 1000 && can_sender_begin_call(offer);
+    return offer.elapsed_msec < uint64_t{offer.voip_params->caller_timeout} * 1000 && can_sender_begin_call(offer);
 }
 
 /// Both sides call each other at the same moment.
@@ -451,7 +452,7 @@ pj_status_t handle_call_offer_in_lobby(ko_call_ctx* ctx, const offer_message& of
     set_call_joinable(ctx, ctx->group.is_joinable || offer.is_joinable, false, &offer.group_info);
     if (ctx->group_call->transaction_id < offer.group_info.transaction_id) {
         const pj_status_t status =
-            call_update_participants(ctx, offer.group_info, kCallMessageOffer, &offer.voip_params, nullptr);
+            call_update_participants(ctx, offer.group_info, kCallMessageOffer, offer.voip_params, nullptr);
         if (status != PJ_SUCCESS) {
             PJ_LOG(1, SENDER, "handle_call_offer_in_lobby: failed to call_update_participants, error %d", status);
             return status;

@@ -4,6 +4,9 @@
 
 #include <ko/call_ctx.h>
 
+struct offer_destination;
+struct offer_message;
+
 /// None for a device that the offer does not list.
 offer_destination* find_destination(offer_message* offer, const ko_jid* device);
 /// The device could not read its key. PJ_EIGNORED when it is not to get another.

@@ -283,7 +283,7 @@ pj_status_t handle_video_state_ack(ko_call_ctx* ctx, const video_state_ack_messa
 
     const bool is_for_video = message.voip_params_type == kMediaTypeVideo;
     const bool is_new =
-        store_raw_voip_params_for_role(ctx->voip_settings, is_for_video, &message.voip_params, false) == PJ_SUCCESS;
+        store_raw_voip_params_for_role(ctx->voip_settings, is_for_video, message.voip_params, false) == PJ_SUCCESS;
     const bool is_audio_only =
         self->info.video_state == kVideoStateDisabled && peer->info.video_state == kVideoStateDisabled;
     if (!is_audio_only || apply_voip_settings(ctx, false, is_new && !is_for_video) != PJ_SUCCESS)

@@ -2,6 +2,7 @@
 
 #include "signaling/periodic_media_work.h"
 
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
@@ -23,7 +24,7 @@ constexpr char SENDER[] = "ko_call_signaling";
 /// The user hears that the call is being connected when that takes long.
 void maybe_play_connecting_tone(ko_call_ctx* ctx)
 {
-    const uint32_t delay_ms = ctx->voip_params.initial_connecting_sound_delay;
+    const uint32_t delay_ms = ctx->voip_params->initial_connecting_sound_delay;
     if (delay_ms == 0 || ctx->rx.has_started || tone_playback_manager_is_playing(ctx->media.tones, kToneTypeConnecting))
         return;
     const ko_stopwatch& accepted = ctx->is_caller ? ctx->times.accept_received : ctx->times.accept_sent;

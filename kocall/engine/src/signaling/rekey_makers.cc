@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjlib-util/wipe.h>
@@ -82,7 +83,7 @@ pj_status_t make_and_send_rekey_msg(ko_call_ctx* ctx, int32_t transaction_id)
         return status;
     }
     ctx->key.transaction_id = transaction_id;
-    if (ctx->voip_params.rekey_fanout_format)
+    if (ctx->voip_params->rekey_fanout_format)
         return make_and_send_rekey_fanout_msg(ctx);
 
     for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {

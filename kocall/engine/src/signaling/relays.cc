@@ -6,6 +6,7 @@
 #include <span>
 
 #include <ko/call_events.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_network.h>
@@ -64,7 +65,7 @@ bool try_other_ip_version(ko_call_ctx* ctx)
         return false;
     // After the last try the way leads back: nobody stays where no relay answers either.
     uint32_t& switches = ctx->relays.ip_version_switches;
-    const uint32_t limit = std::max(ctx->voip_params.re.max_ip_version_failover_iterations, 1u);
+    const uint32_t limit = std::max(ctx->voip_params->re.max_ip_version_failover_iterations, 1u);
     const bool leads_back = switches % 2 == 1;
     if (switches >= limit && !leads_back)
         return false;
@@ -123,7 +124,7 @@ void handle_relay_binds_failed(ko_call_ctx* ctx)
     if (ctx->media.transport && !network.is_other_network && try_other_ip_version(ctx))
         return;
     PJ_LOG(1, SENDER, "transport_p2p_cb: Relay binds failed (no response)");
-    const auto timeout = static_cast<int32_t>(ctx->voip_params.caller_timeout);
+    const auto timeout = static_cast<int32_t>(ctx->voip_params->caller_timeout);
     ko_call_send_event<KO_EVENT_RELAY_BINDS_FAILED>(ctx, &timeout);
 }
 
@@ -136,7 +137,7 @@ pj_status_t handle_ip_version_change_event(ko_call_ctx* ctx, uint16_t address_fa
 
 void handle_no_usable_socket_event(ko_call_ctx* ctx)
 {
-    if (!ctx->voip_params.media.tp.enable_connections_send_success_rate_check ||
+    if (!ctx->voip_params->media.tp.enable_connections_send_success_rate_check ||
         ko_global_media_context_get().network_medium == kNetworkMediumNone)
         return;
     const pj_status_t status = restart_network_internal(ctx);

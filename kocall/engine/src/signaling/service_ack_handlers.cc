@@ -1,6 +1,7 @@
 /// What the service answers to this side's wishes: call links, the lobby, heartbeats, removals, a shared screen.
 
 #include <ko/ids.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
@@ -108,7 +109,7 @@ pj_status_t join_participants(ko_call_ctx* ctx, const link_join_ack_message& mes
     if (message.group_info.transaction_id <= ctx->group_call->transaction_id)
         return PJ_SUCCESS;
     ctx->group_call->transaction_id = message.group_info.transaction_id;
-    status = call_update_participants(ctx, message.group_info, kCallMessageLinkJoinAck, &message.voip_params, nullptr);
+    status = call_update_participants(ctx, message.group_info, kCallMessageLinkJoinAck, message.voip_params, nullptr);
     if (status == PJ_SUCCESS || status == KO_ECALL_NOT_ACTIVE)
         return status;
     PJ_LOG(1, SENDER, "handle_link_join_ack: failed to call_update_participants, error %d", status);
@@ -166,7 +167,7 @@ pj_status_t join_call(ko_call_ctx* ctx, const link_join_ack_message& message)
         set_call_joinable(ctx, true, false, &message.group_info);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
-    if (const pj_status_t status = open_sound(ctx, message.voip_params); status != PJ_SUCCESS)
+    if (const pj_status_t status = open_sound(ctx, *message.voip_params); status != PJ_SUCCESS)
         return status;
     if (call_count_connected_peers(ctx) == 0)
         wait_for_others(ctx);

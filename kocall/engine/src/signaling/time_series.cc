@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/media_api.h>
@@ -25,7 +26,7 @@ void create_or_update_ts_logger(ko_call_ctx* ctx, const ts_log_identity& identit
         ctx->ts_log.self_pid = identity.self_pid;
     }
     const bool is_enabled =
-        identity.uuid[0] && ctx->voip_params.media.enable_client_ts_logger && ctx->app_settings.ts_log_directory[0];
+        identity.uuid[0] && ctx->voip_params->media.enable_client_ts_logger && ctx->app_settings.ts_log_directory[0];
     PJ_LOG(3, SENDER, "In create_or_update_ts_logger: pid %d, UUID %s, enabled %d and is_new_segment %d",
            identity.self_pid, identity.uuid, is_enabled, is_new_segment);
     const ko_ts_logger_config config = {

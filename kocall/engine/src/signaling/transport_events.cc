@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <span>
 
+#include <ko/call_message.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_network.h>
@@ -64,7 +66,7 @@ bool must_discard_early_packets(const ko_call_ctx* ctx)
 {
     const offer_message* offer = ctx->signaling.received_offer;
     return !ctx->is_caller && offer && offer->extra.caller_not_in_contacts != 0 &&
-           ctx->voip_params.media.tp.discard_peer_packets_for_non_contact;
+           ctx->voip_params->media.tp.discard_peer_packets_for_non_contact;
 }
 
 }  // namespace
@@ -123,7 +125,7 @@ pj_status_t set_peer_relay_latencies(ko_call_ctx* ctx, const char* sender_jid_te
     const auto measured = std::ranges::find_if(entries, [](const relay_latency_entry& entry) {
         return entry.uplink_bandwidth != 0 || entry.downlink_bandwidth != 0;
     });
-    if (measured != entries.end() && ctx->voip_params.media.init_bwe.enable_one_side_mode && !call_is_group(ctx)) {
+    if (measured != entries.end() && ctx->voip_params->media.init_bwe.enable_one_side_mode && !call_is_group(ctx)) {
         const bool is_active_device =
             !ctx->is_caller || std::string_view(sender_jid_text) == ctx->identities.peer_device_jid_text;
         return take_peer_bandwidth(&ctx->context, sender_jid_text, measured->uplink_bandwidth / BANDWIDTH_STEP,

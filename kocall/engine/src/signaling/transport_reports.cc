@@ -3,6 +3,7 @@
 #include <utility>
 
 #include <ko/call_events.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
@@ -143,12 +144,12 @@ void handle_rx_stopped(ko_call_ctx* ctx)
     PJ_LOG(3, SENDER, "transport_p2p_cb: kRxTrafficStopped");
     if (!ctx->media.conf_bridge)
         return;
-    if (ctx->state == kCallStateCallActive && ctx->voip_params.enable_cng) {
+    if (ctx->state == kCallStateCallActive && ctx->voip_params->enable_cng) {
         let_peers_be_heard(&ctx->context, false);
         ctx->rx.is_off_speaker = true;
     }
     ctx->rx.stops++;
-    if (!ctx->voip_params.disable_reconnect_tone)
+    if (!ctx->voip_params->disable_reconnect_tone)
         tone_playback_manager_start_tone(ctx->media.tones, kToneTypeReconnecting);
     ko_call_send_event<KO_EVENT_RX_TRAFFIC_STOPPED>(ctx);
 }
@@ -270,7 +271,7 @@ void handle_network_test(ko_call_ctx* ctx, alt_network_result result)
 
 pj_status_t handle_peer_bandwidth(ko_call_ctx* ctx, const pjmedia_event_initial_bandwidth& bandwidth)
 {
-    if (call_is_group(ctx) || !ctx->voip_params.media.init_bwe.enable_one_side_mode)
+    if (call_is_group(ctx) || !ctx->voip_params->media.init_bwe.enable_one_side_mode)
         return PJ_SUCCESS;
     for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {
         if (device_owns_ssrc(participant->device, bandwidth.peer_ssrc))

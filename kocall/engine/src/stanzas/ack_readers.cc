@@ -167,7 +167,7 @@ bool read_call_set_up(const ack_reader& in, const xmpp_node& relay, bool is_grou
     if (!has_settings)
         return true;
 
-    out->voip_params_count = read_voip_settings(in.pool(), in.ack, true, out->voip_params);
+    out->voip_params_count = read_voip_settings(in.pool(), in.ack, true, &out->voip_params, KO_MAX_PARTICIPANT_DEVICES);
     return out->voip_params_count > 0 || refuse("error parse voip params");
 }
 
@@ -266,7 +266,7 @@ bool read_ack<accept_ack_message>(ack_reader& in)
         return refuse("error during parsing relay info");
     if (in.ack.child("voip_settings")) {
         message->voip_params_type = accept.child("video") ? kMediaTypeVideo : kMediaTypeAudio;
-        if (!read_voip_settings(in.pool(), in.ack, true, {&message->voip_params, 1}))
+        if (!read_voip_settings(in.pool(), in.ack, true, &message->voip_params))
             return refuse("cannot parse voip settings");
     }
     return true;
@@ -401,7 +401,7 @@ bool read_ack<link_join_ack_message>(ack_reader& in)
         return refuse("LinkJoinAck error converting group info");
     if (!in.ack.child("voip_settings"))
         return refuse("LinkJoinAck voip settings is missing");
-    if (!read_voip_settings(in.pool(), in.ack, true, {&message->voip_params, 1}))
+    if (!read_voip_settings(in.pool(), in.ack, true, &message->voip_params))
         return refuse("LinkJoinAck error parse voip params");
     return true;
 }

@@ -9,7 +9,9 @@
 
 #include <ko/net.h>
 #include <ko/voip_param_set.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
+#include <pj/pool.h>
 #include <pj/status.h>
 
 #include "message_terms.h"
@@ -157,17 +159,22 @@ void read_own_address(const xmpp_node& message, pj_sockaddr* out)
 
 }  // namespace
 
-size_t read_voip_settings(pj_pool_t* pool, const xmpp_node& message, bool with_audio, std::span<ko_voip_params> out)
+size_t read_voip_settings(pj_pool_t* pool, const xmpp_node& message, bool with_audio, const ko_voip_params** out,
+                          size_t limit)
 {
     const std::vector<xmpp_node> sets = message.children("voip_settings");
     if (sets.empty())
         return refuse("missing voip_settings");
-    if (sets.size() > out.size())
-        return refuse("received %zu voip_settings, expected %zu", sets.size(), out.size());
+    if (sets.size() > limit)
+        return refuse("received %zu voip_settings, expected %zu", sets.size(), limit);
+    auto* records = static_cast<ko_voip_params*>(pj_pool_alloc(pool, sets.size() * sizeof(ko_voip_params)));
+    if (!records)
+        return refuse("cannot allocate memory for voip_settings");
+    *out = records;
 
     const xmpp_node audio = with_audio ? message.child("audio") : xmpp_node();
     for (size_t i = 0; i < sets.size(); i++) {
-        ko_voip_params& params = out[i];
+        ko_voip_params& params = *new (&records[i]) ko_voip_params;
         const std::span<const uint8_t> data = sets[i].data();
         if (sets[i].text("uncompressed") == "1")
             voip_params_read_text(pool, {reinterpret_cast<const char*>(data.data()), data.size()}, &params);
@@ -185,8 +192,8 @@ size_t read_voip_settings(pj_pool_t* pool, const xmpp_node& message, bool with_a
 }
 
 bool read_typed_voip_settings(pj_pool_t* pool, const xmpp_node& element, const xmpp_node& message, ko_media_type* type,
-                              ko_voip_params* out)
+                              const ko_voip_params** out)
 {
     *type = media_type_from_text(element.text("voip_settings"));
-    return *type == kMediaTypeNone || read_voip_settings(pool, message, true, {out, 1}) > 0;
+    return *type == kMediaTypeNone || read_voip_settings(pool, message, true, out) > 0;
 }

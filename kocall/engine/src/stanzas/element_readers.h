@@ -60,13 +60,14 @@ bool read_peer_metadata(const xmpp_node& parent, peer_metadata* out);
 
 void read_fieldstat_upload_settings(const xmpp_node& message, fieldstat_upload_settings* out);
 
-/// Reads the parameter sets of a message into new records, with the audio rate that they are for when `with_audio` is
-/// set. Returns their number, and 0 when there is none, or more than there are records.
-size_t read_voip_settings(pj_pool_t* pool, const xmpp_node& message, bool with_audio, std::span<ko_voip_params> out);
+/// Reads the parameter sets of a message into records in the pool, with the audio rate that they are for when
+/// `with_audio` is set. Returns their number, and 0 when there is none, or more than `limit`.
+size_t read_voip_settings(pj_pool_t* pool, const xmpp_node& message, bool with_audio, const ko_voip_params** out,
+                          size_t limit = 1);
 
 /// `element` tells whether the message has parameters, and for which kind of call.
 bool read_typed_voip_settings(pj_pool_t* pool, const xmpp_node& element, const xmpp_node& message, ko_media_type* type,
-                              ko_voip_params* out);
+                              const ko_voip_params** out);
 
 // ---- who is in a call; JIDs are made in the pool ----
 

@@ -37,7 +37,7 @@ bool read_content(const message_source& in, accept_message* out)
         return false;
 
     if (stanza.child("voip_settings")) {
-        if (!read_voip_settings(in.pool, stanza, false, {&out->voip_params, 1}))
+        if (!read_voip_settings(in.pool, stanza, false, &out->voip_params))
             return refuse("error parse voip params for accept");
         out->voip_params_type = video ? kMediaTypeVideo : kMediaTypeAudio;
     }
@@ -169,7 +169,7 @@ bool read_content(const message_source& in, group_update_message* out)
     }
 
     read_fieldstat_upload_settings(in.stanza, &out->fieldstat);
-    if (in.stanza.child("voip_settings") && !read_voip_settings(in.pool, in.stanza, true, {&out->voip_params, 1}))
+    if (in.stanza.child("voip_settings") && !read_voip_settings(in.pool, in.stanza, true, &out->voip_params))
         return refuse("error parse voip params for group update");
     return read_relay_child(in.stanza, &out->relay_info) || refuse("error parse relay info for group update");
 }

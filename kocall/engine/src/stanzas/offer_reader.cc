@@ -64,7 +64,7 @@ bool read_offer(pj_pool_t* pool, const ko_xmpp_msg_args& args, bool read_keys, o
 {
     const xmpp_node offer = args.payload;
     read_fieldstat_upload_settings(offer, &out->fieldstat);
-    if (!read_voip_settings(pool, offer, false, {&out->voip_params, 1}))
+    if (!read_voip_settings(pool, offer, false, &out->voip_params))
         return refuse("error during parsing voip params");
 
     out->peer_platform = platform_from_text(args.peer_platform);

@@ -6,10 +6,12 @@
 #include <array>
 
 #include <ko/call_ctx.h>
+#include <ko/call_message.h>
 #include <ko/capability.h>
 #include <ko/field_stats_manager.h>
 #include <ko/system_context.h>
 #include <ko/voip_param_registry.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
@@ -100,14 +102,14 @@ void configure_for_network(ko_call_ctx* ctx)
     ko_system_context_unlock_call_info_mutex();
     if (is_hostile) {
         PJ_LOG(3, SENDER, "Configuring for a hostile network");
-        ctx->voip_params.re.is_hostile_network = true;
+        ctx->voip_params->re.is_hostile_network = true;
     }
 }
 
 /// Small calls get all video that there is.
 void override_voip_params_based_on_participant_count(ko_call_ctx* ctx, bool video)
 {
-    ko_voip_params& params = ctx->voip_params;
+    ko_voip_params& params = *ctx->voip_params;
     const uint32_t connected = group_call_connected_count(ctx->group_call);
     PJ_LOG(3, SENDER, "%s[%u]: %s mode, SFU is %s, rx_sub %s", __func__, connected, video ? "video" : "audio",
            params.media.sfu.enable_trov_sfu ? "requested" : "disabled",
@@ -120,7 +122,7 @@ void override_voip_params_based_on_participant_count(ko_call_ctx* ctx, bool vide
 
 void restrict_audio_rates(ko_call_ctx* ctx)
 {
-    uint32_t& rates = ctx->voip_params.audio_rate_mask;
+    uint32_t& rates = ctx->voip_params->audio_rate_mask;
     if (rates == 0)
         rates = DEFAULT_AUDIO_RATES;
     ctx->audio.rates &= rates;
@@ -141,7 +143,7 @@ params_in_use_terms terms_of(const ko_call_ctx* ctx, bool video)
 
 void note_group_media_changes(ko_call_ctx* ctx, const previous_values& before)
 {
-    ko_media_params& params = ctx->voip_params.media;
+    ko_media_params& params = ctx->voip_params->media;
     const ko_sfu_params& sfu = params.sfu;
     if (sfu.enable_trov_sfu || ctx->media.sfu_mode)
         params.always_update_audio_stream = true;
@@ -160,7 +162,7 @@ void note_group_media_changes(ko_call_ctx* ctx, const previous_values& before)
 void move_test_bucket(ko_call_ctx* ctx)
 {
     pj_strncpy_status(ctx->previous_test_bucket, sizeof ctx->previous_test_bucket, ctx->test_bucket);
-    pj_strncpy_status(ctx->test_bucket, sizeof ctx->test_bucket, ctx->voip_params.abtest_bucket);
+    pj_strncpy_status(ctx->test_bucket, sizeof ctx->test_bucket, ctx->voip_params->abtest_bucket);
     PJ_LOG(3, SENDER, "Update A/B Test Bucket [old/new]: %s/%s", ctx->previous_test_bucket, ctx->test_bucket);
 }
 
@@ -170,8 +172,8 @@ void clear_call_media_health_flags(ko_call_ctx* ctx)
 {
     if (!(ctx->app_settings.option_bits & KO_APP_PAUSE_MEDIA_WORKERS))
         return;
-    ctx->voip_params.enable_stop_endpt_polling_for_graceful_exit = false;
-    ko_media_params& media = ctx->voip_params.media;
+    ctx->voip_params->enable_stop_endpt_polling_for_graceful_exit = false;
+    ko_media_params& media = ctx->voip_params->media;
     media.tp.enable_endpt_event_for_graceful_exit = false;
     media.vid_rc.strm_param.enable_vid_strm_endpt_event_for_graceful_exit = false;
     media.transport_splitter.enable_tp_splitter_endpt_event_for_graceful_exit = false;
@@ -204,7 +206,7 @@ pj_status_t update_voip_params_in_use(ko_call_ctx* ctx, bool video, bool force, 
         return PJ_EIGNORED;
     }
 
-    ko_voip_params& params = ctx->voip_params;
+    ko_voip_params& params = *ctx->voip_params;
     if (!ctx->field_stats || settings->fs_config != params.fs_config)
         field_stats_manager_create(settings->fs_config, &ctx->field_stats);
     const previous_values before(params.media);

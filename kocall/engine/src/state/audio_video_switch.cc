@@ -4,6 +4,7 @@
 
 #include <ko/call_api.h>
 #include <ko/call_events.h>
+#include <ko/voip_params.h>
 #include <ko/voip_settings.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -62,7 +63,7 @@ switch_parties find_switch_parties(const ko_call_ctx* ctx, const char* operation
 
 void stop_initial_bwe(ko_call_ctx* ctx)
 {
-    if (ctx->voip_params.media.init_bwe.enabled_for_video_upgrade)
+    if (ctx->voip_params->media.init_bwe.enabled_for_video_upgrade)
         stop_measuring_bandwidth(&ctx->context, true);
 }
 
@@ -72,7 +73,7 @@ void stop_initial_bwe(ko_call_ctx* ctx)
 void use_voip_params(ko_call_ctx* ctx, bool video)
 {
     apply_voip_settings(ctx, video, true);
-    ctx->voip_params.media.sfu = {};
+    ctx->voip_params->media.sfu = {};
 }
 
 pj_status_t rebuild_for_video(ko_call_ctx* ctx, ko_call_participant* self, ko_call_participant* peer)
@@ -179,7 +180,7 @@ upgrade_end upgrade_end_of(int32_t reason, ko_video_state by_user, ko_video_stat
 
 void restart_initial_bwe(ko_call_ctx* ctx)
 {
-    if (ctx->voip_params.media.init_bwe.enabled_for_video_upgrade)
+    if (ctx->voip_params->media.init_bwe.enabled_for_video_upgrade)
         start_measuring_bandwidth(&ctx->context);
 }
 
@@ -386,7 +387,7 @@ pj_status_t refresh_self_video_orientation(ko_call_ctx* ctx)
     if (const pj_status_t status = refresh_capture_video_orientation(ctx))
         return status;
     turn_own_pictures(&ctx->context);
-    if (ctx->voip_params.media.video.lock_video_orientation)
+    if (ctx->voip_params->media.video.lock_video_orientation)
         return PJ_SUCCESS;
     return make_and_send_video_state_msg(ctx, kVideoStateEnabled, self->device.video_orientation);
 }

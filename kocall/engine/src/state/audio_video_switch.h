@@ -6,6 +6,8 @@
 
 #include <ko/call_ctx.h>
 
+struct video_state_message;
+
 // ---- the change itself ----
 
 /// Makes the streams of a video call. The peer is told that it failed, or that its wish is accepted.

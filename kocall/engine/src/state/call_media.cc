@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include <ko/call_events.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
@@ -100,7 +101,7 @@ pj_status_t create_streams(ko_call_ctx* ctx)
     // Relays that can't be told now are told with their next binds.
     if (const pj_status_t status = schedule_and_send_simulcast_stream_subscription(&ctx->context))
         PJ_LOG(1, SENDER, "failed to make_and_send_simulcast_stream_subscription status %d", status);
-    if (ctx->voip_params.media.sfu.enable_hbh_srtp) {
+    if (ctx->voip_params->media.sfu.enable_hbh_srtp) {
         if (const pj_status_t status = create_and_setup_hbh_srtp(&ctx->context))
             PJ_LOG(1, SENDER, "failed to create_and_setup_hbh_srtp, status: %d", status);
     }

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include <ko/call_events.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
@@ -54,7 +55,7 @@ pj_status_t enter_lonely_state(ko_call_ctx* ctx, ko_call_state previous)
     // Who was alone from the beginning waits longer.
     ctx->timers.lonely_interval_index = previous == kCallStateCallActive ? 0 : 1;
     const uint32_t delay =
-        ctx->voip_params.connected_lonely_state_timer_intervals_ms[ctx->timers.lonely_interval_index];
+        ctx->voip_params->connected_lonely_state_timer_intervals_ms[ctx->timers.lonely_interval_index];
     const pj_status_t status = reschedule_call_timer_entry(ctx, &ctx->timers.connected_lonely, delay);
     if (status != PJ_SUCCESS) {
         PJ_LOG(1, SENDER, "change_call_state_no_event: cannot reschedule connected_lonely_state_timer_entry: %d",

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
@@ -114,15 +115,15 @@ void fill_media(ko_call_ctx* ctx, ko_call_info* info)
     info->video_preview_started = ctx->video.is_preview_ready;
     info->self_camera_front_facing = ctx->video.is_front_camera;
     info->video_codec = get_sent_codec(&ctx->context);
-    info->aec_mode = aec_mode_of(ctx->voip_params.media.aec.enable);
+    info->aec_mode = aec_mode_of(ctx->voip_params->media.aec.enable);
     info->can_switch_audio_video = check_audio_video_switch(ctx, nullptr, !ctx->video.is_enabled) == PJ_SUCCESS;
-    info->can_rotate_video = !ctx->voip_params.media.video.lock_video_orientation;
+    info->can_rotate_video = !ctx->voip_params->media.video.lock_video_orientation;
 }
 
 void fill_group(ko_call_ctx* ctx, ko_call_info* info)
 {
     info->is_group_call = ctx->group.is_group_call || ctx->link.token[0] != '\0';
-    info->enable_group_call = ctx->voip_params.enable_group_call;
+    info->enable_group_call = ctx->voip_params->enable_group_call;
     info->is_group_call_created_on_server = ctx->group.is_created_on_server;
     info->is_lonely_state_enabled = ctx->group.is_lonely_state_enabled && call_is_group(ctx);
     info->initial_group_transaction_id = ctx->group_call->transaction_id;

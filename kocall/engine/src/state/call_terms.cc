@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <utility>
 
+#include <ko/call_message.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
@@ -32,7 +34,7 @@ bool link_is_self_creator(const ko_call_ctx* ctx)
 
 bool is_low_battery(const ko_call_ctx* ctx)
 {
-    const float threshold = ctx->voip_params.media.video.low_battery_notify_threshold_pct;
+    const float threshold = ctx->voip_params->media.video.low_battery_notify_threshold_pct;
     const ko_device_state& device = ctx->media.device;
     return ctx->state == kCallStateCallActive && !device.is_charging && threshold > 0 && device.battery_level >= 0 &&
            threshold >= device.battery_level;
@@ -64,9 +66,9 @@ bool is_p2p_disabled(const ko_call_ctx* ctx)
     }
     const offer_message* offer = ctx->signaling.received_offer;
     if (!ctx->is_caller && offer && offer->extra.caller_not_in_contacts != 0 &&
-        ctx->voip_params.media.tp.forbid_p2p_for_non_contact) {
+        ctx->voip_params->media.tp.forbid_p2p_for_non_contact) {
         PJ_LOG(4, SENDER, "P2P connection is disabled because caller is not in the contact list");
         return true;
     }
-    return ctx->voip_params.media.tp.disable_p2p_transport || call_is_group(ctx);
+    return ctx->voip_params->media.tp.disable_p2p_transport || call_is_group(ctx);
 }

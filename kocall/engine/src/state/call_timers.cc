@@ -6,6 +6,7 @@
 
 #include <ko/call_events.h>
 #include <ko/thread.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
@@ -124,7 +125,7 @@ void on_connected_lonely(ko_call_ctx* ctx)
     if (ctx->state != kCallStateConnectedLonely ||
         (ctx->link.token[0] == '\0' && ctx->identities.scheduled_call_id[0] == '\0'))
         return;
-    const auto& intervals = ctx->voip_params.connected_lonely_state_timer_intervals_ms;
+    const auto& intervals = ctx->voip_params->connected_lonely_state_timer_intervals_ms;
     size_t& index = ctx->timers.lonely_interval_index;
     const auto remaining_ms = static_cast<int32_t>(intervals[std::size(intervals) - 1] - intervals[index]);
     const ko_call_watch call(ctx);

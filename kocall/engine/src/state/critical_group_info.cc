@@ -4,6 +4,7 @@
 #include <span>
 
 #include <ko/call_events.h>
+#include <ko/voip_params.h>
 #include <ko/voip_settings.h>
 #include <pj/log.h>
 #include <pj/status.h>
@@ -147,13 +148,13 @@ pj_status_t update_running_media(ko_call_ctx* ctx, const critical_group_changes&
     const pj_status_t status = restart_media(ctx, changes, streams);
     if (status == KO_ECALL_NOT_ACTIVE)
         return status;
-    if (ctx->voip_params.media.sfu.enable_hbh_srtp) {
+    if (ctx->voip_params->media.sfu.enable_hbh_srtp) {
         create_and_setup_hbh_srtp(&ctx->context);
     }
-    if (!ctx->voip_params.media.enable_rx_subscription)
+    if (!ctx->voip_params->media.enable_rx_subscription)
         handle_video_subscriptions_for_all_peers(ctx);
     if (ctx->video.is_enabled && call_count_connected_participants(ctx) > 1 &&
-        ctx->voip_params.media.vid_rc.update_dyn_video_settings)
+        ctx->voip_params->media.vid_rc.update_dyn_video_settings)
         call_update_video_rate_control_for_group(&ctx->context);
     return status;
 }
@@ -190,7 +191,7 @@ pj_status_t apply_group_relay_info(ko_call_ctx* ctx, const signaling_relay_info*
 {
     if (!relay_info || relay_info->relays.count == 0)
         return PJ_SUCCESS;
-    if (ctx->voip_params.media.sfu.enable_trov_sfu) {
+    if (ctx->voip_params->media.sfu.enable_trov_sfu) {
         if (const pj_status_t status = ko_media_pipeline_init_sfu(&ctx->context); status != PJ_SUCCESS)
             return status;
     }

@@ -10,6 +10,7 @@
 #include <ko/mutex.h>
 #include <ko/system_context.h>
 
+struct call_message_header;
 struct ko_message_buffer;
 
 /// Handles a message that came in. Its length is that of its record, which stays the caller's.

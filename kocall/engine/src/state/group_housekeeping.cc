@@ -5,6 +5,8 @@
 #include <algorithm>
 
 #include <ko/call_events.h>
+#include <ko/call_message.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
@@ -28,7 +30,7 @@ pj_status_t check_can_invite(const ko_call_ctx* ctx, bool is_new_user)
 
     if (std::ranges::find(STATES, ctx->state) == std::end(STATES) || ctx->is_ending)
         return KO_ECALL_INVALID_STATE;
-    if (!ctx->voip_params.enable_group_call)
+    if (!ctx->voip_params->enable_group_call)
         return KO_ECALL_GROUP_CALL_NOT_ENABLED;
     if (ctx->group_call->participant_count + is_new_user > MAX_PARTICIPANTS)
         return KO_ECALL_CALL_FULL;

@@ -4,6 +4,8 @@
 
 #include <ko/call_ctx.h>
 
+struct group_update_message;
+
 // ---- invitations; under the stream mutex ----
 
 /// Why a user can't be invited, or PJ_SUCCESS. `participant` is none for somebody new.

@@ -8,6 +8,7 @@
 #include <ko/call_events.h>
 #include <ko/ids.h>
 #include <ko/pool_holder.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
@@ -464,7 +465,7 @@ pj_status_t check_loneliness(const participants_update& update)
     if (are_inactive)
         tone_playback_manager_stop_tone(ctx->media.tones, kToneTypeRingback);
     const pj_status_t status = reschedule_call_timer_entry(ctx, &ctx->timers.caller_lonely,
-                                                           ctx->voip_params.caller_lonely_state_timeout_sec * 1000);
+                                                           ctx->voip_params->caller_lonely_state_timeout_sec * 1000);
     if (status != PJ_SUCCESS)
         PJ_LOG(1, SENDER, "Failed to schedule_timer_entry error: %d", status);
     return status;
@@ -520,7 +521,7 @@ void play_joining_tone(ko_call_ctx* ctx, uint32_t connected_before)
     }
     if (is_first)
         play_tone(ctx, TONE_FIRST_JOINED);
-    else if (!last.u64 || pj_elapsed_msec(&last, &now) > ctx->voip_params.joining_sound_gap_in_ms)
+    else if (!last.u64 || pj_elapsed_msec(&last, &now) > ctx->voip_params->joining_sound_gap_in_ms)
         play_tone(ctx, TONE_JOINED);
 }
 

@@ -3,6 +3,7 @@
 /// Group information: who takes part, as the service says it, becomes the call's participants. Under the stream mutex.
 
 #include <ko/call_ctx.h>
+#include <ko/call_message.h>
 
 struct group_info_changes {
     bool is_participant_new = false;

@@ -8,6 +8,10 @@
 
 #include "state/engine_state.h"
 
+struct call_message_header;
+struct group_update_message;
+struct terminate_message;
+
 enum message_buffer_verdict : int32_t {
     kMessageConsumed = 0,  ///< held back, or nothing more to do
     kMessageDropped = 1,   ///< of a call that is over

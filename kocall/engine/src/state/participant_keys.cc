@@ -6,6 +6,7 @@
 #include <string>
 
 #include <ko/callbacks.h>
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/time.h>
@@ -35,7 +36,7 @@ pj_status_t renew_keys(ko_call_ctx* ctx, ko_call_participant* participant)
 bool delay_own_key(ko_call_ctx* ctx)
 {
     constexpr uint32_t MAX_DELAY_MS = 2999;
-    const uint32_t delay = ctx->voip_params.media.transport_srtp.update_srtp_tx_delay;
+    const uint32_t delay = ctx->voip_params->media.transport_srtp.update_srtp_tx_delay;
     if (delay == 0 || delay > MAX_DELAY_MS || !ctx->group.is_created_on_server || !ctx->key.is_sending)
         return false;
     const pj_status_t status = schedule_call_timer_entry(ctx, &ctx->timers.srtp_delay, delay);

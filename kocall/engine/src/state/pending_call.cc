@@ -9,6 +9,7 @@
 #include <ko/call_events.h>
 #include <ko/ids.h>
 #include <ko/system_context.h>
+#include <ko/voip_params.h>
 #include <pj/list.h>
 #include <pj/log.h>
 #include <pj/pool.h>
@@ -270,7 +271,7 @@ bool pending_call_is_video()
 
 bool pending_call_should_handle(const ko_call_ctx* ctx, const offer_message& offer)
 {
-    if (!ctx->voip_params.enable_pending_call || !is_call_connected_state(ctx->state))
+    if (!ctx->voip_params->enable_pending_call || !is_call_connected_state(ctx->state))
         return false;
     if (!call_is_group(ctx) &&
         (is_upgrade_requested(call_get_self(ctx)) || is_upgrade_requested(call_get_peer_participant(ctx))))
@@ -303,7 +304,7 @@ void pending_call_fill_info(const ko_call_ctx* ctx, ko_call_waiting_info* info)
 
 pj_status_t handle_pending_call_message(ko_call_ctx* ctx, const call_message_header* message, size_t length)
 {
-    if (!ctx->voip_params.enable_pending_call)
+    if (!ctx->voip_params->enable_pending_call)
         return KO_ECALL_ALREADY_STARTED;
     if (message->type == kCallMessageOffer)
         return handle_offer_of_pending_call(ctx, static_cast<const offer_message&>(*message));

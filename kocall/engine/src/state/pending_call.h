@@ -4,6 +4,9 @@
 
 #include <ko/call_ctx.h>
 
+struct call_message_header;
+struct offer_message;
+
 bool pending_call_exists();
 bool pending_call_matches(const char* call_id);
 bool pending_call_is_video();

@@ -2,6 +2,7 @@
 
 #include "state/screen_share.h"
 
+#include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pjmedia/call_pictures.h>
@@ -92,7 +93,7 @@ void handle_peer_video_subscription(ko_call_ctx* ctx, ko_call_participant* peer)
     if (peer->info.is_video_subscribed)
         return;
     set_participant_video_subscribed(ctx, peer, true);
-    if (!ctx->voip_params.rx_sub_vid_state_fix && peer->info.video_state != kVideoStateEnabled)
+    if (!ctx->voip_params->rx_sub_vid_state_fix && peer->info.video_state != kVideoStateEnabled)
         return;
     PJ_LOG(3, SENDER, "%s: participant %s", "handle_peer_video_subscription", peer->log_text);
     begin_peer_pictures(&ctx->context, participant_snapshot_of(peer));

@@ -5,25 +5,17 @@
 #include <algorithm>
 
 #include <ko/jid.h>
+#include <ko/voip_param_records.h>
 #include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/status.h>
-#include <pj/string.h>
 
 namespace {
 
 constexpr char SENDER[] = "ko_voip_params_internal";
 
-const char* copy_text(pj_pool_t* pool, const char* text)
-{
-    pj_str_t copy;
-    if (text)
-        pj_strdup2_with_null(pool, &copy, text);
-    return copy.ptr;
-}
-
-/// Makes the record in an empty slot. The texts that the parameters point at are copied too.
+/// Makes the record in an empty slot.
 pj_status_t store_raw_voip_params(pj_pool_t* pool, const ko_voip_params& params, ko_voip_params** slot, bool overwrite)
 {
     if (!*slot) {
@@ -36,15 +28,7 @@ pj_status_t store_raw_voip_params(pj_pool_t* pool, const ko_voip_params& params,
         PJ_LOG(4, SENDER, "store_raw_voip_params, params already exists");
         return PJ_EEXISTS;
     }
-
-    ko_voip_params& copy = **slot;
-    copy = params;
-    copy.device_jid = nullptr;  // belongs to the message
-    copy.tx_net_cond_params_in_json = copy_text(pool, copy.tx_net_cond_params_in_json);
-    copy.rx_net_cond_params_in_json = copy_text(pool, copy.rx_net_cond_params_in_json);
-    const char*& encoder_configs = copy.media.vid_rc.encoder_param.openh264.openh264_param_configs;
-    encoder_configs = copy_text(pool, encoder_configs);
-    return PJ_SUCCESS;
+    return voip_params_copy(pool, params, *slot);
 }
 
 }  // namespace

@@ -54,7 +54,7 @@ call_media_state* ko_system_context_get_call_media(ko_system_context* context)
 ko_voip_params* ko_system_context_get_voip_params(ko_system_context* context)
 {
     ko_call_ctx* ctx = ko_system_context_get_call_ctx(context);
-    return ctx ? &ctx->voip_params : nullptr;
+    return ctx ? ctx->voip_params.get() : nullptr;
 }
 
 pj_pool_t* ko_system_context_get_call_pool(ko_system_context* context)
