@@ -5,7 +5,6 @@
 
 #include <pthread.h>
 
-#include <pjmedia/participant_media.h>
 #include <pjmedia/vid_stream.h>
 #include <testing/speech.h>
 

@@ -3,7 +3,6 @@
 #include <ko/engine.h>
 #include <ko/system_context.h>
 #include <pj/pool.h>
-#include <pj/status.h>
 
 #include <gtest/gtest.h>
 

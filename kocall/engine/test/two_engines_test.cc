@@ -16,7 +16,6 @@
 
 #include "reports/call_reports.h"
 #include "signaling/transport_events.h"
-#include "state/call_times.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "two_engines.h"

@@ -6,7 +6,6 @@
 #include <ko/call_message.h>
 #include <ko/os.h>
 #include <ko/voip_params.h>
-#include <pj/log.h>
 #include <pj/pool.h>
 #include <pj/time.h>
 #include <pjmedia/participant_media.h>

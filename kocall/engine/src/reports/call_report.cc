@@ -13,7 +13,6 @@
 #include <pjmedia/sfu_report.h>
 #include <pjmedia/ts_logger.h>
 
-#include "state/call_outcome.h"
 #include "state/call_terms.h"
 #include "state/call_times.h"
 #include "state/engine_state.h"

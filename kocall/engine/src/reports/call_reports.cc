@@ -20,7 +20,6 @@
 #include "state/call_times.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
-#include "state/own_side.h"
 
 namespace {
 

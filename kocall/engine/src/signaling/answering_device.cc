@@ -10,7 +10,6 @@
 #include <pjmedia/call_network.h>
 #include <pjmedia/early_bandwidth.h>
 #include <pjmedia/media_api.h>
-#include <pjmedia/media_pipeline.h>
 
 #include "records/participant_devices.h"
 #include "records/shown_jid.h"

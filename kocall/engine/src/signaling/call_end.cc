@@ -15,7 +15,6 @@
 #include <pj/status.h>
 #include <pj/string.h>
 #include <pj/thread.h>
-#include <pj/time.h>
 #include <pjlib-util/wipe.h>
 #include <pjmedia/call_network.h>
 #include <pjmedia/call_streams.h>
@@ -28,7 +27,6 @@
 #include "reports/call_reports.h"
 #include "signaling/reject_maker.h"
 #include "state/call_log.h"
-#include "state/call_media.h"
 #include "state/call_state.h"
 #include "state/call_terms.h"
 #include "state/call_timers.h"

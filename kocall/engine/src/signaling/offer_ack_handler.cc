@@ -13,7 +13,6 @@
 #include <pj/status.h>
 #include <pjmedia/early_bandwidth.h>
 #include <pjmedia/history_hints.h>
-#include <pjmedia/media_api.h>
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/sound_device.h>
 #include <pjmedia/tone_playback.h>

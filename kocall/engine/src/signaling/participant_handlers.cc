@@ -13,7 +13,6 @@
 #include "signaling/message_handlers.h"
 #include "signaling/message_makers.h"
 #include "state/audio_video_switch.h"
-#include "state/call_media.h"
 #include "state/call_outcome.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"

@@ -5,7 +5,6 @@
 #include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
-#include <pj/time.h>
 #include <pjmedia/call_network.h>
 #include <pjmedia/call_rates.h>
 #include <pjmedia/sound_device.h>
@@ -14,7 +13,6 @@
 #include "signaling/message_makers.h"
 #include "state/call_media.h"
 #include "state/engine_state.h"
-#include "state/group_call.h"
 #include "state/media_health.h"
 
 namespace {

@@ -4,7 +4,6 @@
 
 #include <pj/log.h>
 #include <pj/status.h>
-#include <pj/time.h>
 #include <pjlib-util/wipe.h>
 #include <pjmedia/call_streams.h>
 

@@ -12,7 +12,6 @@
 #include <pjmedia/call_network.h>
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
-#include <pjmedia/media_pipeline.h>
 
 #include "signaling/transport_events.h"
 #include "state/network_restart.h"

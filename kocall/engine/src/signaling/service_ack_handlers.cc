@@ -1,11 +1,9 @@
 /// What the service answers to this side's wishes: call links, the lobby, heartbeats, removals, a shared screen.
 
-#include <ko/ids.h>
 #include <ko/voip_params.h>
 #include <pj/log.h>
 #include <pj/status.h>
 #include <pj/string.h>
-#include <pjmedia/media_api.h>
 #include <pjmedia/sound_device.h>
 
 #include "records/participant_devices.h"

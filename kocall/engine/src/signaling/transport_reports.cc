@@ -18,8 +18,6 @@
 #include <pjmedia/sound_device.h>
 #include <pjmedia/tone_playback.h>
 
-#include "records/participant_devices.h"
-#include "signaling/answering_device.h"
 #include "signaling/message_handlers.h"
 #include "signaling/message_makers.h"
 #include "signaling/offer_resend.h"

@@ -18,8 +18,6 @@
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/params_in_use.h>
 
-#include "state/call_media.h"
-
 namespace {
 
 constexpr char SENDER[] = "ko_voip_params_internal";

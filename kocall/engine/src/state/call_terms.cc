@@ -8,8 +8,6 @@
 #include <ko/call_message.h>
 #include <ko/voip_params.h>
 #include <pj/log.h>
-#include <pj/status.h>
-#include <pj/string.h>
 #include <pjmedia/call_network.h>
 
 #include "state/engine_state.h"

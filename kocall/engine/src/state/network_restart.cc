@@ -13,7 +13,6 @@
 #include "state/call_outcome.h"
 #include "state/call_terms.h"
 #include "state/engine_state.h"
-#include "state/group_call.h"
 
 namespace {
 

@@ -10,7 +10,6 @@
 #include <pjmedia/call_streams.h>
 
 #include "signaling/message_makers.h"
-#include "state/call_media.h"
 #include "state/call_terms.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"

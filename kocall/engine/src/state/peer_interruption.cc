@@ -2,7 +2,6 @@
 
 #include "state/peer_interruption.h"
 
-#include <ko/call_api.h>
 #include <ko/call_events.h>
 #include <pj/log.h>
 #include <pj/status.h>

@@ -9,7 +9,6 @@
 #include <pjmedia/call_rates.h>
 #include <pjmedia/participant_media.h>
 
-#include "state/call_media.h"
 #include "state/call_outcome.h"
 #include "state/call_terms.h"
 #include "state/group_call.h"

@@ -6,8 +6,6 @@
 #include <source_location>
 
 #include <ko/call_ctx.h>
-#include <ko/thread.h>
-#include <pj/thread.h>
 
 /// One for each call. Its record is in a pool of its own, which the thread that ends it releases.
 struct ko_call_timer_worker {
