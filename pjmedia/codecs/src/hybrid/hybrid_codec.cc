@@ -173,6 +173,12 @@ bool is_old_output(const hybrid_codec* hybrid, const pjmedia_frame& out)
     return hybrid->has_output && out.timestamp.u64 < hybrid->last_output.u64;
 }
 
+void remember_output(hybrid_codec* hybrid, const pjmedia_frame& out)
+{
+    hybrid->has_output = true;
+    hybrid->last_output = out.timestamp;
+}
+
 /// Nothing comes out when it is older than what came before: another codec made that.
 pj_status_t give_output(hybrid_codec* hybrid, bool is_old, const char* operation, pjmedia_frame* out)
 {
@@ -182,8 +188,7 @@ pj_status_t give_output(hybrid_codec* hybrid, bool is_old, const char* operation
         out->size = 0;
         return PJMEDIA_CODEC_ENOOUTPUT;
     }
-    hybrid->has_output = true;
-    hybrid->last_output = out->timestamp;
+    remember_output(hybrid, *out);
     return PJ_SUCCESS;
 }
 
@@ -196,8 +201,12 @@ pj_status_t encode_picture(hybrid_codec* hybrid, const vpx_encode_opt& options, 
     if (const pj_status_t status =
             call_codec(&pjmedia_vid_codec_op::encode_begin, encoder, &options, picture, capacity, out, has_more))
         return status;
-    if (give_output(hybrid, is_old_output(hybrid, *out), "encode_begin", out) == PJ_SUCCESS)
+    if (!is_old_output(hybrid, *out)) {
+        remember_output(hybrid, *out);
         return PJ_SUCCESS;
+    }
+    PJ_LOG(3, SENDER, "ko_hybrid_codec_encode_begin ignore old packets %llu, has more %d",
+           static_cast<unsigned long long>(out->timestamp.u64), *has_more);
     while (*has_more && call_codec(&pjmedia_vid_codec_op::encode_more, encoder, capacity, out, has_more) == PJ_SUCCESS)
         ;
     *has_more = false;
