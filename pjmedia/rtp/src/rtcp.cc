@@ -156,6 +156,8 @@ void pjmedia_rtcp_forget_sent_packets(pjmedia_rtcp_session* session)
     start.send_errors = sent.errors;
     start.octets_sent = sent.octets;
     start.told_of = session->stat.tx.told_of = sent.packets + sent.errors;
+    session->packets_told_of = sent.packets;
+    session->sound_told_of = sent.sound;
 }
 
 void pjmedia_rtcp_reset_interval_stats(pjmedia_rtcp_session* session)

@@ -61,6 +61,10 @@ TEST(Rtcp, LossesLastAsLongAsThePacketsThatWereSent)
 {
     rtcp_peer listener(rtcp_test_setting(0xA), 0xB);
     rtcp_peer speaker(rtcp_test_setting(0xB), 0xA);
+    // Longer ones went out before the listener came.
+    send_packet(&speaker, 0);
+    speaker.sender.sent.sound = 1000 * 48;
+    pjmedia_rtcp_forget_sent_packets(&speaker.session);
     uint16_t seq = 0;
     for (const uint32_t packet_ms : {60, 120}) {
         for (int i = 0; i < 4; i++, seq++) {
