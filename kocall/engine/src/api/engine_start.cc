@@ -2,6 +2,7 @@
 
 #include "api/engine_start.h"
 
+#include <memory>
 #include <mutex>
 #include <utility>
 
@@ -113,7 +114,8 @@ void release_engine(ko_engine& engine)
         if (*mutex)
             ko_mutex_destroy(std::exchange(*mutex, nullptr));
 
-    engine.ctx = nullptr;
+    if (engine.ctx)
+        std::destroy_at(std::exchange(engine.ctx, nullptr));  // its parameters aren't in the pool
     pj_pool_safe_release(&engine.callbacks.engine_pool);
     if (std::exchange(engine.pool_factory, nullptr))
         pj_caching_pool_destroy(&pool_factory);
