@@ -132,10 +132,17 @@ class MovingCall {
   /** The busiest of Ben's threads, in percent of a core; his simulated camera draws pictures all the time. */
   async measureLoad() {
     const folder = `/proc/${this.ben.host.process.pid}/task`;
-    const look = () => new Map(fs.readdirSync(folder).map((task) => {
+    const timeOf = (task) => {
       const [, name, rest] = /\((.*)\) (.*)/.exec(fs.readFileSync(`${folder}/${task}/stat`, 'utf8'));
       const [user, system] = rest.split(' ').slice(11, 13).map(Number);
-      return [task, name === 'camera' ? 0 : user + system];  // hundredths of a second
+      return name === 'camera' ? 0 : user + system;  // hundredths of a second
+    };
+    const look = () => new Map(fs.readdirSync(folder).flatMap((task) => {
+      try {
+        return [[task, timeOf(task)]];
+      } catch {
+        return [];  // it has just ended
+      }
     }));
     await pause(10000);
     const before = look();
