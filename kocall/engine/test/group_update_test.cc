@@ -516,6 +516,15 @@ TEST_F(GroupUpdate, ParticipantsTellAboutThemselves)
     EXPECT_EQ(count_events(KO_EVENT_MUTED_BY_PARTICIPANT), 1U);
 }
 
+TEST_F(GroupUpdate, WhoIsOnThePhoneIsKnownBeforeTheOwnMediaBegin)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    ASSERT_NE(ctx()->state, kCallStateCallActive);
+    receive_message("<interruption call-id='A' state='begin'/>");
+    EXPECT_TRUE(participant_of("200")->info.is_interrupted);
+}
+
 TEST_F(GroupUpdate, TheLastWordOfAParticipantCountsInWhateverOrderStanzasCome)
 {
     begin();

@@ -56,7 +56,7 @@ pj_status_t set_peer_interrupted(ko_call_ctx* ctx, const ko_jid* user, bool inte
     PJ_LOG(4, SENDER, "ko_call_peer_call_interrupted '%.*s' = %d", SHOWN(user), interrupted);
     ko_call_participant* peer = is_call_ongoing(ctx) ? call_find_participant_in_call(ctx, user) : nullptr;
     const ko_call_participant* self = call_get_self(ctx);
-    if (ctx->state != kCallStateCallActive || !peer || !self)
+    if (!peer || !self)
         return KO_ECALL_NOT_ACTIVE;
     const ko_call_watch call(ctx);
     if (interrupted)
@@ -67,6 +67,9 @@ pj_status_t set_peer_interrupted(ko_call_ctx* ctx, const ko_jid* user, bool inte
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         peer->info.is_interrupted = interrupted;
     }
+    // Who is new is told once, mostly a moment before the own media begin.
+    if (ctx->state != kCallStateCallActive)
+        return KO_ECALL_NOT_ACTIVE;
     note_stream_pause(&ctx->context, peer->info.device_raw_jid, interrupted);
     if (!ctx->media.conf_bridge)
         return PJ_ENOTFOUND;
