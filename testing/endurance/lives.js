@@ -20,6 +20,14 @@ const LONG_AWAY = 40000;  // longer than anybody waits for media
 const PATIENCE_AFTER_KILL = 50000;  // until nobody waits any longer for the one who was killed: that takes 45 s
 const BAD_NETWORKS = [{ loss: 0.15, delay: 50, jitter: 50 }, { loss: 1 }, { rate: 60000, queue: 300 }];
 
+/** Services differ. With the second and third, a phone on which somebody talks tells him of other calls. */
+const SETTINGS = [
+  {},
+  { options: { enable_pending_call: 1 } },
+  { options: { enable_pending_call: 1, disable_p2p: 1 } },
+  { sfu: { enable_trov_sfu: 1, enable_trov_sfu_simulcast: 1, simulcast_delay_since_group_update_msec: 0 } },
+];
+
 /** The same numbers for the same seed. */
 function makeChance(seed) {
   let state = seed % 2147483647 || 1;
@@ -266,8 +274,10 @@ class World {
 
 /** Every second of them has two phones. With two people, all calls are between two. */
 async function randomLives({ service, ledger, minutes, people: count, seed }) {
-  ledger.say(`seed ${seed}`);
   const chance = makeChance(seed);
+  const settings = chance.anyOf(SETTINGS);
+  service.setParameters(settings);
+  ledger.say(`seed ${seed}, settings of the service: ${JSON.stringify(settings)}`);
   const { int } = chance;
   const history = [];
   const began = Date.now();
@@ -301,10 +311,6 @@ async function randomLives({ service, ledger, minutes, people: count, seed }) {
         receive(sender, ...stanza);
     });
   };
-  if (int(2) === 0) {
-    service.setParameters({ options: { enable_pending_call: 1 } });
-    ledger.say('whoever talks is told of other calls');
-  }
   await Promise.all(phones.map((phone) => world.watch(phone)));
 
   for (let round = 1; Date.now() - began < 60000 * minutes; round++) {

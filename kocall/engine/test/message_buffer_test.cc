@@ -107,6 +107,21 @@ TEST_F(MessageBuffer, KnowsCallsThatEndedBeforeTheirOfferCame)
     EXPECT_EQ(judge_offer("HERE"), kMessageExpiredOffer);
 }
 
+TEST_F(MessageBuffer, OnlyANewerInvitationBringsAGroupBack)
+{
+    for (const bool is_refused : {false, true}) {
+        const char* const call_id = is_refused ? "REFUSED" : "LEFT";
+        EXPECT_EQ(judge_group<offer_message>(kCallMessageOffer, call_id, 5), kMessageProcess);
+        if (is_refused)
+            message_buffer_refuse_call(buffer, true, call_id);
+        else
+            message_buffer_record_terminate(buffer, true, call_id);
+        EXPECT_EQ(judge_group<offer_message>(kCallMessageOffer, call_id, 5), kMessageDropped);
+        EXPECT_EQ(judge_group<group_update_message>(kCallMessageGroupUpdate, call_id, 6), kMessageForCallLog);
+        EXPECT_EQ(judge_group<offer_message>(kCallMessageOffer, call_id, 7), kMessageProcess);
+    }
+}
+
 TEST_F(MessageBuffer, KeepsEarlyMessagesUntilTheirCallIsKnown)
 {
     interruption_message interruption;

@@ -110,7 +110,7 @@ TEST_F(PendingCall, OfAGroupNamesTheCallerFirst)
     EXPECT_EQ(info().peer_raw_jids[2], with_user_domain("500@@"));
 
     EXPECT_EQ(receive_terminate("OTHER", "500@@"), PJ_EIGNORED) << "only he himself goes";
-    EXPECT_EQ(reject_pending_call(ctx(), "OTHER"), PJ_SUCCESS);
+    EXPECT_EQ(ko_call_reject_without_call_ctx("OTHER", false, offer_->target_device_jid, nullptr, "", {}), PJ_SUCCESS);
     EXPECT_EQ(sent().back().target, "OTHER@call");
     EXPECT_FALSE(pending_call_exists());
 }
@@ -123,7 +123,7 @@ TEST_F(PendingCall, DoesNotComeInOnceItIsTurnedAway)
         if (id == KO_EVENT_CALL_WAITING_STATE_CHANGED)
             end_current_call(ctx());
     });
-    EXPECT_EQ(reject_pending_call(ctx(), "OTHER"), PJ_SUCCESS);
+    EXPECT_EQ(ko_call_reject_without_call_ctx("OTHER", false, offer_->target_device_jid, nullptr, "", {}), PJ_SUCCESS);
     EXPECT_FALSE(pending_call_exists());
     EXPECT_THAT(sent_tags(), ElementsAre("reject"));
 }

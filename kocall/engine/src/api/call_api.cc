@@ -30,6 +30,7 @@
 #include "state/engine_state.h"
 #include "state/own_side.h"
 #include "state/participant_life.h"
+#include "state/pending_call.h"
 
 namespace {
 
@@ -292,7 +293,12 @@ pj_status_t ko_call_reject_without_call_ctx(const char* call_id, bool is_group, 
 
     const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
     const ko_stream_mutex_guard stream_lock;
-    return reject_unknown_call(ko_call_engine().ctx, call_id, is_group, peer_device, creator, reason, retry);
+    ko_call_ctx* ctx = ko_call_engine().ctx;
+    // A call that waits would ring once the own one is over.
+    const pj_status_t status = reject_pending_call(ctx, call_id, reason);
+    return status == KO_ECALL_PENDING_CALL_ID_MISMATCH
+               ? reject_unknown_call(ctx, call_id, is_group, peer_device, creator, reason, retry)
+               : status;
 }
 
 pj_status_t ko_call_reject_without_call_ctx_from_raw_jids(const char* call_id, bool is_group, const char* peer_device,

@@ -53,8 +53,7 @@ pj_status_t make_and_send_reject_msg(ko_call_ctx* ctx, const char* reason, const
     reject.call_creator = target.call_creator;
     pj_strncpy_status(reject.reason, sizeof reject.reason, reason);
 
-    if (!target.is_group)
-        message_buffer_refuse_call(ko_call_engine().message_buffer, target.call_id);
+    message_buffer_refuse_call(ko_call_engine().message_buffer, target.is_group, target.call_id);
     const pj_status_t status = ko_call_send_signaling_message(ctx, reject);
     if (is_current_call)
         call_result_from_reject_reason(ctx, reason);

@@ -191,6 +191,7 @@ struct ko_message_buffer {
     call_table called_off;  ///< before anything else was heard of them; anybody can make up such a call
     call_table known;       ///< their offer, or an acknowledgement, has come
     call_table settled;     ///< the user knows how they went
+    call_table left;        ///< groups that this user left or refused, with the invitation that he had then
     message_list waiting;
 
     // Messages of a large group call are gathered for a while.
@@ -313,6 +314,22 @@ message_buffer_verdict judge_after_end(ko_message_buffer* buffer, const ko_call_
     buffer->ended.forget(message->call_id);
     buffer->called_off.forget(message->call_id);
     return kMessageProcess;
+}
+
+/// Only a newer invitation calls the user into the group once more.
+void leave_group(ko_message_buffer* buffer, const char* call_id)
+{
+    if (const call_entry* call = buffer->known.find(call_id))
+        buffer->left.record(call_id, call->transaction_id);
+}
+
+/// The offer of a group that this user has left comes again.
+bool is_old_invitation(ko_message_buffer* buffer, const call_message_header* message)
+{
+    if (message->type != kCallMessageOffer || !buffer->for_callee)
+        return false;
+    const call_entry* group = buffer->left.find(message->call_id);
+    return group && transaction_id_of(message) <= group->transaction_id;
 }
 
 /// The call begins with this message. False when messages of its side aren't held back.
@@ -444,6 +461,10 @@ message_buffer_verdict message_buffer_preprocess_message(ko_message_buffer* buff
         end = buffer->called_off.find(message->call_id);
     if (end && buffer->for_callee)
         return judge_after_end(buffer, ctx, *end, message);
+    if (is_old_invitation(buffer, message)) {
+        PJ_LOG(3, SENDER, "Ignoring an offer of a group call that was left");
+        return kMessageDropped;
+    }
     if (record_begin(buffer, ctx, message))
         return kMessageProcess;
 
@@ -501,7 +522,9 @@ void message_buffer_process_buffered_messages(ko_message_buffer* buffer, ko_call
 
 void message_buffer_record_terminate(ko_message_buffer* buffer, bool is_group, const char* call_id)
 {
-    if (!is_group) {
+    if (is_group) {
+        leave_group(buffer, call_id);
+    } else {
         PJ_LOG(3, SENDER, "Recording terminate for 1-1 call");
         buffer->ended.record(call_id, NO_TRANSACTION);
         message_buffer_settle_call(buffer, call_id);
@@ -511,9 +534,12 @@ void message_buffer_record_terminate(ko_message_buffer* buffer, bool is_group, c
     group_message_buffer_create(buffer);
 }
 
-void message_buffer_refuse_call(ko_message_buffer* buffer, const char* call_id)
+void message_buffer_refuse_call(ko_message_buffer* buffer, bool is_group, const char* call_id)
 {
-    buffer->ended.record(call_id, NO_TRANSACTION);
+    if (is_group)
+        leave_group(buffer, call_id);
+    else
+        buffer->ended.record(call_id, NO_TRANSACTION);
 }
 
 bool message_buffer_settle_call(ko_message_buffer* buffer, const char* call_id)

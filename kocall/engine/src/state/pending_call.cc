@@ -355,13 +355,13 @@ pj_status_t maybe_process_pending_call_messages(ko_call_ctx* ctx)
 
 // ---- turning it away ----
 
-pj_status_t reject_pending_call(ko_call_ctx* ctx, const char* call_id)
+pj_status_t reject_pending_call(ko_call_ctx* ctx, const char* call_id, const char* reason)
 {
     if (!still_waits() || !pending_call_matches(call_id))
         return KO_ECALL_PENDING_CALL_ID_MISMATCH;
     waiting->result = kCallLogRejected;
     ctx->pending.rejected++;
-    const pj_status_t status = make_and_send_reject_msg(ctx, "",
+    const pj_status_t status = make_and_send_reject_msg(ctx, reason,
                                                         {.jid_text = waiting->caller_text,
                                                          .call_creator = waiting->creator,
                                                          .call_id = waiting->call_id,
