@@ -125,6 +125,24 @@ TEST_F(GroupUpdate, ALateAcknowledgementBringsNobodyBack)
     EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected"));
 }
 
+/// Else whoever called him in stays in a call with nobody: the list that told of the refusal came too late to count.
+TEST_F(GroupUpdate, WhoHasTurnedAnInvitationDownBeforeItsAcknowledgementIsNotWaitedFor)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    ASSERT_EQ(receive_ack("offer", "<ack>" + group_info(1, {{"100"}, {"200"}}, "call-id='A'") + "</ack>", 0, "A@call"),
+              PJ_SUCCESS);
+    ASSERT_EQ(ko_call_invite_to_group_call(participant(test_pool(), "400@@")), PJ_SUCCESS);
+    EXPECT_EQ(update(4, {{"100"}, {"200", "terminated"}}), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 connected", "400 outgoing"));
+    EXPECT_EQ(
+        receive_ack("offer",
+                    "<ack>" + group_info(2, {{"100"}, {"200"}, {"300"}, {"400", "receipt"}}, "call-id='A'") + "</ack>",
+                    0, "400@@"),
+        PJ_SUCCESS);
+    EXPECT_EQ(ctx()->pool, nullptr);
+}
+
 TEST_F(GroupUpdate, EndsTheCallWhenNobodyElseIsLeft)
 {
     begin();

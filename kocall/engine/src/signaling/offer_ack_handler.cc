@@ -62,6 +62,25 @@ void reset_invitations(ko_call_ctx* ctx, const offer_ack_error_list& errors, cal
     }
 }
 
+/// Of those whom this side has called. KO_ECALL_NOT_ACTIVE when nobody is left, and the call ended.
+template <class Change>
+pj_status_t change_invitations(ko_call_ctx* ctx, Change change)
+{
+    const ko_pool_holder pool(ko_call_engine().pool_factory, "voip_signaling_handle_offer_nack", 256, 256);
+    auto* group = pool.get() ? pj_pool_new<call_group_info>(pool.get()) : nullptr;
+    if (!group) {
+        PJ_LOG(1, SENDER, "handle_offer_nack: cannot allocate pool for xmpp_group_info");
+        return PJ_ENOMEM;
+    }
+    const ko_call_watch call(ctx);
+    call_get_group_info(ctx, {}, group);
+    change(group);
+    const pj_status_t status = call_update_participants(ctx, *group, kCallMessageOfferNack, nullptr, nullptr);
+    if (status != KO_ECALL_NOT_ACTIVE)
+        ko_call_send_event<KO_EVENT_GROUP_INFO_CHANGED>(ctx);
+    return call.is_over() ? KO_ECALL_NOT_ACTIVE : status;
+}
+
 /// KO_ECALL_NOT_ACTIVE when nobody is left, and the call ended.
 pj_status_t handle_offer_nack(ko_call_ctx* ctx, const offer_ack_message& ack)
 {
@@ -89,18 +108,7 @@ pj_status_t handle_offer_nack(ko_call_ctx* ctx, const offer_ack_message& ack)
     if (!has_invited_others(ctx) || std::ranges::count(FINAL_CODES, ack.error_code) > 0)
         return PJ_SUCCESS;
 
-    const ko_pool_holder pool(ko_call_engine().pool_factory, "voip_signaling_handle_offer_nack", 256, 256);
-    auto* group = pool.get() ? pj_pool_new<call_group_info>(pool.get()) : nullptr;
-    if (!group) {
-        PJ_LOG(1, SENDER, "handle_offer_nack: cannot allocate pool for xmpp_group_info");
-        return PJ_ENOMEM;
-    }
-    call_get_group_info(ctx, {}, group);
-    reset_invitations(ctx, errors, group);
-    const pj_status_t status = call_update_participants(ctx, *group, kCallMessageOfferNack, nullptr, nullptr);
-    if (status != KO_ECALL_NOT_ACTIVE)
-        ko_call_send_event<KO_EVENT_GROUP_INFO_CHANGED>(ctx);
-    return call.is_over() ? KO_ECALL_NOT_ACTIVE : status;
+    return change_invitations(ctx, [&](call_group_info* group) { reset_invitations(ctx, errors, group); });
 }
 
 // ---- the participants ----
@@ -116,11 +124,34 @@ void note_acknowledgement(ko_call_ctx* ctx)
     ko_call_send_event<KO_EVENT_CALL_OFFER_ACK_RECEIVED>(ctx);
 }
 
+/// Whom the service knew as called then, and no longer names: until now this side took it for not knowing yet.
+bool has_turned_invitation_down(const ko_call_participant& participant, const call_group_info& then)
+{
+    const auto entries = std::span(then.participants).first(then.participant_count);
+    return participant.info.is_invited_by_self && participant.info.state == kParticipantStateOutgoing &&
+           std::ranges::any_of(entries,
+                               [&](const auto& entry) { return ko_jid_equal(entry.jid, participant.user_jid); });
+}
+
+pj_status_t forget_old_invitations(ko_call_ctx* ctx, const call_group_info& then)
+{
+    bool have_gone = false;
+    for (const ko_call_participant* participant : ko_participants(ctx->group_call))
+        have_gone |= has_turned_invitation_down(*participant, then);
+    if (!have_gone)
+        return PJ_SUCCESS;
+    return change_invitations(ctx, [&](call_group_info* group) {
+        for (group_participant_info& entry : std::span(group->participants).first(group->participant_count))
+            if (has_turned_invitation_down(*call_find_participant(ctx, entry.jid), then))
+                entry.state = kParticipantStateTerminated;
+    });
+}
+
 pj_status_t update_participants(ko_call_ctx* ctx, const offer_ack_message& ack)
 {
     // Updates may have overtaken it, also in a group that is down to two: who has left meanwhile doesn't come back.
     if (call_is_group(ctx) && ctx->group_call->transaction_id >= ack.group_info.transaction_id)
-        return PJ_SUCCESS;
+        return forget_old_invitations(ctx, ack.group_info);
     const bool measures_first =
         ctx->group.is_group_call && ctx->video.is_enabled && ack.relay_info.relays.count > 0 && ctx->media.transport;
     if (measures_first)

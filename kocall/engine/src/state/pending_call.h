@@ -18,7 +18,8 @@ pj_status_t handle_pending_call_message(ko_call_ctx* ctx, const call_message_hea
 /// The call ended: the one that waited comes in now.
 pj_status_t maybe_process_pending_call_messages(ko_call_ctx* ctx);
 
-/// KO_ECALL_PENDING_CALL_ID_MISMATCH when that call doesn't wait. The reason is empty when the user doesn't want to talk.
+/// KO_ECALL_PENDING_CALL_ID_MISMATCH when that call doesn't wait. The reason is empty when the user doesn't want to
+/// talk.
 pj_status_t reject_pending_call(ko_call_ctx* ctx, const char* call_id, const char* reason = "");
 /// Whatever call waits.
 void maybe_reject_pending_call(ko_call_ctx* ctx);
