@@ -88,6 +88,13 @@ TEST_F(PendingCall, WaitsUntilItsCallerGivesUp)
     EXPECT_EQ(info().type, 0);
     EXPECT_EQ(count_events(KO_EVENT_CALL_MISSED), 1U);
     EXPECT_THAT(numbers_of(KO_EVENT_CALL_WAITING_STATE_CHANGED), ElementsAre(1, 4));
+
+    settings.enable_callee_message_buffer = true;
+    set_text(offer_->call_id, "OTHER");
+    EXPECT_EQ(
+        message_buffer_preprocess_message(ko_call_engine().message_buffer, ctx(), offer_, sizeof(offer_message)),
+        kMessageExpiredOffer)
+        << "the offer comes again";
 }
 
 TEST_F(PendingCall, OpensNoCameraInAVoiceCall)

@@ -43,7 +43,8 @@ void message_buffer_record_terminate(ko_message_buffer* buffer, bool is_group, c
 /// The user knows how the call went, or is told now: no offer of it counts as missed any more. False when that was so
 /// before.
 bool message_buffer_settle_call(ko_message_buffer* buffer, const char* call_id);
-/// A call whose offer is refused here: it doesn't ring when the same offer comes again.
+/// A call whose offer is refused here, or whose caller gave up while it waited: it doesn't ring when the same offer
+/// comes again.
 void message_buffer_refuse_call(ko_message_buffer* buffer, bool is_group, const char* call_id);
 /// The window for gathering messages of a group call is over.
 void group_message_buffer_on_timer(ko_message_buffer* buffer, ko_call_ctx* ctx, ko_message_handler handler);

@@ -237,8 +237,11 @@ void handle_terminate_of_pending_call(ko_call_ctx* ctx, const call_message_heade
            waiting->call_id);
     waiting->result = kCallLogMissed;
     ctx->pending.terminated++;
-    if (const offer_message* offer = buffered_offer(*waiting))
+    if (const offer_message* offer = buffered_offer(*waiting)) {
+        message_buffer_refuse_call(ko_call_engine().message_buffer, offer->group_info.participant_count > 0,
+                                   offer->call_id);
         send_call_missed_event(ctx, *offer);
+    }
     ko_call_send_event<KO_EVENT_CALL_WAITING_STATE_CHANGED>(ctx, &CALL_WAITS_NO_LONGER);
     if (waiting->is_joinable_group)
         send_joinable_call_log_update_for_message(ctx, terminate);
