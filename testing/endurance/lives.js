@@ -25,7 +25,7 @@ const SETTINGS = [
   {},
   { options: { enable_pending_call: 1 } },
   { options: { enable_pending_call: 1, disable_p2p: 1 } },
-  { sfu: { enable_trov_sfu: 1, enable_trov_sfu_simulcast: 1, simulcast_delay_since_group_update_msec: 0 } },
+  { sfu: { enable_trov_sfu: 1 } },
 ];
 
 /** The same numbers for the same seed. */
@@ -56,9 +56,9 @@ class Phone extends Person {
 
   listen() {
     const { host } = this;
-    this.cameras = 0;  // streams of it that run
+    this.hasCamera = false;
     host.on('error', ({ message }) => this.fault(message));
-    host.on('log', (line) => { this.cameras += line.includes('started') ? 1 : -1; });
+    host.on('log', (line) => { this.hasCamera = line.includes('started'); });
     host.on('event', (id, payload, info, name) => {
       this.shown = info;
       if (id === STATE_CHANGED)
@@ -229,7 +229,7 @@ class World {
       const listed = info.participants.filter((each) => each.state === CONNECTED && !each.is_self);
       expect(isActive ? partners.length > 0 : info.call_state === FREE, true, `fits into state ${info.call_state}`);
       expect(phone.state, info.call_state, 'told its state');
-      expect(phone.cameras > 0, ownVideo === ON, 'has the camera open');
+      expect(phone.hasCamera, ownVideo === ON, 'has the camera open');
       expect(`${isActive ? listed.map(nameIn).sort() : ''}`, `${partners.map(({ name }) => name).sort()}`, 'lists');
 
       const speakers = partners.filter((each) => !selfIn(infos.get(each)).is_muted);

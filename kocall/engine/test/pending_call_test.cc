@@ -91,9 +91,8 @@ TEST_F(PendingCall, WaitsUntilItsCallerGivesUp)
 
     settings.enable_callee_message_buffer = true;
     set_text(offer_->call_id, "OTHER");
-    EXPECT_EQ(
-        message_buffer_preprocess_message(ko_call_engine().message_buffer, ctx(), offer_, sizeof(offer_message)),
-        kMessageExpiredOffer)
+    EXPECT_EQ(message_buffer_preprocess_message(ko_call_engine().message_buffer, ctx(), offer_, sizeof(offer_message)),
+              kMessageExpiredOffer)
         << "the offer comes again";
 }
 
