@@ -2,6 +2,7 @@
 
 #include "shared_buffers.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <deque>
@@ -155,10 +156,14 @@ void participant_frame_cb(const pjmedia_frame* frame, const int32_t size[2], voi
         found->second.write(*frame, size, PIXEL_NV12);
 }
 
-pjmedia_render_window* add_window(const std::string& user, decltype(pjmedia_render_window::frame_cb) frame_cb)
+/// Each user has one, and so has the preview.
+pjmedia_render_window* window_of(const std::string& user, decltype(pjmedia_render_window::frame_cb) frame_cb)
 {
     std::lock_guard lock(buffers().windows_mutex);
-    render_window& window = buffers().render_windows.emplace_back();
+    std::deque<render_window>& windows = buffers().render_windows;
+    if (const auto known = std::ranges::find(windows, user, &render_window::user); known != windows.end())
+        return &*known;
+    render_window& window = windows.emplace_back();
     window.user = user;
     window.context = &window;
     window.frame_cb = frame_cb;
@@ -170,13 +175,13 @@ pjmedia_render_window* add_window(const std::string& user, decltype(pjmedia_rend
 void setup_video_preview_render_window()
 {
     const function_trace_scope trace("setup_video_preview_render_window");
-    ko_call_setup_video_preview(add_window("", preview_frame_cb));
+    ko_call_setup_video_preview(window_of("", preview_frame_cb));
 }
 
 void setup_video_render_window(const ko_jid* participant, const std::string& user)
 {
     const function_trace_scope trace("setup_video_render_window");
-    ko_call_video_set_render_hwnd_md(participant, add_window(user, participant_frame_cb));
+    ko_call_video_set_render_hwnd_md(participant, window_of(user, participant_frame_cb));
 }
 
 void cleanup_video_buffer_internal()
