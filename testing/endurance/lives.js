@@ -253,7 +253,8 @@ class World {
     await Promise.all(this.running);
     const quiet = Date.now();
     const lastKill = Math.max(...this.phones.map((phone) => phone.lastKill));
-    const end = Math.max(quiet + PATIENCE, lastKill + PATIENCE_AFTER_KILL);
+    // Whoever rings for him may answer only now.
+    const end = quiet + (quiet - lastKill < PATIENCE_AFTER_KILL ? PATIENCE_AFTER_KILL : PATIENCE);
     let faults;
     do {
       await this.answerAll();
