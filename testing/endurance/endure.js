@@ -21,7 +21,7 @@ const USAGE = `./dev endure [SCENARIO...] [--minutes N] [--calls N] [--people N]
             network
   pictures  the same with 8 people who see each other
   sound     the package itself on a sound server of its own: echoes, a muted headset,
-            and a server that stands still
+            a server that stands still, and devices that change at random
   stops     an application is stopped hard in mid-call, 20 times, and starts again
   lives     five people with eight phones do all that can be done, at random, while
             stanzas are late and doubled, networks fail and applications are killed:
@@ -37,7 +37,7 @@ const SCENARIOS = {
   calls: { run: manyCalls, calls: 1000, people: 8 },
   voices: { run: groupCall, minutes: 10, people: 32 },
   pictures: { run: groupCall, minutes: 10, people: 8, withVideo: true },
-  sound: { run: realSound, settings: OVER_RELAY },
+  sound: { run: realSound, settings: OVER_RELAY, minutes: 5, seed: Date.now() % 100000 },
   stops: { run: hardStops, calls: 20 },
   lives: { run: randomLives, minutes: 30, people: 5, seed: Date.now() % 100000 },
 };

@@ -334,4 +334,4 @@ async function randomLives({ service, ledger, minutes, people: count, seed }) {
       ledger.fault(`${name} isn't free when all have hung up`);
 }
 
-module.exports = { randomLives };
+module.exports = { makeChance, randomLives };

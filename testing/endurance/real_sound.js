@@ -2,10 +2,12 @@
 
 // The package as applications get it, on a sound server that does what real ones do.
 
+const { once } = require('node:events');
 const path = require('node:path');
 const { setTimeout: pause } = require('node:timers/promises');
 const { sentence } = require('../service/sound.js');
 const { RATE, SoundServer } = require('../service/sound_server.js');
+const { makeChance } = require('./lives.js');
 
 const [RINGS, ACTIVE] = [3, 6];
 const PACKAGE = path.join(__dirname, '../../build/plain/kovoip');
@@ -16,6 +18,8 @@ const SETTLING = 5;  // seconds in which a new echo may be heard
 const LEAST_DAMPING = 35;  // dB
 const HICCUP = 700;  // ms
 const LONGEST_HOLE = 1000;  // ms in all
+const PATIENCE = 8000;  // ms until sound is back
+const PAUSES = [0, 50, 300, 1000, 3000];  // ms
 
 /** Two sentences, again and again. */
 function speech(seconds) {
@@ -91,12 +95,97 @@ async function hearHoles(server, ledger) {
     ledger.say(text);
 }
 
-async function realSound({ service, ledger }) {
+/** What can happen to the devices of both, each of whom has two microphones in his room and two speakers. */
+class DeviceLife {
+  constructor(hosts, server, devices, chance) {
+    Object.assign(this, { hosts, server, devices, chance });
+    this.speakers = ['speaker0', 'speaker1'];  // that are chosen
+    this.players = [];
+  }
+
+  anyDevice(kind, number) {
+    return `${kind}${number}${this.chance.anyOf(['', 'b'])}`;
+  }
+  moduleOf(device) {
+    return this.server.control('list', 'short', 'modules').split('\n').find((line) => line.includes(`_name=${device} `))?.split('\t')[0];
+  }
+
+  async choose(number) {
+    const [microphone, speaker] = ['microphone', 'speaker'].map((kind) => this.anyDevice(kind, number));
+    if (await this.hosts[number].run('selectAudio', microphone, speaker) === 1)
+      this.speakers[number] = speaker;
+  }
+  unplug(number) {
+    const module = this.moduleOf(this.anyDevice(this.chance.anyOf(['microphone', 'speaker']), number));
+    if (module)
+      this.server.control('unload-module', module);
+  }
+  mute(number) {
+    return this.hosts[number].run('mute', this.chance.int(2) === 0);
+  }
+  standStill() {
+    return this.server.standStill(this.chance.anyOf([100, 700, 4000]));
+  }
+  async restart() {
+    const isOver = once(this.server.process, 'exit');
+    this.server.end();
+    await isOver;
+    await pause(this.chance.anyOf(PAUSES));
+    await this.server.start(...this.devices);
+  }
+
+  /** All is there again, and both sing. */
+  async mend() {
+    for (const module of this.devices)
+      if (!this.moduleOf(/_name=(\S+)/.exec(module)[1]))
+        this.server.control('load-module', ...module.split(' '));
+    this.end();
+    this.players = [0, 1].map((number) => this.server.play(`room${number}`, song(30)));
+    await Promise.all(this.hosts.map((host) => host.run('mute', false)));
+  }
+  async doBothHear() {
+    const heard = await Promise.all(this.speakers.map((speaker) => this.server.record(speaker, 500)));
+    return heard.every((samples) => power(samples) > QUIET ** 2);
+  }
+  end() {
+    this.players.forEach((player) => player.kill());
+  }
+}
+
+/** At random. Then both have to hear each other again. */
+async function changeDevices(life, ledger, minutes) {
+  const [began, waits] = [Date.now(), []];
+  while (Date.now() - began < 60000 * minutes) {
+    const acts = [];
+    await call(life.hosts, async () => {
+      for (let count = life.chance.int(8); count >= 0; count--) {
+        const [act, number] = [life.chance.anyOf(['choose', 'choose', 'unplug', 'mute', 'standStill', 'restart']), life.chance.int(2)];
+        acts.push(`${act} ${number}`);
+        await life[act](number);
+        await pause(life.chance.anyOf(PAUSES));
+      }
+      await life.mend();
+      const mended = Date.now();
+      let wait = 0;
+      while (wait < PATIENCE && !await life.doBothHear())
+        wait = Date.now() - mended;
+      waits.push(wait);
+    });
+    life.end();
+    if (waits.at(-1) >= PATIENCE)
+      ledger.fault(`no sound comes back after ${acts.join(', ')}`);
+  }
+  ledger.say(`${waits.length} calls whose devices changed; all was heard again after ${median(waits)} ms, at most ${Math.max(...waits)}`);
+}
+
+async function realSound({ service, ledger, minutes, seed }) {
   const server = new SoundServer();
   const devices = [0, 1].flatMap((number) => [
-    `module-null-sink sink_name=speaker${number} norewinds=1`,
     `module-null-sink sink_name=room${number} norewinds=1`,
-    `module-remap-source source_name=microphone${number} master=room${number}.monitor`,
+    ...['', 'b'].flatMap((second) => [
+      `module-null-sink sink_name=speaker${number}${second} norewinds=1`,
+      `module-remap-source source_name=microphone${number}${second} master=room${number}.monitor`,
+    ]),
   ]);
   await server.start(...devices);
   const hosts = [0, 1].map((number) => service.join(1001 + number, 0, { ...server.environment, KOVOIP: PACKAGE }));
@@ -104,6 +193,8 @@ async function realSound({ service, ledger }) {
   for (const delay of ROOMS)
     await call(hosts, () => hearEcho(server, delay, ledger));
   await call(hosts, () => hearHoles(server, ledger));
+  ledger.say(`seed ${seed}`);
+  await changeDevices(new DeviceLife(hosts, server, devices, makeChance(seed)), ledger, minutes);
   server.end();
 }
 
