@@ -8,6 +8,7 @@
 #include <vector>
 
 #include <ko/callbacks.h>
+#include <ko/os.h>
 #include <openssl/hmac.h>
 #include <pj/random.h>
 #include <pjmedia/endpoint.h>
@@ -36,8 +37,10 @@ public:
         };
         EXPECT_EQ(ko_transport_p2p_create(setting, &transport), PJ_SUCCESS);
         options.tp.disable_p2p_transport = true;
+        options.tp.enable_client_stats_attr = true;
         options.re.relay_bind_params[0].bind_timeout_in_msec = 200;
         options.re.relay_bind_params[1].bind_timeout_in_msec = 200;
+        ko_os_take_first_error();  // the other end has the places where mutexes are known
     }
     ~transport_end()
     {
@@ -206,6 +209,7 @@ public:
         pjmedia_endpt_destroy(endpoint);
         const foundation_callbacks none;
         foundation_set_callbacks(&none);
+        EXPECT_EQ(ko_os_take_first_error(), 0) << "a mutex was taken in the wrong order";
     }
     static constexpr uint8_t KEY_BYTE = 0x77;  ///< all derived keys are made of it
     pjmedia_endpt* endpoint = nullptr;

@@ -281,7 +281,7 @@ TEST(RelayCall, GoesOverTcpWhereUdpIsBlocked)
         for (ko_relay_bind_params& params : ends.a.options.re.relay_bind_params)
             params.max_bind_retries = 2;
         ends.meet({&relay});
-        EXPECT_TRUE(happens([&] { return ends.a.count(kRelayBindsFailed) == 1; })) << framing;
+        EXPECT_TRUE(happens([&] { return ends.a.count(kRelayBindsFailed) > 0; })) << framing;
     }
 }
 

@@ -287,6 +287,8 @@ void transport_check_binds_failed(transport_p2p* transport)
 
 pj_status_t ko_transport_unbind_relays(transport_p2p* transport)
 {
+    // Relays may be told over which paths the call went.
+    const ko_mutex_guard list_lock(transport->list_mutex);
     const ko_mutex_guard lock(transport->relay_api_mutex);
     for (int32_t i = 0; i < count_of(transport); i++) {
         transport_relay& relay = transport->relays[i];
