@@ -551,8 +551,9 @@ export function cleanupAudioBuffer(): void;
 /** Doesn't call back when there is no device at all. */
 export function getAVDevices(callback: (devices: Device[]) => void): void;
 export function selectDevice(): void;
-export function selectAudio(microphone: string, speaker: string, callback?: (isChosen: Flag) => void): void;
-export function selectCamera(camera: string, callback?: (isChosen: Flag) => void): void;
+/** Without a callback, nothing is selected; the next one is alike. */
+export function selectAudio(microphone: string, speaker: string, callback: (isChosen: Flag) => void): void;
+export function selectCamera(camera: string, callback: (isChosen: Flag) => void): void;
 /** `change` is 0 when the device came, 1 when it went, and 2 when it is another now or the default one. */
 export function registerAVDeviceChangedCallback(
   callback: (type: DeviceType, change: 0 | 1 | 2, uid: string) => void,
