@@ -313,7 +313,7 @@ int32_t ko_vid_rate_control_update(ko_vid_rate_control* rate_control, pjmedia_vi
     step.audio_stream = audio_stream;
     step.report = report;
     pjmedia_vid_codec_param codec;
-    pjmedia_vid_stream_get_codec_param(stream, &codec);
+    pjmedia_vid_stream_get_wanted_codec_param(stream, &codec);
     step.format = codec.enc_fmt;
     step.encoder_param = codec.encoder_param;
     step.estimate_before = sender_bwe_get_sender_bitrate(step.estimator);

@@ -124,6 +124,20 @@ TEST_F(VidRateControl, GroupsShareTheirBandwidth)
     EXPECT_EQ(estimator.max, 0U);
 }
 
+TEST_F(VidRateControl, StepsBetweenTwoPicturesTakeNothingBack)
+{
+    for (const int32_t width : {320, 160, 320}) {
+        let_time_pass(std::chrono::seconds(5));  // pictures grow only after a while
+        params.vid_rc.max_encode_width = width;
+        step(500'000);
+        step(500'000);
+        call.run(100);
+        pjmedia_vid_codec_param param;
+        pjmedia_vid_stream_get_codec_param(call.alice.own, &param);
+        EXPECT_EQ(param.enc_fmt.vid.width, static_cast<uint32_t>(width));
+    }
+}
+
 TEST_F(VidRateControl, MeasuresWhatTheEncoderGives)
 {
     for (const auto& [msec, bytes] : {std::pair(1000U, 0U), std::pair(1999U, 999'999U), std::pair(3000U, 125'000U)}) {

@@ -162,6 +162,8 @@ pj_status_t pjmedia_vid_stream_handle_simulcast_downgrade(pjmedia_vid_stream* st
 pjmedia_dir pjmedia_vid_stream_get_dir(const pjmedia_vid_stream* stream);
 /// As they are now.
 void pjmedia_vid_stream_get_codec_param(const pjmedia_vid_stream* stream, pjmedia_vid_codec_param* out);
+/// As an own stream was told to have them: the encoder takes them over with its next picture.
+void pjmedia_vid_stream_get_wanted_codec_param(const pjmedia_vid_stream* stream, pjmedia_vid_codec_param* out);
 /// What an own stream encodes now; none without a stream.
 ko_video_codec_scheme pjmedia_vid_stream_get_encoded_scheme(const pjmedia_vid_stream* stream);
 /// Format id of what was decoded last; 0: nothing yet.

@@ -225,7 +225,7 @@ pj_status_t pjmedia_vid_stream_set_enc_format(pjmedia_vid_stream* stream, const 
         return pj_invalid_arg();
     const pj_mutex_guard lock(sender->packet_mutex);
     video_orders& orders = sender->orders;
-    orders.has_format = true;
+    orders.has_format = orders.is_format_ahead = true;
     orders.format = format;
     orders.encoder_param = encoder_param;
     orders.bandwidth = bandwidth;
@@ -420,6 +420,20 @@ void pjmedia_vid_stream_get_codec_param(const pjmedia_vid_stream* stream, pjmedi
 {
     const std::lock_guard lock(video_rtcp_mutex());
     *out = stream->info.codec_param;
+}
+
+void pjmedia_vid_stream_get_wanted_codec_param(const pjmedia_vid_stream* stream, pjmedia_vid_codec_param* out)
+{
+    video_orders orders;
+    if (stream->sender) {
+        const pj_mutex_guard lock(stream->sender->packet_mutex);
+        orders = stream->sender->orders;
+    }
+    pjmedia_vid_stream_get_codec_param(stream, out);
+    if (orders.is_format_ahead) {
+        out->enc_fmt = orders.format;
+        out->encoder_param = orders.encoder_param;
+    }
 }
 
 ko_video_codec_scheme pjmedia_vid_stream_get_encoded_scheme(const pjmedia_vid_stream* stream)

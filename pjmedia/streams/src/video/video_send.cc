@@ -172,6 +172,17 @@ pj_status_t change_encode_format_internal(pjmedia_vid_stream* stream, const vide
     return status;
 }
 
+/// False when the encoder can't go on.
+bool use_wanted_format(pjmedia_vid_stream* stream, const video_orders& orders)
+{
+    if (!orders.has_format)
+        return true;
+    const bool can_go_on = change_encode_format_internal(stream, orders) == PJ_SUCCESS || !is_blocked(stream);
+    const pj_mutex_guard lock(stream->sender->packet_mutex);
+    stream->sender->orders.is_format_ahead = stream->sender->orders.has_format;  // there may be another one by now
+    return can_go_on;
+}
+
 // ---- packets ----
 
 /// The caller's clock: pictures are known by the time of their capture.
@@ -644,7 +655,7 @@ pj_status_t put_frame(pjmedia_vid_stream* stream, const pjmedia_frame& frame, ca
     const video_orders orders = take_orders(stream);
     count_input(stream);
     const pjmedia_format old = sender->port.info.fmt;
-    if (orders.has_format && change_encode_format_internal(stream, orders) != PJ_SUCCESS && is_blocked(stream))
+    if (!use_wanted_format(stream, orders))
         return PJ_SUCCESS;
     const pjmedia_format& now = sender->port.info.fmt;
     const bool has_new_size = now.vid.width != old.vid.width || now.vid.height != old.vid.height;

@@ -20,6 +20,7 @@ constexpr size_t VIDEO_MAX_PACKET = 1470;
 /// What others want of the sender. Under `packet_mutex`.
 struct video_orders {
     bool has_format = false;
+    bool is_format_ahead = false;  ///< the codec doesn't have it yet
     pjmedia_format format;
     int32_t bandwidth = 0;  ///< for which the rate control chose it; bps
     ko_vid_encoder_params encoder_param;
