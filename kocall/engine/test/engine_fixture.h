@@ -33,7 +33,7 @@
 #include <testing/test_clock.h>
 #include <testing/test_pool.h>
 
-#include "signaling/transport_events.h"
+#include "signaling/transport_setup.h"
 #include "stanza_text.h"
 #include "state/call_media.h"
 #include "state/engine_state.h"

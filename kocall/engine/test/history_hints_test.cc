@@ -10,7 +10,7 @@
 #include <pjmedia/transport_p2p.h>
 
 #include "engine_fixture.h"
-#include "signaling/transport_events.h"
+#include "signaling/transport_setup.h"
 #include "state/audio_video_switch.h"
 #include "state/call_outcome.h"
 #include "state/call_state.h"

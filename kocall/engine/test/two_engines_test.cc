@@ -15,7 +15,7 @@
 #include <zlib.h>
 
 #include "reports/call_reports.h"
-#include "signaling/transport_events.h"
+#include "signaling/transport_setup.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "two_engines.h"

@@ -5,7 +5,6 @@
 #include <ko/system_context.h>
 
 struct ko_media_params;
-struct ko_rc_params;
 struct participant_media;
 struct pjmedia_stream_info;
 

@@ -156,6 +156,3 @@ public:
 private:
     const ko_group_call* group_;
 };
-
-/// More than two were connected at some time, and two are now.
-bool call_is_group_with_two_connected(const ko_call_ctx* ctx);

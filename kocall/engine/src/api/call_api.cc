@@ -22,7 +22,7 @@
 #include "signaling/message_makers.h"
 #include "signaling/offer_resend.h"
 #include "signaling/reject_maker.h"
-#include "signaling/transport_events.h"
+#include "signaling/transport_setup.h"
 #include "stanzas/incoming_stanza.h"
 #include "state/call_media.h"
 #include "state/call_outcome.h"

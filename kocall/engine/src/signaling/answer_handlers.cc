@@ -25,7 +25,7 @@
 #include "signaling/message_handlers.h"
 #include "signaling/message_makers.h"
 #include "signaling/relays.h"
-#include "signaling/transport_events.h"
+#include "signaling/transport_setup.h"
 #include "state/audio_video_switch.h"
 #include "state/call_media.h"
 #include "state/call_outcome.h"

@@ -17,7 +17,7 @@
 #include "signaling/message_handlers.h"
 #include "signaling/message_makers.h"
 #include "signaling/offer_resend.h"
-#include "signaling/transport_events.h"
+#include "signaling/transport_setup.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "state/network_restart.h"

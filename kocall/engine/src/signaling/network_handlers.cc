@@ -11,7 +11,7 @@
 #include "signaling/app_events.h"
 #include "signaling/call_end.h"
 #include "signaling/message_handlers.h"
-#include "signaling/transport_events.h"
+#include "signaling/transport_setup.h"
 #include "state/call_outcome.h"
 
 namespace {

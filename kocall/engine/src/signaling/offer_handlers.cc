@@ -29,7 +29,7 @@
 #include "signaling/message_makers.h"
 #include "signaling/reject_maker.h"
 #include "signaling/relays.h"
-#include "signaling/transport_events.h"
+#include "signaling/transport_setup.h"
 #include "state/audio_video_switch.h"
 #include "state/call_media.h"
 #include "state/call_state.h"

@@ -13,7 +13,7 @@
 #include <pjmedia/media_api.h>
 #include <pjmedia/media_context.h>
 
-#include "signaling/transport_events.h"
+#include "signaling/transport_setup.h"
 #include "state/network_restart.h"
 
 namespace {

@@ -23,7 +23,7 @@
 #include "signaling/offer_resend.h"
 #include "signaling/periodic_media_work.h"
 #include "signaling/relays.h"
-#include "signaling/transport_events.h"
+#include "signaling/transport_setup.h"
 #include "state/call_media.h"
 #include "state/call_outcome.h"
 #include "state/call_terms.h"
@@ -367,9 +367,8 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
         case kTransportProtocolChanged:
             make_and_send_transport_protocol_msg(ctx);
             break;
-        case kRelayKeysOutdated: {
+        case kRelayKeysOutdated:
             return recreate_and_setup_hbh_srtp(&ctx->context);
-        }
         case kPeerPathChanged:
             return tell_streams_about_path(ctx, transport_event_data<kPeerPathChanged>(data));
     }

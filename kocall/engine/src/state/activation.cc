@@ -18,6 +18,8 @@
 #include <pjmedia/media_pipeline.h>
 #include <pjmedia/params_in_use.h>
 
+#include "state/group_call.h"
+
 namespace {
 
 constexpr char SENDER[] = "ko_voip_params_internal";

@@ -17,8 +17,6 @@ inline ko_call_participant* call_get_self(const ko_call_ctx* ctx)
     return ctx->group_call && participant_in_use(ctx->group_call->self) ? ctx->group_call->self : nullptr;
 }
 ko_call_participant* call_find_participant(const ko_call_ctx* ctx, const ko_jid* user);
-/// For the history. Nobody needs to know each other: the same people give the same record.
-ko_call_participants_record describe_participants(const ko_call_ctx* ctx);
 ko_call_participant* call_find_participant_in_call(const ko_call_ctx* ctx, const ko_jid* user);
 /// The other one of a call between two; counts a failed check in group calls.
 ko_call_participant* call_get_peer_participant(const ko_call_ctx* ctx);
@@ -32,11 +30,16 @@ uint32_t call_count_connected_peers(const ko_call_ctx* ctx);
 /// Who was called and has not answered.
 uint32_t call_count_ringing_peers(const ko_call_ctx* ctx);
 bool call_has_two_connected(const ko_call_ctx* ctx);
+/// More than two were connected at some time, and two are now.
+bool call_is_group_with_two_connected(const ko_call_ctx* ctx);
 bool call_is_1_to_1_connected(const ko_call_ctx* ctx);
 /// Pictures may flow. That isn't so while one side only asks for them, and the other one hasn't answered.
 bool call_has_video(const ko_call_ctx* ctx);
 /// Somebody who is more than invited is in another call.
 bool call_any_active_participant_interrupted(const ko_call_ctx* ctx);
+
+/// For the history. Nobody needs to know each other: the same people give the same record.
+ko_call_participants_record describe_participants(const ko_call_ctx* ctx);
 
 // ---- streams; none when there is none ----
 

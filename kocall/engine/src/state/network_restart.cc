@@ -9,7 +9,7 @@
 
 #include "signaling/message_makers.h"
 #include "signaling/relays.h"
-#include "signaling/transport_events.h"
+#include "signaling/transport_setup.h"
 #include "state/call_outcome.h"
 #include "state/call_terms.h"
 #include "state/engine_state.h"

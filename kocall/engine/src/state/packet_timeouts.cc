@@ -68,6 +68,12 @@ bool may_play_tone(const ko_call_ctx* ctx)
     return call_count_connected_participants(ctx) <= (limit > 0 ? static_cast<uint32_t>(limit) : MOST_PEERS_WITH_TONES);
 }
 
+bool waits_for_silent_peers(const ko_call_ctx* ctx)
+{
+    return app_settings_group_lonely_wait_enabled(ctx->app_settings) && ctx->link.token[0] &&
+           ctx->group.is_created_on_server;
+}
+
 }  // namespace
 
 packet_timeouts check_rx_tx_timeouts(ko_call_ctx* ctx)
@@ -102,16 +108,6 @@ packet_timeouts check_rx_tx_timeouts(ko_call_ctx* ctx)
     timeouts.is_receiving = (peers > 0 && silent_peers == peers) || fails_to_decrypt(&ctx->context, ctx->times.active);
     return timeouts;
 }
-
-namespace {
-
-bool waits_for_silent_peers(const ko_call_ctx* ctx)
-{
-    return app_settings_group_lonely_wait_enabled(ctx->app_settings) && ctx->link.token[0] &&
-           ctx->group.is_created_on_server;
-}
-
-}  // namespace
 
 pj_status_t get_and_check_stream_stats(ko_call_ctx* ctx)
 {

@@ -7,8 +7,6 @@
 #include <pjmedia/format.h>
 #include <pjmedia/frame.h>
 
-struct pjmedia_endpt;
-
 struct pjmedia_codec_info {
     pjmedia_format_type type = PJMEDIA_TYPE_AUDIO;
     uint32_t pt = 0;  ///< RTP payload type

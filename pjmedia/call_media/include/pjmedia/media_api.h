@@ -10,7 +10,6 @@
 struct ko_participant_snapshot;
 struct ko_ts_logger_config;
 struct participant_media;
-struct pjmedia_vid_port;
 
 // ---- codecs and devices ----
 
@@ -96,7 +95,7 @@ pj_status_t call_create_or_update_srtp_context_for_participant(ko_system_context
 bool take_relay_key(ko_system_context* context, std::span<const uint8_t> key);
 /// The channel between this client and its relay. A call goes on without it.
 pj_status_t create_and_setup_hbh_srtp(ko_system_context* context);
-/// The relay or the own address changed: `hbh_reset_pending`. Not from a worker of the endpoint.
+/// The relay or the own address changed: `kRelayKeysOutdated`. Not from a worker of the endpoint.
 pj_status_t recreate_and_setup_hbh_srtp(ko_system_context* context);
 
 // ---- the network ----

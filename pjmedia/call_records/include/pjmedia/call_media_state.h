@@ -34,7 +34,6 @@ struct pjmedia_conf;
 struct pjmedia_snd_port;
 struct pjmedia_stream;
 struct pjmedia_transport;
-struct pjmedia_vid_stream;
 struct sender_bwe;
 struct tfb_receive_state;
 struct tfb_send_buffer;

@@ -4,6 +4,8 @@
 
 #include <pjmedia/codec.h>
 
+struct pjmedia_endpt;
+
 struct pjmedia_audio_codec_config {
     int32_t ptime = 30;  ///< ms; 20 or 30
 };

@@ -9,6 +9,8 @@
 #include <pjmedia/codec.h>
 #include <pjmedia/rate_control.h>
 
+struct call_media_state;
+
 /// What all peers together say about the own voice.
 struct rc_combined_stats {
     uint32_t loss_percent = 0;  ///< the greatest that a peer tells

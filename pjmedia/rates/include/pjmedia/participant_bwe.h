@@ -5,8 +5,6 @@
 #include <ko/participant_snapshot.h>
 #include <ko/system_context.h>
 
-struct rbwe;
-
 /// Self: for the own streams. They stay with the call; made anew, they begin anew.
 void create_sender_bwe(ko_system_context* context, const ko_participant_snapshot& self);
 /// Nobody tells them of packets any more.

@@ -4,7 +4,6 @@
 
 #include <pjmedia/sender_bwe.h>
 
-struct call_media_state;
 struct ko_media_params;
 struct ko_rc_params;
 struct ko_system_context;

@@ -124,7 +124,7 @@ struct pjmedia_stream_pause_list {
 /// Feedback that came and that the stream has not acted on yet. It clears what it has dealt with.
 struct pjmedia_rtcp_feedback {
     bool report = false;
-    bool sr = false;  ///< a sender report: `lsr` and `last_sr_rtp_ts` of the session are new
+    bool sr = false;  ///< a sender report: the session's `last_sr` is new
     bool remb_reset = false;
     bool pli = false;
     uint32_t pli_seq = PJMEDIA_RTCP_NO_SEQ;  ///< of the packet itself

@@ -16,7 +16,6 @@ struct ko_vid_rc_params;
 struct ko_vid_stream_params;
 struct pjmedia_flow_control;
 struct pjmedia_format;
-struct pjmedia_rtcp_sender;
 struct pjmedia_rtcp_stat;
 struct pjmedia_rtp_fec_setting;
 struct pjmedia_vid_codec_param;

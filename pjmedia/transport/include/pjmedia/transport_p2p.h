@@ -12,7 +12,6 @@
 #include <pjmedia/transport_events.h>
 #include <pjmedia/ts_logger.h>
 
-struct ko_init_bwe_params;
 struct ko_media_params;
 struct ko_one_side_bwe;
 struct ko_stream_subscription_request;

@@ -51,7 +51,6 @@ void transport_update_route(transport_p2p* transport, Change change)
 }
 
 /// For the sockets of further connections: relays answer pings there.
-struct ko_transport_active_sock_cb;
 
 /// Sends a media-control message that carries no packet to a relay.
 struct trov_msg;

@@ -1,6 +1,6 @@
 /// Hands over to the call's network what signaling knows.
 
-#include "signaling/transport_events.h"
+#include "signaling/transport_setup.h"
 
 #include <algorithm>
 #include <span>
