@@ -458,6 +458,25 @@ TEST(vp8, pictures_come_whatever_the_settings)
     }
 }
 
+TEST(vp8, pictures_are_whole_again_when_the_library_may_not_choose_their_size)
+{
+    encoder encoder;
+    decoder decoder;
+    encoder.param.enc_fmt.vid.avg_bps = 40'000;  // too little for key frames of this size
+    encoder.param.encoder_param.vpx_rc_resize_allowed = 1;
+    ASSERT_EQ(encoder.open(), PJ_SUCCESS);
+    ASSERT_EQ(decoder.open(), PJ_SUCCESS);
+    const auto width_after = [&](int count) {
+        for (int i = 0; i < count; i++)
+            decoder.receive(encoder.encode(moving_picture(WIDTH, HEIGHT, i * 5), {.force_key_frame = i % 15 == 0}));
+        return decoder.picture.width;
+    };
+    EXPECT_LT(width_after(31), WIDTH);
+    encoder.param.encoder_param.vpx_rc_resize_allowed = 0;
+    ASSERT_EQ(encoder.modify(), PJ_SUCCESS);
+    EXPECT_EQ(width_after(1), WIDTH);
+}
+
 TEST(vp8, noise_is_reduced_after_the_size_changed_without)
 {
     encoder encoder;

@@ -211,6 +211,11 @@ pj_status_t modify_library_encoder(vpx_enc_data& state, const pjmedia_vid_codec_
     // While it reduces no noise, the library leaves the memory for that at the old size, and later writes beyond it.
     if (state.has_noise_memory)
         reduce_noise(state, 1);
+    // Pictures that the library made smaller don't grow by themselves once it may not change them any more.
+    if (state.param.encoder_param.vpx_rc_resize_allowed && !wanted.encoder_param.vpx_rc_resize_allowed) {
+        vpx_scaling_mode_t whole = {VP8E_NORMAL, VP8E_NORMAL};
+        vpx_log_control(state, "VP8E_SET_SCALEMODE", vpx_codec_control(&state.encoder, VP8E_SET_SCALEMODE, &whole));
+    }
     if (!vpx_codec_enc_config_set(&state.encoder, &config))
         return PJ_SUCCESS;
     PJ_LOG(1, SENDER, "ko_vpx_codec_modify error: %s", vpx_codec_error(&state.encoder));
