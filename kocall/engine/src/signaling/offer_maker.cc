@@ -168,7 +168,7 @@ pj_status_t make_and_send_offer(ko_call_ctx* ctx, const ko_call_participant_jid*
     if (!self || !invitee || !(ctx->is_caller || call_is_group(ctx)))
         return pj_invalid_arg(PJ_EBUG);
 
-    // Some 200 KB: whoever is called next gets the same place.
+    // Some 80 KB: whoever is called next gets the same place.
     if (!invitee->offer_place)
         invitee->offer_place = static_cast<offer_message*>(pj_pool_alloc(ctx->pool, sizeof(offer_message)));
     if (!invitee->offer_place) {
