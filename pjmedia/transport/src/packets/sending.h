@@ -50,8 +50,6 @@ void transport_update_route(transport_p2p* transport, Change change)
     change(transport->sending.route);
 }
 
-/// For the sockets of further connections: relays answer pings there.
-
 /// Sends a media-control message that carries no packet to a relay.
 struct trov_msg;
 pj_status_t transport_send_standalone_trov(transport_p2p* transport, const trov_msg& msg, const pj_sockaddr& relay);
