@@ -51,6 +51,18 @@ for (const [name, settings] of Object.entries(SETTINGS)) {
   });
 }
 
+test('two who use published payload types hear each other when the sound comes before the answer', async () => {
+  const settings = { options: { enable_webrtc_compatibility: 1 } };
+  const service = await Service.start({ settings, route: ({ tag }) => [tag === 'accept' ? 500 : 0] });
+  const people = Person.gather(service, 2);
+  try {
+    await talk(people);
+    await untilTheyHear(people, people);
+  } finally {
+    await service.close();
+  }
+});
+
 test('somebody is called into a call of two', async () => {
   const service = await Service.start({ settings: {} });
   const people = Person.gather(service, 3);
