@@ -3,6 +3,7 @@
 #include "offered_capabilities.h"
 
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 #include <utility>
 
@@ -26,6 +27,24 @@ bool is_too_much(const video_capability& capability)
     return true;
 }
 
+/// For a camera whose formats are all too much. The driver makes its pictures smaller, and would cut off what has
+/// another shape.
+video_capability fit_largest(const std::vector<video_capability>& capabilities)
+{
+    video_capability fitted = {MAX_OFFERED_WIDTH, MAX_OFFERED_HEIGHT, MAX_OFFERED_FPS, VIDEO_TYPE_NV12};
+    const auto largest = std::ranges::max_element(capabilities, {}, video_capability_area);
+    if (largest == capabilities.end() || largest->width <= 0 || largest->height <= 0)
+        return fitted;
+    if (largest->height > largest->width)
+        std::swap(fitted.width, fitted.height);
+    const double scale = std::min({1.0, static_cast<double>(fitted.width) / largest->width,
+                                   static_cast<double>(fitted.height) / largest->height});
+    const auto scaled = [&](int32_t side) { return std::max(static_cast<int32_t>(std::lround(side * scale)) & ~1, 2); };
+    fitted.width = scaled(largest->width);
+    fitted.height = scaled(largest->height);
+    return fitted;
+}
+
 int preference(video_type type)
 {
     return type == VIDEO_TYPE_NV12 ? 0 : type == VIDEO_TYPE_YUY2 ? 1 : 2;
@@ -35,9 +54,7 @@ int preference(video_type type)
 
 std::vector<video_capability> choose_offered_capabilities(std::vector<video_capability> capabilities)
 {
-    const bool stands_upright = !capabilities.empty() && std::ranges::all_of(capabilities, [](const auto& each) {
-        return each.height > each.width;
-    });
+    video_capability fallback = fit_largest(capabilities);
     std::erase_if(capabilities, is_too_much);
     std::ranges::sort(capabilities, {}, [](const video_capability& each) {
         return std::tuple(-video_capability_area(each), -each.fps, preference(each.format), each.width, each.format);
@@ -45,11 +62,8 @@ std::vector<video_capability> choose_offered_capabilities(std::vector<video_capa
     const auto same = std::ranges::unique(capabilities);
     capabilities.erase(same.begin(), same.end());
 
-    video_capability fallback = {MAX_OFFERED_WIDTH, MAX_OFFERED_HEIGHT, MAX_OFFERED_FPS, VIDEO_TYPE_NV12};
     if (!capabilities.empty())
         fallback = capabilities.front();
-    else if (stands_upright)
-        std::swap(fallback.width, fallback.height);  // else most of the picture would be cut off
     fallback.format = VIDEO_TYPE_NV12;
     std::erase_if(capabilities, [](const video_capability& each) { return preference(each.format) > 1; });
     if (capabilities.empty())

@@ -112,6 +112,7 @@ TEST_F(VirtualCapture, OffersWhatTheSelectedCameraHas)
         {{{640, 480, 15, VIDEO_TYPE_I420}, {1920, 1080, 30, VIDEO_TYPE_MJPEG}}, {{640, 480, 15, VIDEO_TYPE_NV12}}},
         {{}, {HD}},
         {{{1080, 1920, 30, VIDEO_TYPE_NV12}}, {{720, 1280, 30, VIDEO_TYPE_NV12}}},
+        {{{640, 480, 60, VIDEO_TYPE_NV12}, {1600, 1200, 15, VIDEO_TYPE_YUY2}}, {{960, 720, 30, VIDEO_TYPE_NV12}}},
     };
     const auto info = std::make_unique<pjmedia_vid_dev_info>();
     for (const auto& each : cases) {
