@@ -154,7 +154,8 @@ TEST_F(ts_logger, is_complete_however_busy_the_events_are)
     released = true;
     released.notify_all();
     directory_ = directory;
-    EXPECT_TRUE(samples(0).starts_with("17 1\n5\n")) << samples(0);
+    // The disk may take longer than the wait above.
+    EXPECT_TRUE(happens([&] { return samples(0).starts_with("17 1\n5\n"); })) << samples(0);
 }
 
 TEST_F(ts_logger, many_threads_log_while_segments_change)
