@@ -40,6 +40,16 @@ bool is_there(device_manager_base& manager, device_type type, const std::string&
     return !id.empty() && manager.get_device_info(id, type).id == id;
 }
 
+/// Whether that microphone or speaker can be chosen. Where there is none, applications have none to name, and still
+/// choose the other one: `id` becomes what was chosen last.
+bool find_sound_device(device_manager_base& manager, device_type type, std::string& id)
+{
+    if (!id.empty() || !manager.enumerate_devices(type).empty())
+        return is_there(manager, type, id);
+    id = manager.get_current_device_id(type);
+    return true;
+}
+
 v8::Local<v8::Value> device_to_js(const device_info& device)
 {
     return object_to_js({{"name", device.name},
@@ -88,9 +98,9 @@ void js_api::select_audio(const js_call_info& info)
         return refuse_api_task(info, "selectAudio", 0);
     run_selection(info, 2,
                   [microphone = convert_to_std_string(info[0]),
-                   speaker = convert_to_std_string(info[1])](device_manager_base& manager) {
-                      const bool are_there = is_there(manager, DEVICE_AUDIO_CAPTURE, microphone) &&
-                                             is_there(manager, DEVICE_AUDIO_PLAYBACK, speaker);
+                   speaker = convert_to_std_string(info[1])](device_manager_base& manager) mutable {
+                      const bool are_there = find_sound_device(manager, DEVICE_AUDIO_CAPTURE, microphone) &&
+                                             find_sound_device(manager, DEVICE_AUDIO_PLAYBACK, speaker);
                       return are_there ? manager.set_selected_audio_devices(microphone, speaker) : PJ_ENOTFOUND;
                   });
 }

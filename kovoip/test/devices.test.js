@@ -46,3 +46,19 @@ test('devices are listed, chosen, and reported when they come and go', () => {
     });
   });
 });
+
+test('without a microphone there is still a choice of speakers', () => {
+  server.control('unload-module', 'module-remap-source');
+  server.control('load-module', 'module-null-sink', 'sink_name=headphones');
+  runInHost(() => {
+    kovoip.init(SELF);
+    const results = [];
+    for (const ids of [['', 'headphones'], ['', ''], ['nothing', 'room']])
+      kovoip.selectAudio(...ids, (isChosen) => results.push(isChosen));
+    kovoip.getAVDevices((devices) => {
+      assert.deepStrictEqual(results, [1, 0, 0]);
+      assert.strictEqual(devices.find(({ isSelected }) => isSelected).uid, 'headphones');
+      kovoip.cleanup();
+    });
+  });
+});
