@@ -87,6 +87,34 @@ TEST_F(CallReports, TimesWithVideoAreReportedApart)
     EXPECT_NEAR(reports()[0].row.value(rx_sub_on_screen_dur), 20'000, 1000);
 }
 
+/// Also when two get video, others come, and the two are alone again.
+TEST_F(CallReports, EachMomentIsReportedOnce)
+{
+    begin_call();
+    const auto change_video = [](bool before) {
+        const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
+        const ko_stream_mutex_guard lock;
+        EXPECT_EQ(ko_call_save_field_stats_for_1_to_1_call(ctx(), call_get_peer_participant(ctx()), before),
+                  PJ_SUCCESS);
+    };
+    let_time_pass(std::chrono::seconds(10));
+    change_video(false);
+    let_time_pass(std::chrono::seconds(20));
+    report(kReportBecomesGroupCall);
+    let_time_pass(std::chrono::seconds(40));
+    change_video(true);
+    let_time_pass(std::chrono::seconds(80));
+    report(kReportBecomesGroupCall);
+
+    std::vector<int> seconds;
+    for (const engine_fixture::report& each : reports()) {
+        constexpr int OF_PEER = 3;
+        if (each.row.value(field_stats_row_type) != OF_PEER)
+            seconds.push_back(static_cast<int>(std::lround(each.row.call_t / 1000)));
+    }
+    EXPECT_THAT(seconds, testing::ElementsAre(10, 20, 40, 80));
+}
+
 TEST_F(CallReports, AGroupCallHasARowForEachParticipantAndSegment)
 {
     begin_call({"200@@", "300@@"});

@@ -2,7 +2,9 @@
 
 #include "reports/call_reports.h"
 
+#include <cmath>
 #include <memory>
+#include <utility>
 
 #include <ko/field_stats_manager.h>
 #include <ko/voip_params.h>
@@ -97,6 +99,19 @@ pj_status_t fill_group_call_segment_field_stats(ko_call_ctx* ctx, ko_call_partic
     return PJ_SUCCESS;
 }
 
+/// What two had kept for the end of their call before others came: the group's rows begin after it.
+pj_status_t send_rows_of_two(ko_call_ctx* ctx, participant_field_stats& stats, bool is_last)
+{
+    const ko_call_watch call(ctx);
+    for (field_stats_record*& merged : stats.merged) {
+        if (const field_stats_record* row = std::exchange(merged, nullptr))
+            send_row(ctx, *row, false);
+        if (!is_last && call.is_over())
+            return KO_ECALL_NOT_ACTIVE;
+    }
+    return PJ_SUCCESS;
+}
+
 pj_status_t report_group_segment(ko_call_ctx* ctx, bool is_last)
 {
     ko_call_participant* const self = call_get_self(ctx);
@@ -105,6 +120,10 @@ pj_status_t report_group_segment(ko_call_ctx* ctx, bool is_last)
     const ko_call_watch call(ctx);
     const auto rows = std::make_unique<segment_rows>();
     ctx->group.is_first_segment = false;
+    if (participant_field_stats* const stats = self->field_stats) {
+        if (const pj_status_t status = send_rows_of_two(ctx, *stats, is_last))
+            return status;
+    }
     if (is_last)
         ctx->group.segment_index++;
     for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
@@ -180,7 +199,7 @@ pj_status_t ko_call_save_field_stats_for_1_to_1_call(ko_call_ctx* ctx, ko_call_p
         return status;
     fs_add_field_stat(*row, fs_column::field_stats_row_type, ROW_OF_BOTH);
 
-    const bool is_first = !stats->merged[false] && !stats->merged[true];
+    const bool is_first = std::isnan(stats->previous.call_t);
     field_stats_record*& merged = stats->merged[video];
     if (!merged && !(merged = pj_pool_new<field_stats_record>(ctx->pool)))
         return PJ_ENOMEM;
