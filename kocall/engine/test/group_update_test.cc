@@ -494,6 +494,19 @@ TEST_F(GroupUpdate, ARefusedInvitationLeavesACallBetweenTwoAlone)
     EXPECT_EQ(count_events(KO_EVENT_NO_AUDIO_SAMPLING_RATE), 0U);
 }
 
+/// Else nobody can call him in again, and who did waits for him when all others have left.
+TEST_F(GroupUpdate, WhoCouldNotBeReachedCanBeCalledInAgain)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    for (const std::string device : {"400@@", "400.0:0@@"}) {
+        ASSERT_EQ(ko_call_invite_to_group_call(participant(test_pool(), "400@@")), PJ_SUCCESS) << device;
+        const std::string refused = "<ack><error call-id='A' jid='" + device + "' code='404'/></ack>";
+        EXPECT_EQ(receive_ack("offer", refused, 404, "400@@"), PJ_SUCCESS);
+        EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected", "300 connected")) << device;
+    }
+}
+
 TEST_F(GroupUpdate, AnOfferThatStillRingsCanBeTakenBack)
 {
     begin();

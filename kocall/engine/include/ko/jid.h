@@ -88,6 +88,8 @@ pj_status_t ko_jid_clone(pj_pool_t* pool, const ko_jid** out, const ko_jid* jid)
 /// Compares the texts. Either may be missing.
 bool ko_jid_equal(const ko_jid* a, const ko_jid* b);
 bool ko_jid_equal_typed(const ko_jid* a, const ko_jid* b);
+/// Whether a raw text means that user or device. A user's first device may be written with its number or without.
+bool ko_jid_is_meant_by(const ko_jid* jid, std::string_view raw_text);
 
 /// The JID itself when it is of that type, else none.
 const ko_jid* ko_jid_as_user(const ko_jid* jid);

@@ -268,6 +268,13 @@ bool ko_jid_equal_typed(const ko_jid* a, const ko_jid* b)
     return ko_jid_equal(a, b) && (a == b || a->type == b->type);
 }
 
+bool ko_jid_is_meant_by(const ko_jid* jid, std::string_view raw_text)
+{
+    raw_jid meant;
+    return jid && parse_raw_user(&meant, raw_text) == PJ_SUCCESS && meant.server_kind == jid->server_kind &&
+           (meant.has_device ? meant.plain_user : meant.user) == pj_str_view(jid->user) && meant.device == jid->device;
+}
+
 const ko_jid* ko_jid_as_user(const ko_jid* jid)
 {
     return jid && jid->type == KO_JID_USER ? jid : nullptr;

@@ -2,6 +2,7 @@
 
 #include "signaling/call_setup.h"
 
+#include <algorithm>
 #include <new>
 
 #include <ko/field_stats_manager.h>
@@ -141,11 +142,8 @@ void enable_webrtc_compatibility_markers(ko_call_ctx* ctx)
 
 bool jid_list_contains(const offer_ack_error_list& list, const ko_jid* jid)
 {
-    for (uint32_t i = 0; jid && i < list.count; i++) {
-        if (pj_str_view(jid->raw_text) == list.entries[i].raw_jid)
-            return true;
-    }
-    return false;
+    return std::any_of(list.entries, list.entries + list.count,
+                       [jid](const offer_ack_error_entry& entry) { return ko_jid_is_meant_by(jid, entry.raw_jid); });
 }
 
 bool jid_list_contains_call_member(const ko_call_ctx* ctx, const offer_ack_error_list& list)
