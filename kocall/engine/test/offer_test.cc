@@ -148,6 +148,17 @@ TEST_F(CallOffer, OfAGroupBeginsOnceTheServiceSaysSo)
     EXPECT_EQ(ko_call_get_call_state(), kCallStateCallActive);
 }
 
+/// His battery may be empty, for instance.
+TEST_F(CallOffer, OfAGroupCanBeAcceptedWhenItsCallerIsGone)
+{
+    ASSERT_EQ(receive("A", AUDIO + group_info(4)), PJ_SUCCESS);
+    std::string others = group_info(4);
+    others.replace(others.find("connected"), 9, "terminated").replace(others.find("'3'"), 3, "'4'");
+    ASSERT_EQ(receive_message("<group_update call-id='A'>" + others + "</group_update>", "A@call"), PJ_SUCCESS);
+    EXPECT_EQ(ko_call_accept(), PJ_SUCCESS);
+    EXPECT_EQ(sent_tags().back(), "accept");
+}
+
 // ---- while there is another call ----
 
 TEST_F(CallOffer, OfTheUserWhoIsBeingCalledTakesTheLowerCallId)

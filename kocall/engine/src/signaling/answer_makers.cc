@@ -63,7 +63,8 @@ pj_status_t make_and_send_accept_msg(ko_call_ctx* ctx)
 {
     ko_system_context_stream_mutex_is_held();
     const ko_call_participant* self = call_get_self(ctx);
-    if (!self || !call_find_participant(ctx, ctx->identities.peer_user))
+    // A group talks on when the one who called has gone.
+    if (!self || (!call_is_group(ctx) && !call_find_participant(ctx, ctx->identities.peer_user)))
         return pj_invalid_arg(PJ_EBUG);
 
     auto* accept = pj_pool_new<accept_message>(ctx->pool);
