@@ -200,7 +200,8 @@ class Service extends EventEmitter {
       if (group.devicesOf(callee).some((device) => group.called.includes(device)))
         this.changeMember(call, sender, 'terminated', 'timeout', callee);
     } else if (NEW_STATES[tag]) {
-      if (group.called.includes(sender) || (group.talking.includes(sender) && tag === 'terminate'))
+      // Who turns it down isn't there, even if he had accepted an earlier invitation.
+      if (group.called.includes(sender) || (group.talking.includes(sender) && tag !== 'accept'))
         this.changeMember(call, sender, NEW_STATES[tag], `${tag}ed_elsewhere`);
       else if (tag === 'accept')
         this.stopRinging(call, [sender], 'accepted_elsewhere');  // another device was faster, or the caller gave up
