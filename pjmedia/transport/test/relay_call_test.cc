@@ -10,6 +10,7 @@
 #include <testing/test_clock.h>
 
 #include "call_over_relays.h"
+#include "packets/relay_messages.h"
 #include "relays/relay_state.h"
 #include "transport_p2p_state.h"
 
@@ -384,6 +385,42 @@ TEST(RelayCall, TcpTakesOverWhereUdpGetsBlockedInMidCall)
                ends.b.transport->protocol == kTransportProtocolTCP;
     })) << counts_of(relay);
     EXPECT_TRUE(ends.packets_arrive()) << counts_of(relay);
+}
+
+/// A relay sends to where it was asked from last. Here another socket stands for the connection that was closed.
+TEST(RelayCall, ALateQuestionOverTcpCostsNoSoundWhenUdpIsFreeAgain)
+{
+    relay_process relay;
+    two_ends ends;
+    for (transport_end* end : {&ends.a, &ends.b}) {
+        end->options.tp.transport_protocol_policy = 3;
+        end->options.tp.cer_fix_strategy = 0;
+        end->options.re.udp_bind_timeout_for_tcp_in_msec = 100;
+    }
+    relay.tell("in loss=1");  // TCP is not lost, only later
+    ends.meet({&relay});
+    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
+    ends.a.start_media();
+    ends.b.start_media();
+    ASSERT_TRUE(ends.packets_arrive());
+    transport_p2p* const transport = ends.a.transport;
+    ASSERT_EQ(transport->protocol, kTransportProtocolTCP);
+    relay.tell("in loss=0");
+    ASSERT_TRUE(happens([&] { return transport->protocol == kTransportProtocolUDP; }));
+
+    const transport_relay& of_a = transport->relays[0];
+    const pj_sockaddr& place = of_a.addresses[0].primary;
+    const ko_relay_request request = {.transaction_id = transport->requests.last_id,
+                                      .relay = place,
+                                      .token = {of_a.token.data, of_a.token.length},
+                                      .integrity_key = transport->requests.mi_key()};
+    uint8_t question[512];
+    auto size = static_cast<int64_t>(ko_transport_build_relay_request(request, question));
+    pj_sock_t elsewhere;
+    ASSERT_EQ(pj_sock_socket(PJ_AF_INET, PJ_SOCK_DGRAM, 0, &elsewhere), PJ_SUCCESS);
+    ASSERT_EQ(pj_sock_sendto(elsewhere, question, &size, 0, &place, pj_sockaddr_get_len(&place)), PJ_SUCCESS);
+    EXPECT_TRUE(ends.packets_arrive()) << counts_of(relay);
+    pj_sock_close(elsewhere);
 }
 
 TEST(RelayCall, TellsOnceThatNoRelayAnswersAndGoesOnAsking)

@@ -25,7 +25,9 @@ namespace {
 constexpr char SENDER[] = "ko_transport.cc";
 constexpr uint32_t CHECKED_SILENCE_MS = 60'000;  ///< a relay that was heard within it needs no new bind
 constexpr uint32_t PATIENCE_IN_CALL_MS = 1000;   ///< with UDP, before relays are asked over TCP too
-constexpr uint32_t OUTAGE_PARTS = 75;            ///< no outage gets longer by more than that part of it
+constexpr uint32_t TCP_IS_LATE_MS = 5000;        ///< for so long, what was sent over TCP may still reach a relay
+constexpr uint32_t SILENCE_AFTER_TCP_MS = 500;
+constexpr uint32_t OUTAGE_PARTS = 75;  ///< no outage gets longer by more than that part of it
 constexpr float SEND_RESULT_WEIGHT = 0.05f;
 constexpr uint32_t BOTH_PROTOCOLS = 3;  ///< of `transport_protocol_policy`
 
@@ -225,6 +227,31 @@ void start_or_stop_tcp(transport_p2p* transport)
         PJ_LOG(1, SENDER, "Create TCP asock failed for simultaneous TCP bind");
 }
 
+/// Calls it for the elected relay, then for those on which peers send.
+template <class Do>
+void for_used_relays(transport_p2p* transport, Do what)
+{
+    const int32_t elected = transport->elected_relay;
+    if (elected >= 0)
+        what(elected);
+    for (int32_t i = 0; i < count_of(transport); i++)
+        if (i != elected && transport->relays[i].used_by_peers != 0)
+            what(i);
+}
+
+/// Relays send to where they were asked from last. What TCP still carried when it was closed may come after the first
+/// questions over UDP: then nothing arrives any more.
+void ask_again_after_tcp(transport_p2p* transport)
+{
+    if (!transport->relay_state->binding.left_tcp.is_within_ms(TCP_IS_LATE_MS) ||
+        transport->received.last.is_within_ms(SILENCE_AFTER_TCP_MS))
+        return;
+    for_used_relays(transport, [transport](int32_t relay) {
+        if (!transport->relays[relay].binds[kTransportProtocolUDP].last_bind.is_within_ms(SILENCE_AFTER_TCP_MS))
+            transport_bind_relay(transport, relay, kTransportProtocolUDP, {.force = true, .count = false});
+    });
+}
+
 }  // namespace
 
 void transport_begin_binding(transport_p2p* transport)
@@ -248,8 +275,10 @@ void transport_relay_bind_step(transport_p2p* transport)
     }
     const bool is_over_tcp = transport->protocol == kTransportProtocolTCP;
     const bool was_asked_over_udp = bind_all(transport, kTransportProtocolUDP);
-    if (!is_over_tcp)
+    if (!is_over_tcp) {
         start_or_stop_tcp(transport);
+        ask_again_after_tcp(transport);
+    }
     if (is_over_tcp || binding.has_tcp_started)
         bind_all(transport, kTransportProtocolTCP);
     // Relays send to where they were asked from last, and UDP may be blocked in one direction only.
@@ -336,22 +365,6 @@ void ko_transport_on_tcp_connected(ko_transport_active_sock* sock, const pj_sock
 }
 
 // ---- binding anew ----
-
-namespace {
-
-/// Calls it for the elected relay, then for those on which peers send.
-template <class Do>
-void for_used_relays(transport_p2p* transport, Do what)
-{
-    const int32_t elected = transport->elected_relay;
-    if (elected >= 0)
-        what(elected);
-    for (int32_t i = 0; i < count_of(transport); i++)
-        if (i != elected && transport->relays[i].used_by_peers != 0)
-            what(i);
-}
-
-}  // namespace
 
 pj_status_t transport_rebind_relay(transport_p2p* transport, int32_t index, bool check, bool force)
 {
@@ -462,6 +475,7 @@ void set_best_transport_protocol(transport_p2p* transport, int32_t protocol)
         PJ_LOG(3, SENDER, "Close TCP activesock");
         transport_close_socket(transport, 0, kTransportProtocolTCP);
         binding.has_tcp_started = false;
+        binding.left_tcp.mark();
     }
     for (transport_relay& relay : transport->relays) {
         start_anew(relay.binds[1 - protocol]);  // should that way open again, the relay answers there

@@ -33,6 +33,7 @@ struct relay_binding {
     moment started;
     bool has_tcp_started = false;  ///< beside UDP, which stays silent
     bool has_left_udp = false;     ///< for TCP, just now: it had worked before
+    moment left_tcp;               ///< for UDP, which answers
     bool has_told_failure = false;
     moment last_failover;
     moment last_no_socket_event;
