@@ -62,7 +62,8 @@ std::optional<packet_group_deltas> inter_arrival::add(uint32_t timestamp, int64_
         current_.first_timestamp = current_.timestamp = timestamp;
     } else if (is_older(timestamp, current_.first_timestamp)) {
         return {};
-    } else if (!is_burst(timestamp, arrival_ms) && timestamp - current_.first_timestamp > group_ticks_) {
+    } else if (!is_burst(timestamp, arrival_ms) && timestamp - current_.first_timestamp > group_ticks_ &&
+               !is_older(timestamp, current_.timestamp)) {  // a late packet begins no group in the past
         if (previous_.complete_ms >= 0 && !(deltas = compare()))
             return {};
         previous_ = current_;

@@ -52,6 +52,18 @@ TEST(delay_estimation, groups_whose_times_make_no_sense_begin_anew)
     EXPECT_TRUE(add(groups, 7, 10'010, 7010));
 }
 
+TEST(delay_estimation, a_late_packet_begins_no_group_in_the_past)
+{
+    inter_arrival groups(5, 1, true);
+    groups.add(100, 100, 100, PACKET);
+    groups.add(110, 101, 101, PACKET);  // belongs to it: both came in a rush
+    groups.add(107, 121, 121, PACKET);  // the last one has overtaken it
+    EXPECT_FALSE(groups.add(130, 131, 131, PACKET));
+    const auto deltas = groups.add(150, 151, 151, PACKET);
+    ASSERT_TRUE(deltas);
+    EXPECT_EQ(deltas->sent, 20);
+}
+
 TEST(delay_estimation, the_rate_control_keeps_its_limits)
 {
     aimd_rate_control control;
