@@ -37,7 +37,7 @@ function song(seconds) {
 }
 
 const median = (values) => [...values].sort((a, b) => a - b)[values.length >> 1];
-const power = (samples) => samples.reduce((sum, sample) => sum + sample * sample, 1) / samples.length;
+const power = (samples) => samples.reduce((sum, sample) => sum + sample * sample, 1) / Math.max(samples.length, 1);
 
 /** All silences of more than 50 ms between two sounds, in ms. */
 function holes(samples) {

@@ -3,12 +3,14 @@
 // A sound server for the tests alone, without a sound card. What is played to a "room" is what its microphone hears.
 
 const { execFileSync, spawn } = require('node:child_process');
+const { once } = require('node:events');
 const fs = require('node:fs');
 const os = require('node:os');
 const path = require('node:path');
 const { setTimeout: pause } = require('node:timers/promises');
 
 const RATE = 16000;  // of what is played and recorded here
+const LONGEST_START = 3000;
 const SAMPLES = ['--raw', '--format=s16le', `--rate=${RATE}`, '--channels=1'];
 
 class SoundServer {
@@ -70,6 +72,8 @@ class SoundServer {
       { env: this.env, stdio: ['ignore', 'pipe', 'ignore'] });
     const chunks = [];
     recorder.stdout.on('data', (data) => chunks.push(data));
+    const begins = once(recorder.stdout, 'data');  // on a busy computer that takes longer than some recordings
+    await Promise.race([begins, pause(LONGEST_START, null, { ref: false })]);
     await pause(msec);
     recorder.kill();
     const bytes = Buffer.concat(chunks);
