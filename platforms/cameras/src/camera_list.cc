@@ -11,6 +11,7 @@
 #include <utility>
 
 #include <ko/thread.h>
+#include <ko/video_capture_driver.h>
 #include <pj/sync.h>
 #include <pj/time_limit.h>
 
@@ -90,8 +91,10 @@ void camera_list::report_changes(const device_list_callbacks& callbacks)
         callbacks.device_changed(DEVICE_VIDEO_CAPTURE, kind, device.id);
     };
     for (const device_info& device : before) {
-        if (!find(now, device.id))
-            report(DEVICE_REMOVED, device);
+        if (find(now, device.id))
+            continue;
+        forget_video_capabilities(device.id);
+        report(DEVICE_REMOVED, device);
     }
     for (const device_info& device : now) {
         const device_info* old = find(before, device.id);

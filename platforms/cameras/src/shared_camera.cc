@@ -260,6 +260,13 @@ std::vector<video_capability> shared_camera::known_capabilities(const std::strin
     return is_current && known != all_cameras().offered.end() ? known->second : std::vector<video_capability>();
 }
 
+void shared_camera::forget(const std::string& id)
+{
+    const std::lock_guard lock(all_cameras().mutex);
+    all_cameras().runs.erase(id);
+    all_cameras().offered.erase(id);
+}
+
 device_error shared_camera::start(const std::shared_ptr<camera_reader>& reader)
 {
     const auto client = std::make_shared<camera_run::client>(reader);

@@ -27,6 +27,8 @@ public:
     std::vector<video_capability> capabilities() const;
     /// What the camera offered when it was opened last. Empty: nobody has opened it yet.
     static std::vector<video_capability> known_capabilities(const std::string& id);
+    /// Whoever opens the camera from now on opens it anew.
+    static void forget(const std::string& id);
 
     /// The reader gets pictures once this has succeeded. A camera that was pulled out is not found any more. Those of
     /// others may pause while the camera changes its format. DEVICE_TIMED_OUT after 2 s, as below: it may still begin.

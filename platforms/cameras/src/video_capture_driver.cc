@@ -191,6 +191,11 @@ std::vector<video_capability> get_video_capabilities(const std::string& device_i
     return error ? std::vector<video_capability>() : camera->capabilities();
 }
 
+void forget_video_capabilities(const std::string& device_id)
+{
+    shared_camera::forget(device_id);
+}
+
 int32_t make_black_frame(std::vector<uint8_t>* buffer, const video_capability& format)
 {
     constexpr int32_t MOST_PIXELS = 0x1FFFFFFF;

@@ -156,6 +156,9 @@ TEST_F(VirtualCapture, FollowsACameraThatComesAndGoes)
     EXPECT_EQ(window_.luma(), 16) << "the last picture stays";
     plug_in({HD}, "usb-1");
     EXPECT_TRUE(happens([&] { return cameras_->tick("usb-1") && fetch(stream) == 1280; })) << "it came back";
+    pull_out_and_wait("usb-1");
+    plug_in({VGA}, "usb-1");
+    EXPECT_TRUE(happens([&] { return cameras_->tick("usb-1") && fetch(stream) == 640; })) << "another one, same place";
     plug_in_and_wait({VGA}, "usb-2");
     EXPECT_EQ(manager_->set_selected_video_device("usb-2"), 0);
     EXPECT_TRUE(happens([&] { return cameras_->tick("usb-2") && fetch(stream) == 640; }));

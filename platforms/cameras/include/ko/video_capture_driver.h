@@ -42,6 +42,8 @@ std::shared_ptr<video_capture_driver> video_capture_driver_create();
 
 /// Empty when the camera can't be opened. Only who asks first waits for the camera.
 std::vector<video_capability> get_video_capabilities(const std::string& device_id);
+/// It was pulled out: another one may come in its place.
+void forget_video_capabilities(const std::string& device_id);
 
 /// Black, for as long as there is no other picture: NV12, YUY2 or BGRA. -1 for other formats, and without a size.
 int32_t make_black_frame(std::vector<uint8_t>* buffer, const video_capability& format);
