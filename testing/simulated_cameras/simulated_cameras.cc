@@ -145,6 +145,11 @@ void simulated_cameras::fail_with(const std::string& id, int os_errno)
     change(id, [&](known_camera& device) { device.failure = os_errno; });
 }
 
+void simulated_cameras::change_formats(const std::string& id, std::vector<video_capability> formats)
+{
+    change(id, [&](known_camera& device) { device.settings.formats = std::move(formats); });
+}
+
 void simulated_cameras::block(const std::string& id, bool on)
 {
     change(id, [&](known_camera& device) { device.is_blocked = on; });

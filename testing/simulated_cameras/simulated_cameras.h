@@ -35,6 +35,8 @@ public:
     void pull_out(const std::string& id);
     /// Another program uses it, or the user may not: starting fails. 0: it works again.
     void fail_with(const std::string& id, int os_errno);
+    /// It is a program, which makes other pictures from now on. Whoever has it open isn't told.
+    void change_formats(const std::string& id, std::vector<video_capability> formats);
     /// The camera neither opens nor starts nor stops until it is let go.
     void block(const std::string& id, bool on);
     /// Somebody opens it, and is kept waiting.
@@ -58,7 +60,7 @@ private:
     struct known_camera {
         explicit known_camera(simulated_camera_settings its_settings) : settings(std::move(its_settings)) {}
 
-        const simulated_camera_settings settings;
+        simulated_camera_settings settings;
         bool is_plugged_in = true;
         int failure = 0;
         bool is_blocked = false;

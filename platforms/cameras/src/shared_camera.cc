@@ -129,7 +129,9 @@ void start_clients(camera_run* run, camera* device, std::unique_lock<std::mutex>
     std::ranges::copy_if(run->clients, std::back_inserter(starting), is_new);
 
     const device_error error = change_format(run, device, lock);
-    if (error.cause == device_failure::NOT_FOUND || (error && starting.empty()))
+    // One that refuses what it offered makes other pictures now: whoever opens it anew learns which.
+    const bool is_outdated = error.cause == device_failure::NOT_USABLE && starting.size() == run->clients.size();
+    if (error.cause == device_failure::NOT_FOUND || is_outdated || (error && starting.empty()))
         lose(run, error);
     for (const auto& client : starting) {
         client->is_started = !error;

@@ -170,6 +170,11 @@ TEST_F(VideoCaptureDriver, FindsACameraThatWasPulledOutAndCameBack)
     plug_in({VGA});
     EXPECT_EQ(driver->start(VGA), DEVICE_OKAY);
     expect_pictures(taker);
+
+    EXPECT_EQ(driver->stop(), DEVICE_OKAY);
+    cameras_->change_formats(CAMERA, {HD});
+    EXPECT_EQ(driver->start(VGA), DEVICE_OKAY);
+    expect_pictures(taker);
 }
 
 TEST_F(VideoCaptureDriver, NeverCallsBackAfterItsStop)
