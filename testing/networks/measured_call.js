@@ -38,12 +38,13 @@ class MeasuredCall {
   }
 
   async run() {
+    const sound = timedSound(this.network.seconds);  // now: that takes all of a core, and devices would come late
     try {
       await this.connect();
       await Promise.all([
         this.changeNetwork(),
         this.measure(),
-        say(this.sides[0].folder, timedSound(this.network.seconds)),
+        say(this.sides[0].folder, sound),
       ]);
       await this.hangUp();
       return this.result();
