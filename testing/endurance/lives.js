@@ -196,7 +196,9 @@ class World {
       return;
     const isBad = this.int(12) === 0;
     const what = isBad ? this.befall(phone) : this.anyOf(this.buttonsOf(phone, await phone.info()))();
-    const running = Promise.resolve(what).finally(() => this.running.delete(running));
+    const running = Promise.resolve(what)
+      .catch(({ message }) => phone.note(`    ${phone.name}: ${message}`))  // it was killed meanwhile
+      .finally(() => this.running.delete(running));
     this.running.add(running);
     if (!isBad && this.int(4) > 0)  // else the next one presses something at the same moment
       await running;
