@@ -379,4 +379,22 @@ TEST_F(UserAnswers, AndTheServiceAcknowledgesIt)
     EXPECT_EQ(count_events(KO_EVENT_HANDLE_ACCEPT_ACK_FAILED), 1U);
 }
 
+/// On a slow way the service's answer comes when the user has already called somebody else in.
+TEST_F(UserAnswers, OrCallsAndAThirdIsCalledInBeforeTheServiceAcknowledgesIt)
+{
+    for (const std::string tag : {"accept", "offer"}) {
+        be_called();
+        {
+            const ko_stream_mutex_guard lock;
+            ctx()->is_caller = tag == "offer";
+            change_call_state(ctx(), ctx()->is_caller ? kCallStateCalling : kCallStateCallActive);
+        }
+        ASSERT_EQ(ko_call_invite_to_group_call(participant(test_pool(), "300@@")), PJ_SUCCESS);
+        EXPECT_EQ(receive_ack(tag, "<ack><" + tag + " call-id='A'/>" + RELAY + VOIP_SETTINGS + "</ack>"), PJ_SUCCESS);
+        EXPECT_EQ(ctx()->relays.transaction_id, 1) << tag;
+        EXPECT_EQ(count_events(KO_EVENT_HANDLE_ACCEPT_ACK_FAILED) + count_events(KO_EVENT_HANDLE_OFFER_ACK_FAILED), 0U);
+        ko_call_end(0);
+    }
+}
+
 }  // namespace

@@ -332,7 +332,9 @@ void settle_offered_video(ko_call_ctx* ctx)
 /// The call's relays and parameters come with the acknowledgement.
 pj_status_t take_accept_ack(ko_call_ctx* ctx, const accept_ack_message& message)
 {
-    ko_call_participant* peer = call_get_peer_participant(ctx);
+    if (ctx->group.is_group_call && ctx->group.is_created_on_server)
+        return PJ_EIGNORED;  // others have been called in since the answer: a group's relays come with its updates
+    ko_call_participant* peer = call_find_participant(ctx, ctx->identities.peer_user);
     if (!peer)
         return pj_invalid_arg(PJ_EBUG);
     if (message.relay_info.relays.count == 0 || message.voip_params_type == kMediaTypeNone)

@@ -191,7 +191,8 @@ uint16_t find_pid(const group_participant_info& user, const ko_jid* device)
 
 pj_status_t reach_peer(ko_call_ctx* ctx, const offer_ack_message& ack)
 {
-    ko_call_participant* peer = call_get_peer_participant(ctx);
+    // The user may have called somebody else in already.
+    ko_call_participant* peer = call_find_participant(ctx, ctx->identities.peer_user);
     if (!peer)
         return pj_invalid_arg(PJ_EBUG);
     for (device_info& device : std::span(peer->devices, peer->device_count))
