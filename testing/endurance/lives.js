@@ -112,10 +112,12 @@ class World {
       return [() => this.call(phone, others)];
     if (info.call_state === RINGS)
       return [...Array(4).fill(press('acceptCall', true, int(4) > 0)), press('rejectCall')];
-    if (info.call_state !== ACTIVE)
-      return [end, () => {}, () => {}];
-    const own = selfIn(info);
     const absent = others.filter(({ user }) => !info.participants.some((each) => Number(each.jid.user) === user));
+    if (info.call_state !== ACTIVE) {
+      const isCalling = [CALLS, RINGS_THERE].includes(info.call_state);
+      return [end, () => {}, () => (isCalling && absent.length > 0 ? this.invite(phone, this.anyOf(absent).user) : null)];
+    }
+    const own = selfIn(info);
     const buttons = [end, press('mute', !own.is_muted), press('updateNetworkMedium', 1 + int(3), 1200 + int(200))];
     if (absent.length > 0)
       buttons.push(...Array(3).fill(() => this.invite(phone, this.anyOf(absent).user)));

@@ -112,26 +112,36 @@ class Service extends EventEmitter {
   // ---- offers ----
 
   receiveOffer(sender, call, target, offer) {
-    const destination = child(offer, 'destination') ?? element('to', { jid: target });
-    for (const device of this.devicesIn(destination))
+    const called = this.devicesIn(child(offer, 'destination') ?? element('to', { jid: target }));
+    if (call.group || call.called.some((device) => userOf(device) !== userOf(called[0]))) {
+      this.receiveGroupOffer(sender, call, target, offer, []);  // for somebody else, while nobody has answered
+      return;
+    }
+    call.called = [...new Set([...call.called, ...called])];
+    for (const device of called)
       this.deliverOffer(sender, device, offer, this.equipment(call, device));
     this.acknowledge(sender, target, 'offer', this.equipment(call, sender));
   }
 
   /**
    * It names all members and, in a call that there is already, whom it calls. From then on the service knows better who
-   * is there: its sender may not have heard yet that somebody came or left.
+   * is there: its sender may not have heard yet that somebody came or left, or answered.
    */
   receiveGroupOffer(sender, call, target, offer, members) {
     const named = members.flatMap((member) => this.devicesIn(member));
     const own = members.flatMap((member) => children(member, 'device')).find(([, { jid }]) => deviceOf(jid) === sender);
-    learnAbilities(call.abilities, sender, own ?? members.find((member) => this.devicesIn(member).includes(sender)));
+    const entry = own ?? members.find((member) => this.devicesIn(member).includes(sender));
+    if (entry)
+      learnAbilities(call.abilities, sender, entry);
     const isNew = target.endsWith('@call');
     const destination = child(offer, 'destination') ?? element('to', { jid: target });
     const wanted = isNew ? named.filter((device) => device !== sender) : this.devicesIn(destination);
     if (!call.group) {
-      const others = named.filter((device) => !wanted.includes(device) && device !== sender && !call.left.has(device));
+      const present = members.length > 0 ? named : call.answered;
+      const others = present.filter((device) => !wanted.includes(device) && device !== sender && !call.left.has(device));
       call.group = new Group([sender, ...others], call.abilities);
+      if (others.length === 0 && call.called.length > 0)
+        call.group.invite(call.called);
     }
     const { group } = call;
     const called = wanted.filter((device) => !group.devicesOf(device).some((other) => group.talking.includes(other)));
@@ -175,7 +185,10 @@ class Service extends EventEmitter {
 
     if (tag === 'terminate' && !attributes.reason?.endsWith('_elsewhere'))
       this.handleHangUp(call, sender);
+    if (call.group?.called.includes(sender) && ['accept', 'reject'].includes(tag))
+      this.changeMember(call, sender, NEW_STATES[tag], `${tag}ed_elsewhere`);  // he was called before it was a group
     if (tag === 'accept') {
+      call.answered = call.answered.length > 0 ? call.answered : [sender];
       const accept = element(tag, { 'call-id': call.id }, children(stanza, 'video'));
       this.acknowledge(sender, target, tag, [accept, ...this.equipment(call, sender)]);
     } else {
@@ -322,7 +335,9 @@ class Service extends EventEmitter {
 
 const newCall = (id) => ({
   id, relayChanges: 0, group: null, key: randomBytes(16),
-  left: new Set(),  // devices that hung up before there was a group
+  called: [],  // devices, before there was a group
+  answered: [],  // the one of them
+  left: new Set(),  // devices that hung up by then
   secrets: new Map(),  // for the server's reports, by device
   abilities: new Map(),  // elements by device
 });
