@@ -74,7 +74,7 @@ class Party {
   async change() {
     const person = anyOf(this.present);
     const events = {
-      leaves: () => this.leave(person),
+      ...this.present.length > 2 && { leaves: () => this.leave(person) },  // else the call would be over
       'mutes or speaks again': () => this.mute(person),
       'has a bad network for a while': () => this.loseNetwork(person, BAD, 5),
       'has no network for a while': () => this.loseNetwork(person, GONE, 4),
