@@ -88,8 +88,11 @@ class Phone extends Person {
     this.shown = await this.info();  // what he did himself needs no event
   }
 
-  info() {
-    return this.host.call('getCallInfo').catch(() => ({ call_state: FREE, participants: [] }));
+  /** Whom the service doesn't list is in no call, whatever his phone still shows. */
+  async info() {
+    const none = { call_state: FREE, participants: [] };
+    const info = await this.host.call('getCallInfo').catch(() => none);
+    return info.call_state === ACTIVE && !selfIn(info) ? none : info;
   }
 }
 

@@ -142,6 +142,8 @@ class Service extends EventEmitter {
       call.group = new Group([sender, ...others], call.abilities);
       if (others.length === 0 && call.called.length > 0)
         call.group.invite(call.called);
+      else if (members.length === 0)
+        this.stopRinging(call, call.called.filter((device) => !others.includes(device)), 'accepted_elsewhere');
     }
     const { group } = call;
     const called = wanted.filter((device) => !group.devicesOf(device).some((other) => group.talking.includes(other)));
@@ -185,8 +187,8 @@ class Service extends EventEmitter {
 
     if (tag === 'terminate' && !attributes.reason?.endsWith('_elsewhere'))
       this.handleHangUp(call, sender);
-    if (call.group?.called.includes(sender) && ['accept', 'reject'].includes(tag))
-      this.changeMember(call, sender, NEW_STATES[tag], `${tag}ed_elsewhere`);  // he was called before it was a group
+    if (call.group && ['accept', 'reject'].includes(tag))
+      this.answerForGroup(call, sender, tag);  // he was called before it was one
     if (tag === 'accept') {
       call.answered = call.answered.length > 0 ? call.answered : [sender];
       const accept = element(tag, { 'call-id': call.id }, children(stanza, 'video'));
@@ -213,11 +215,7 @@ class Service extends EventEmitter {
       if (group.devicesOf(callee).some((device) => group.called.includes(device)))
         this.changeMember(call, sender, 'terminated', 'timeout', callee);
     } else if (NEW_STATES[tag]) {
-      // Who turns it down isn't there, even if he had accepted an earlier invitation.
-      if (group.called.includes(sender) || (group.talking.includes(sender) && tag !== 'accept'))
-        this.changeMember(call, sender, NEW_STATES[tag], `${tag}ed_elsewhere`);
-      else if (tag === 'accept')
-        this.stopRinging(call, [sender], 'accepted_elsewhere');  // another device was faster, or the caller gave up
+      this.answerForGroup(call, sender, tag);
     } else if (tag !== 'preaccept' && group.talking.includes(sender)) {
       const addressed = children(child(stanza, 'destination') ?? element('destination'), 'to');
       for (const device of group.devicesIn('connected').filter((other) => other !== sender)) {
@@ -227,6 +225,15 @@ class Service extends EventEmitter {
         this.deliver('message', jidOf(sender), device, copy);
       }
     }
+  }
+
+  answerForGroup(call, sender, tag) {
+    const { group } = call;
+    // Who turns it down isn't there, even if he had accepted an earlier invitation.
+    if (group.called.includes(sender) || (group.talking.includes(sender) && tag !== 'accept'))
+      this.changeMember(call, sender, NEW_STATES[tag], `${tag}ed_elsewhere`);
+    else if (tag === 'accept')
+      this.stopRinging(call, [sender], 'accepted_elsewhere');  // another device was faster, or the caller gave up
   }
 
   /** A member comes or goes, as `sender` tells. His other devices stop ringing, and all do when nobody talks any more. */
