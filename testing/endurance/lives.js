@@ -26,6 +26,7 @@ const SETTINGS = [
   { options: { enable_pending_call: 1 } },
   { options: { enable_pending_call: 1, disable_p2p: 1 } },
   { sfu: { enable_trov_sfu: 1 } },
+  { options: { enable_webrtc_compatibility: 1 } },
 ];
 
 /** The same numbers for the same seed. */

@@ -63,23 +63,25 @@ test('two who use published payload types hear each other when the sound comes b
   }
 });
 
-test('somebody is called into a call of two', async () => {
-  const service = await Service.start({ settings: {} });
-  const people = Person.gather(service, 3);
-  const [ann, ben, cat] = people;
-  try {
-    await talk([ann, ben], true);
-    await untilTheyHear([ann, ben], [ann, ben]);
-    await ann.host.run('inviteToGroupCallMD', `${cat.user}@${USERS}`, [cat.host.device]);
-    await cat.host.untilState(RINGS);
-    await cat.host.run('acceptCall', true, true);
-    await watchEachOther(people);
-    await untilTheyHear(people, people);
-    await untilTheySee(people);
-  } finally {
-    await service.close();
-  }
-});
+for (const enable_webrtc_compatibility of [0, 1]) {
+  test(`somebody is called into a call of two${enable_webrtc_compatibility ? ' who use published payload types' : ''}`, async () => {
+    const service = await Service.start({ settings: { options: { enable_webrtc_compatibility } } });
+    const people = Person.gather(service, 3);
+    const [ann, ben, cat] = people;
+    try {
+      await talk([ann, ben], true);
+      await untilTheyHear([ann, ben], [ann, ben]);
+      await ann.host.run('inviteToGroupCallMD', `${cat.user}@${USERS}`, [cat.host.device]);
+      await cat.host.untilState(RINGS);
+      await cat.host.run('acceptCall', true, true);
+      await watchEachOther(people);
+      await untilTheyHear(people, people);
+      await untilTheySee(people);
+    } finally {
+      await service.close();
+    }
+  });
+}
 
 function watchEachOther(people) {
   const users = people.map(({ user }) => `${user}@${USERS}`);

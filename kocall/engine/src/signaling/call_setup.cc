@@ -140,6 +140,19 @@ void enable_webrtc_compatibility_markers(ko_call_ctx* ctx)
     tell_transport_about_call(ctx);
 }
 
+bool disable_webrtc_compatibility_markers(ko_call_ctx* ctx)
+{
+    if (!ctx->media.pt_remap.enabled)
+        return false;
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        ctx->network.webrtc_payload_types = 0;
+        ctx->media.pt_remap = {};
+    }
+    tell_transport_about_call(ctx);
+    return true;
+}
+
 bool jid_list_contains(const offer_ack_error_list& list, const ko_jid* jid)
 {
     return std::any_of(list.entries, list.entries + list.count,

@@ -16,6 +16,7 @@
 #include <pjmedia/participant_media.h>
 
 #include "records/video_codecs.h"
+#include "signaling/call_setup.h"
 #include "signaling/message_makers.h"
 #include "signaling/relays.h"
 #include "state/audio_video_switch.h"
@@ -219,6 +220,8 @@ pj_status_t call_update_critical_group_info(ko_call_ctx* ctx, const call_group_i
         PJ_LOG(2, SENDER, "call_update_participants handle voip params failed, error %d", status);
         return status;
     }
+    if (call_count_connected_participants(ctx) > 2 && disable_webrtc_compatibility_markers(ctx))
+        streams = {.audio = true, .video = true};
     if (has_relays) {
         status = rekey(ctx, group);
         if (status != PJ_SUCCESS) {
