@@ -140,8 +140,8 @@ class Service extends EventEmitter {
       const present = members.length > 0 ? named : call.answered;
       const others = present.filter((device) => !wanted.includes(device) && device !== sender && !call.left.has(device));
       call.group = new Group([sender, ...others], call.abilities);
-      if (others.length === 0 && call.called.length > 0)
-        call.group.invite(call.called);
+      if (members.length === 0 && others.length === 0)
+        call.group.invite(call.called.filter((device) => !call.left.has(device)));
       else if (members.length === 0)
         this.stopRinging(call, call.called.filter((device) => !others.includes(device)), 'accepted_elsewhere');
     }
@@ -187,6 +187,8 @@ class Service extends EventEmitter {
 
     if (tag === 'terminate' && !attributes.reason?.endsWith('_elsewhere'))
       this.handleHangUp(call, sender);
+    if (tag === 'reject')
+      call.left.add(sender);
     if (call.group && ['accept', 'reject'].includes(tag))
       this.answerForGroup(call, sender, tag);  // he was called before it was one
     if (tag === 'accept') {

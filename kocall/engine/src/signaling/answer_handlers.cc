@@ -21,7 +21,6 @@
 #include "signaling/app_events.h"
 #include "signaling/call_end.h"
 #include "signaling/call_progress.h"
-#include "signaling/call_setup.h"
 #include "signaling/message_handlers.h"
 #include "signaling/message_makers.h"
 #include "signaling/relays.h"

@@ -15,7 +15,6 @@
 #include <pj/time.h>
 #include <pjmedia/call_streams.h>
 
-#include "state/call_media.h"
 #include "state/call_outcome.h"
 #include "state/call_terms.h"
 #include "state/call_timers.h"
@@ -29,8 +28,6 @@ namespace {
 constexpr char SENDER[] = "ko_call_signaling";
 constexpr size_t CALL_POOL_SIZE = 441104;
 constexpr uint32_t PERIODIC_TIMER_MS = 1000;
-/// Audio, then three of video.
-constexpr uint32_t WEBRTC_PAYLOAD_TYPES = 0x6260666F;
 
 pj_status_t create_records(ko_call_ctx* ctx)
 {
@@ -127,30 +124,6 @@ pj_status_t init_call_ctx(ko_call_ctx* ctx, const char* call_id, bool use_altern
     const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
     ctx->times.call_start = pj_now();
     return PJ_SUCCESS;
-}
-
-void enable_webrtc_compatibility_markers(ko_call_ctx* ctx)
-{
-    {
-        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        ctx->network.webrtc_payload_types = WEBRTC_PAYLOAD_TYPES;
-        ctx->media.pt_remap = {
-            .enabled = true, .opus_pt = 0x6F, .h264_pt = 0x66, .vp8_pt = 0x60, .transport_seq_num_id = 13};
-    }
-    tell_transport_about_call(ctx);
-}
-
-bool disable_webrtc_compatibility_markers(ko_call_ctx* ctx)
-{
-    if (!ctx->media.pt_remap.enabled)
-        return false;
-    {
-        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        ctx->network.webrtc_payload_types = 0;
-        ctx->media.pt_remap = {};
-    }
-    tell_transport_about_call(ctx);
-    return true;
 }
 
 bool jid_list_contains(const offer_ack_error_list& list, const ko_jid* jid)

@@ -8,10 +8,6 @@
 /// the stream mutex only, without a call.
 pj_status_t init_call_ctx(ko_call_ctx* ctx, const char* call_id, bool use_alternative_identity);
 
-/// Media packets carry the payload types of peers that speak WebRTC.
-void enable_webrtc_compatibility_markers(ko_call_ctx* ctx);
-/// Groups have the system's own payload types. True when the call had others: its streams must be made anew.
-bool disable_webrtc_compatibility_markers(ko_call_ctx* ctx);
 bool jid_list_contains(const offer_ack_error_list& list, const ko_jid* jid);
 /// The service refused somebody who is in the call, or this side.
 bool jid_list_contains_call_member(const ko_call_ctx* ctx, const offer_ack_error_list& list);

@@ -18,7 +18,6 @@
 #include <pjmedia/sound_device.h>
 #include <pjmedia/tone_playback.h>
 
-#include "signaling/call_setup.h"
 #include "signaling/message_handlers.h"
 #include "signaling/message_makers.h"
 #include "signaling/offer_resend.h"

@@ -29,6 +29,8 @@ namespace {
 
 constexpr char SENDER[] = "ko_call_media";
 constexpr char SIGNALING_SENDER[] = "ko_call_signaling";
+/// Audio, then three of video.
+constexpr uint32_t WEBRTC_PAYLOAD_TYPES = 0x6260666F;
 
 // ---- streams ----
 
@@ -215,6 +217,30 @@ void tell_transport_about_call(ko_call_ctx* ctx)
         .payload_types = ctx->network.webrtc_payload_types,
     };
     tell_network_about_call(&ctx->context, state);
+}
+
+void enable_webrtc_compatibility_markers(ko_call_ctx* ctx)
+{
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        ctx->network.webrtc_payload_types = WEBRTC_PAYLOAD_TYPES;
+        ctx->media.pt_remap = {
+            .enabled = true, .opus_pt = 0x6F, .h264_pt = 0x66, .vp8_pt = 0x60, .transport_seq_num_id = 13};
+    }
+    tell_transport_about_call(ctx);
+}
+
+bool disable_webrtc_compatibility_markers(ko_call_ctx* ctx)
+{
+    if (!ctx->media.pt_remap.enabled)
+        return false;
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        ctx->network.webrtc_payload_types = 0;
+        ctx->media.pt_remap = {};
+    }
+    tell_transport_about_call(ctx);
+    return true;
 }
 
 void mark_call_active(ko_call_ctx* ctx)

@@ -16,7 +16,6 @@
 #include <pjmedia/participant_media.h>
 
 #include "records/video_codecs.h"
-#include "signaling/call_setup.h"
 #include "signaling/message_makers.h"
 #include "signaling/relays.h"
 #include "state/audio_video_switch.h"
