@@ -231,8 +231,8 @@ class Service extends EventEmitter {
 
   answerForGroup(call, sender, tag) {
     const { group } = call;
-    // Who turns it down isn't there, even if he had accepted an earlier invitation.
-    if (group.called.includes(sender) || (group.talking.includes(sender) && tag !== 'accept'))
+    // An answer to an earlier invitation may have come late: the last one counts, and brings a key that he can take.
+    if (group.called.includes(sender) || group.talking.includes(sender))
       this.changeMember(call, sender, NEW_STATES[tag], `${tag}ed_elsewhere`);
     else if (tag === 'accept')
       this.stopRinging(call, [sender], 'accepted_elsewhere');  // another device was faster, or the caller gave up
