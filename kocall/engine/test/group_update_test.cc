@@ -2,6 +2,7 @@
 
 #include "state/group_info.h"
 
+#include <array>
 #include <memory>
 #include <set>
 #include <utility>
@@ -445,6 +446,18 @@ TEST_F(GroupUpdate, AMemberWhoHungUpCanComeBack)
     EXPECT_EQ(update(3, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
     EXPECT_EQ(update(4, {{"100"}, {"200"}, {"300", "terminated"}}), PJ_SUCCESS);
     EXPECT_TRUE(is_call_ongoing(ctx()));
+}
+
+/// The others have the new key by then: with the one of the offer nobody hears anybody.
+TEST_F(GroupUpdate, ALateAnswerDoesntBringTheKeyOfTheOfferBack)
+{
+    ASSERT_EQ(start_call("A", {"200@@"}), PJ_SUCCESS);
+    receive_ack("offer", "<ack><user jid='200@@'><device jid='200@@'/></user>" + RELAY + "</ack>");
+    ASSERT_EQ(ko_call_invite_to_group_call(participant(test_pool(), "300@@")), PJ_SUCCESS);
+    ASSERT_EQ(update(2, {{"100"}, {"200"}, {"300", "rejected"}}, "", "rekey='1'"), PJ_SUCCESS);
+    const auto key_of_group = std::to_array(ctx()->key.key);
+    EXPECT_EQ(receive_message("<accept call-id='A'><audio enc='opus' rate='16000'/></accept>"), PJ_SUCCESS);
+    EXPECT_EQ(std::to_array(ctx()->key.key), key_of_group);
 }
 
 TEST_F(GroupUpdate, ACallThatWasAnsweredBeforeSelfIsInItBeginsThen)
