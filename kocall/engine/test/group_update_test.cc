@@ -448,6 +448,19 @@ TEST_F(GroupUpdate, AMemberWhoHungUpCanComeBack)
     EXPECT_TRUE(is_call_ongoing(ctx()));
 }
 
+/// Else he is shown as muted though he is not.
+TEST_F(GroupUpdate, WhoWasMutedIsNotMutedWhenHeComesBack)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    receive_message("<mute_v2 call-id='A' mute-state='1'/>", "300@@");
+    ASSERT_TRUE(participant_of("300")->info.is_muted);
+    ASSERT_EQ(update(3, {{"100"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS)
+        << "the one that told that he left is late";
+    ASSERT_EQ(update(4, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_FALSE(participant_of("300")->info.is_muted);
+}
+
 /// The others have the new key by then: with the one of the offer nobody hears anybody.
 TEST_F(GroupUpdate, ALateAnswerDoesntBringTheKeyOfTheOfferBack)
 {

@@ -253,8 +253,14 @@ pj_status_t apply_entry(participants_update& update, ko_call_participant* partic
 /// Two of his devices answered at once: this side heard the one first, and the service knows the other one.
 bool talks_through_other_device(const ko_call_participant& peer, const group_participant_info& entry)
 {
-    return !peer.info.is_self && !entry.error_code && entry.state == kParticipantStateConnected &&
+    return is_in_call(entry) && entry.state == kParticipantStateConnected &&
            !ko_jid_equal(peer.device.jid, entry.devices[0].jid);
+}
+
+/// He left, and was called in again before any list told so. What he said of himself holds no longer.
+bool rings_again(const group_participant_info& entry)
+{
+    return is_in_call(entry) && entry.state != kParticipantStateConnected;
 }
 
 pj_status_t update_present_participants(participants_update& update)
@@ -279,10 +285,12 @@ pj_status_t update_present_participants(participants_update& update)
                    participant_state_name(info.state), info.is_invited_by_self, call_state_name(ctx->state));
             continue;
         }
-        if (old_state == kParticipantStateConnected && talks_through_other_device(*participant, *entry)) {
-            if (!update.was_created_on_server)
+        if (old_state == kParticipantStateConnected && !info.is_self) {
+            const bool has_other_device = talks_through_other_device(*participant, *entry);
+            if (has_other_device && !update.was_created_on_server)
                 make_and_send_answered_elsewhere_msg(ctx, participant->device.jid);
-            continue;  // he is made anew, with the keys and streams of that device
+            if (has_other_device || rings_again(*entry))
+                continue;  // he is made anew, with other keys and streams
         }
         if (const pj_status_t status = apply_entry(update, participant, *entry, old_state); status != PJ_SUCCESS)
             return status;
