@@ -122,6 +122,17 @@ TEST_F(MessageBuffer, OnlyANewerInvitationBringsAGroupBack)
     }
 }
 
+/// Another device of this user answered it.
+TEST_F(MessageBuffer, AUserIsCalledBackIntoACallOfTwoThatHasBecomeAGroup)
+{
+    EXPECT_EQ(judge_offer("A"), kMessageProcess);
+    message_buffer_record_terminate(buffer, false, "A");
+    EXPECT_EQ(judge_offer("A"), kMessageExpiredOffer);
+    EXPECT_EQ(judge_group<offer_message>(kCallMessageOffer, "A", 3), kMessageProcess);
+    message_buffer_refuse_call(buffer, false, "A");
+    EXPECT_EQ(judge_group<offer_message>(kCallMessageOffer, "A", 3), kMessageExpiredOffer);
+}
+
 TEST_F(MessageBuffer, KeepsEarlyMessagesUntilTheirCallIsKnown)
 {
     interruption_message interruption;

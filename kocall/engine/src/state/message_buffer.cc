@@ -295,7 +295,8 @@ void record_terminate(call_table* ended, const call_message_header* terminate)
     }
 }
 
-/// A message of a call that has ended. Only a newer invitation brings it back.
+/// A message of a call that has ended. Only a newer invitation brings it back, also to a call of two that has become a
+/// group since.
 message_buffer_verdict judge_after_end(ko_message_buffer* buffer, const ko_call_ctx* ctx, const call_entry& end,
                                        const call_message_header* message)
 {
@@ -305,8 +306,10 @@ message_buffer_verdict judge_after_end(ko_message_buffer* buffer, const ko_call_
                call_message_type_name(message->type));
         return kMessageDropped;
     }
+    const call_entry* const known = buffer->known.find(message->call_id);
+    const int32_t last = std::max(end.transaction_id, known ? known->transaction_id : NO_TRANSACTION);
     const int32_t transaction_id = transaction_id_of(message);
-    if (end.transaction_id == NO_TRANSACTION || transaction_id <= end.transaction_id) {
+    if (transaction_id <= last) {
         PJ_LOG(3, SENDER, "Ignoring expired %s because call has been terminated", is_offer ? "offer" : "link_join ack");
         return is_offer ? kMessageExpiredOffer : kMessageDropped;
     }
