@@ -467,7 +467,8 @@ TEST_F(GroupUpdate, ALateAnswerDoesntBringTheKeyOfTheOfferBack)
     ASSERT_EQ(start_call("A", {"200@@"}), PJ_SUCCESS);
     receive_ack("offer", "<ack><user jid='200@@'><device jid='200@@'/></user>" + RELAY + "</ack>");
     ASSERT_EQ(ko_call_invite_to_group_call(participant(test_pool(), "300@@")), PJ_SUCCESS);
-    ASSERT_EQ(update(2, {{"100"}, {"200"}, {"300", "rejected"}}, "", "rekey='1'"), PJ_SUCCESS);
+    ASSERT_EQ(update(2, {{"100"}, {"200"}, {"300", "rejected"}}, RELAY, "rekey='1'"), PJ_SUCCESS);
+    ASSERT_EQ(ctx()->key.transaction_id, 2);
     const auto key_of_group = std::to_array(ctx()->key.key);
     EXPECT_EQ(receive_message("<accept call-id='A'><audio enc='opus' rate='16000'/></accept>"), PJ_SUCCESS);
     EXPECT_EQ(std::to_array(ctx()->key.key), key_of_group);

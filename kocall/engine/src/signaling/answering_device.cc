@@ -96,7 +96,8 @@ offer_destination* find_offer_destination(ko_call_participant* peer, const ko_ji
 
 pj_status_t caller_determine_callee_device_jid(ko_call_ctx* ctx, const ko_jid* jid, call_message_type source)
 {
-    if (!jid || ctx->group.is_group_call)
+    // Once the call has got a key of a group, the service tells who answered, even when only two are left.
+    if (!jid || ctx->group.is_group_call || ctx->key.transaction_id > 0)
         return PJ_EIGNORED;
     if (!ctx->is_caller)
         return pj_invalid_arg(PJ_EIGNORED);
@@ -107,8 +108,6 @@ pj_status_t caller_determine_callee_device_jid(ko_call_ctx* ctx, const ko_jid* j
     }
     // A device that was not called has no key, and would only cut the others off.
     ko_call_participant* peer = call_get_peer_participant(ctx);
-    if (call_is_group(ctx) && participant_is_connected(peer))
-        return PJ_EIGNORED;  // a third was called in meanwhile: the service has told of the answer, and others the key
     const device_info* device = peer ? find_called_device(peer, jid) : nullptr;
     const offer_destination* destination = device ? find_offer_destination(peer, jid) : nullptr;
     if (!destination)
