@@ -238,14 +238,7 @@ protected:
     static pj_status_t start_call_to_devices(const char* call_id, const std::vector<const char*>& devices)
     {
         test_pool pool;
-        std::vector<const ko_jid*> jids;
-        for (const char* device : devices)
-            jids.push_back(device_of(pool, device));
-        const ko_jid* user = nullptr;
-        ko_call_participant_jid* jid = nullptr;
-        EXPECT_EQ(ko_jid_user_from_device(pool, &user, jids[0]), PJ_SUCCESS);
-        EXPECT_EQ(ko_call_participant_jid_create2(pool, &jid, user, nullptr, jids.size(), jids.data()), PJ_SUCCESS);
-        const ko_call_participant_jid* invitees[] = {jid};
+        const ko_call_participant_jid* invitees[] = {participant(pool, devices)};
         ko_call_start_request request;
         request.participants = invitees;
         request.participant_count = 1;
@@ -254,11 +247,18 @@ protected:
     }
     static ko_call_participant_jid* participant(pj_pool_t* pool, const char* device)
     {
-        ko_call_participant_jid* participant = nullptr;
-        const ko_jid* device_jid = device_of(pool, device);
+        return participant(pool, std::vector{device});
+    }
+    static ko_call_participant_jid* participant(pj_pool_t* pool, const std::vector<const char*>& devices)
+    {
+        std::vector<const ko_jid*> jids;
+        for (const char* device : devices)
+            jids.push_back(device_of(pool, device));
         const ko_jid* user = nullptr;
-        EXPECT_EQ(ko_jid_user_from_device(pool, &user, device_jid), PJ_SUCCESS);
-        EXPECT_EQ(ko_call_participant_jid_create2(pool, &participant, user, nullptr, 1, &device_jid), PJ_SUCCESS);
+        ko_call_participant_jid* participant = nullptr;
+        EXPECT_EQ(ko_jid_user_from_device(pool, &user, jids[0]), PJ_SUCCESS);
+        EXPECT_EQ(ko_call_participant_jid_create2(pool, &participant, user, nullptr, jids.size(), jids.data()),
+                  PJ_SUCCESS);
         return participant;
     }
     static const ko_jid* device_of(pj_pool_t* pool, std::string_view raw_text)

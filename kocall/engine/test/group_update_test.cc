@@ -534,6 +534,20 @@ TEST_F(GroupUpdate, WhoCouldNotBeReachedCanBeCalledInAgain)
     }
 }
 
+/// Else the call ends while somebody could still answer.
+TEST_F(GroupUpdate, WhosePhoneIsOffMayAnswerOnAnotherDevice)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}}), PJ_SUCCESS);
+    const std::vector<const char*> devices = {"400.0:0@@", "400.0:3@@"};
+    ASSERT_EQ(ko_call_invite_to_group_call(participant(test_pool(), devices)), PJ_SUCCESS);
+    const std::string refused = "<error call-id='A' jid='400.0:0@@' code='404'/>";
+    EXPECT_EQ(
+        receive_ack("offer", "<ack>" + group_info(1, {{"100"}}, "call-id='A'") + refused + "</ack>", 207, "400@@"),
+        PJ_SUCCESS);
+    EXPECT_THAT(present(), testing::Contains("400 outgoing"));
+}
+
 TEST_F(GroupUpdate, AnOfferThatStillRingsCanBeTakenBack)
 {
     begin();

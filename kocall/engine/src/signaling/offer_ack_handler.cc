@@ -31,6 +31,7 @@
 namespace {
 
 constexpr char SENDER[] = "ko_call_signaling";
+constexpr uint32_t SOME_REFUSED = 207;  ///< as the error of an offer that reached others
 
 bool has_invited_others(const ko_call_ctx* ctx)
 {
@@ -39,15 +40,25 @@ bool has_invited_others(const ko_call_ctx* ctx)
 
 // ---- devices that the offer did not reach ----
 
-/// They can get another offer.
-void reset_invitations(ko_call_ctx* ctx, const offer_ack_error_list& errors, call_group_info* group)
+/// Somebody's desktop may ring while his phone is off.
+bool is_out_of_reach(const ko_call_participant& participant, const offer_ack_message& ack)
 {
-    const bool concerns_all = jid_list_contains_call_member(ctx, errors);
+    const std::span devices(participant.devices, participant.device_count);
+    if (ack.error_code != SOME_REFUSED || devices.empty())
+        return jid_list_contains(ack.errors, participant.user_jid);
+    return std::ranges::all_of(
+        devices, [&](const ko_jid* jid) { return jid_list_contains(ack.errors, jid); }, &device_info::jid);
+}
+
+/// They can get another offer.
+void reset_invitations(ko_call_ctx* ctx, const offer_ack_message& ack, call_group_info* group)
+{
+    const bool concerns_all = jid_list_contains_call_member(ctx, ack.errors);
     for (group_participant_info& entry : std::span(group->participants).first(group->participant_count)) {
         ko_call_participant* participant = call_find_participant(ctx, entry.jid);
         ko_call_participant_info& info = participant->info;
         if (!info.is_invited_by_self || info.state != kParticipantStateOutgoing ||
-            !(concerns_all || jid_list_contains(errors, entry.jid)))
+            !(concerns_all || is_out_of_reach(*participant, ack)))
             continue;
         if (info.is_rering_pending) {
             info.is_rering_pending = false;
@@ -108,7 +119,7 @@ pj_status_t handle_offer_nack(ko_call_ctx* ctx, const offer_ack_message& ack)
     if (!has_invited_others(ctx) || std::ranges::count(FINAL_CODES, ack.error_code) > 0)
         return PJ_SUCCESS;
 
-    return change_invitations(ctx, [&](call_group_info* group) { reset_invitations(ctx, errors, group); });
+    return change_invitations(ctx, [&](call_group_info* group) { reset_invitations(ctx, ack, group); });
 }
 
 // ---- the participants ----
@@ -260,8 +271,6 @@ pj_status_t start_calling(ko_call_ctx* ctx, const offer_ack_message& ack)
 
 pj_status_t take_acknowledgement(ko_call_ctx* ctx, const offer_ack_message& ack)
 {
-    constexpr uint32_t SOME_REFUSED = 207;
-
     const ko_call_watch call(ctx);
     const call_group_info& group = ack.group_info;
     if (ack.errors.count > 0) {
