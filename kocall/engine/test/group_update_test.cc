@@ -13,6 +13,7 @@
 #include <pj/pool.h>
 #include <pj/time.h>
 #include <pjmedia/participant_media.h>
+#include <pjmedia/tone_playback.h>
 
 #include "engine_fixture.h"
 #include "state/group_call.h"
@@ -472,6 +473,22 @@ TEST_F(GroupUpdate, ALateAnswerDoesntBringTheKeyOfTheOfferBack)
     const auto key_of_group = std::to_array(ctx()->key.key);
     EXPECT_EQ(receive_message("<accept call-id='A'><audio enc='opus' rate='16000'/></accept>"), PJ_SUCCESS);
     EXPECT_EQ(std::to_array(ctx()->key.key), key_of_group);
+}
+
+TEST_F(GroupUpdate, NoToneGoesOnWhileOthersTalk)
+{
+    begin();
+    std::string set_up = VOIP_SETTINGS;
+    set_up.replace(set_up.find("{}"), 2, R"({"options":{"ringback_mode":"2"}})");
+    const std::string group =
+        group_info(1, {{"100", "creating"}, {"200", "receipt"}, {"300", "receipt"}}, "call-id='A'");
+    ASSERT_EQ(receive_ack("offer", "<ack>" + group + set_up + "</ack>", 0, "A@call"), PJ_SUCCESS);
+    ASSERT_TRUE(tone_playback_manager_is_playing(ctx()->media.tones, kToneTypeOfferSent));
+    ASSERT_EQ(update(2, {{"100"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS);
+    transport_p2p_cb(kRxTrafficStarted, nullptr, ctx());
+    receive_message("<reject call-id='A' reason='busy'/>", "300@@");
+    for (const ko_tone_type tone : {kToneTypeOfferSent, kToneTypeRingback, kToneTypeBusy})
+        EXPECT_FALSE(tone_playback_manager_is_playing(ctx()->media.tones, tone)) << tone;
 }
 
 TEST_F(GroupUpdate, ACallThatWasAnsweredBeforeSelfIsInItBeginsThen)

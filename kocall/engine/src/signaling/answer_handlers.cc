@@ -436,14 +436,11 @@ pj_status_t handle_reject(ko_call_ctx* ctx, const reject_message& message)
     ctx->signaling.is_reject_received = true;
     const ko_call_watch call(ctx);
     send_call_reject_received_event(ctx, message.target_jid, message.call_id, message.reason);
-    if (call.is_over())
-        return PJ_SUCCESS;
+    if (call.is_over() || ctx->group.is_group_call)
+        return PJ_SUCCESS;  // a group goes on, and nobody would stop the tone
     if (reason == "busy")
         tone_playback_manager_start_tone(ctx->media.tones, kToneTypeBusy);
-    if (!ctx->group.is_group_call) {
-        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        call_result_from_reject_reason(ctx, reason);
-    }
+    call_result_from_reject_reason(ctx, reason);
     return PJ_SUCCESS;
 }
 

@@ -155,7 +155,7 @@ void handle_rx_stopped(ko_call_ctx* ctx)
 /// The peers are heard again, unless they talk elsewhere.
 void put_peers_on_speaker(ko_call_ctx* ctx)
 {
-    for (const ko_tone_type tone : {kToneTypeRingback, kToneTypeConnecting, kToneTypeReconnecting})
+    for (const ko_tone_type tone : {kToneTypeOfferSent, kToneTypeRingback, kToneTypeConnecting, kToneTypeReconnecting})
         tone_playback_manager_stop_tone(ctx->media.tones, tone);
     if (std::exchange(ctx->rx.is_off_speaker, false) && !call_all_peers_interrupted(ctx))
         let_peers_be_heard(&ctx->context, true);
