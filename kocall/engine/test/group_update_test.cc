@@ -475,6 +475,30 @@ TEST_F(GroupUpdate, ALateAnswerDoesntBringTheKeyOfTheOfferBack)
     EXPECT_EQ(std::to_array(ctx()->key.key), key_of_group);
 }
 
+/// Else two who don't agree hear nobody: the service's list may be quicker than the answer.
+TEST_F(GroupUpdate, HasTheSystemsOwnPayloadTypes)
+{
+    std::string set_up = RELAY;
+    set_up.replace(set_up.find("{}"), 2, R"({"options":{"enable_webrtc_compatibility":"1"}})");
+    set_up.replace(set_up.find(" "), 1, " call-id='A' ");
+    constexpr char ACCEPT[] = "<accept call-id='A'><audio enc='opus' rate='16000'/></accept>";
+    for (const bool is_answer_late : {false, true}) {
+        ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+        ASSERT_EQ(receive_ack("offer", "<ack><user jid='200@@'><device jid='200@@'/></user>" + set_up + "</ack>"),
+                  PJ_SUCCESS);
+        reach_relay();
+        receive_message("<preaccept call-id='A'><audio enc='opus' rate='16000'/></preaccept>");
+        if (!is_answer_late)
+            receive_message(ACCEPT);
+        EXPECT_NE(ctx()->media.pt_remap.enabled, is_answer_late);
+        ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS);
+        EXPECT_EQ(ctx()->state, kCallStateCallActive);
+        receive_message(ACCEPT);
+        EXPECT_FALSE(ctx()->media.pt_remap.enabled);
+        ko_call_end(0);
+    }
+}
+
 TEST_F(GroupUpdate, NoToneGoesOnWhileOthersTalk)
 {
     begin();

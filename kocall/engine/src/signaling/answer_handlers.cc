@@ -103,8 +103,7 @@ pj_status_t take_terms(ko_call_ctx* ctx, ko_call_participant* peer, const accept
         if (const pj_status_t status = handle_peer_voip_settings(ctx); status != PJ_SUCCESS)
             return status;
     }
-    if (ctx->voip_params->enable_webrtc_compatibility)
-        enable_webrtc_compatibility_markers(ctx);
+    maybe_enable_webrtc_compatibility_markers(ctx);
     handle_peer_video_params(ctx, &peer->device, message.video);
     apply_peer_video_params(ctx, peer->device);
     return PJ_SUCCESS;

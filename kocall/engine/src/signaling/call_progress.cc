@@ -116,6 +116,7 @@ pj_status_t follow_participants(ko_call_ctx* ctx)
     const uint32_t peers = call_count_connected_peers(ctx);
     switch (ctx->state) {
         case kCallStateCalling:
+        case kCallStatePreacceptReceived:
             if (call_count_connected_participants(ctx) <= 1)
                 return PJ_SUCCESS;
             PJ_LOG(4, SENDER, "post_process_group_info: at least one participant accepted, start transport and media.");

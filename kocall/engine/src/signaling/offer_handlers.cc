@@ -167,8 +167,7 @@ pj_status_t choose_video_codecs(ko_call_ctx* ctx, const offer_message& offer)
 pj_status_t prepare_network(ko_call_ctx* ctx, const offer_message& offer)
 {
     init_voip_history(&ctx->context, describe_participants(ctx));
-    if (ctx->voip_params->enable_webrtc_compatibility)
-        enable_webrtc_compatibility_markers(ctx);
+    maybe_enable_webrtc_compatibility_markers(ctx);
     return setup_relays_and_start_binds(ctx, offer.relay_info);
 }
 

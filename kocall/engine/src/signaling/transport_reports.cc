@@ -181,8 +181,7 @@ void begin_media_before_accept(ko_call_ctx* ctx)
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         ko_stopwatch_start(&ctx->times.accept_received);
     }
-    if (ctx->voip_params->enable_webrtc_compatibility)
-        enable_webrtc_compatibility_markers(ctx);  // the accept would come too late for the streams
+    maybe_enable_webrtc_compatibility_markers(ctx);  // the accept would come too late for the streams
     if (start_transport_media_and_stream(ctx) != PJ_SUCCESS)
         PJ_LOG(3, SENDER, "transport_p2p_cb: failed to start_transport_media_and_stream on kRxTrafficStarted");
 }

@@ -219,8 +219,10 @@ void tell_transport_about_call(ko_call_ctx* ctx)
     tell_network_about_call(&ctx->context, state);
 }
 
-void enable_webrtc_compatibility_markers(ko_call_ctx* ctx)
+void maybe_enable_webrtc_compatibility_markers(ko_call_ctx* ctx)
 {
+    if (!ctx->voip_params->enable_webrtc_compatibility || ctx->group.is_created_on_server)
+        return;
     {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         ctx->network.webrtc_payload_types = WEBRTC_PAYLOAD_TYPES;

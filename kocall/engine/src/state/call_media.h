@@ -18,8 +18,8 @@ void mark_call_active(ko_call_ctx* ctx);
 /// Whoever changes whether this is a video call, whether the own video is sent, since when the call is connected, or
 /// how packets are marked, calls this. Under the stream mutex.
 void tell_transport_about_call(ko_call_ctx* ctx);
-/// Media packets carry the payload types of peers that speak WebRTC.
-void enable_webrtc_compatibility_markers(ko_call_ctx* ctx);
+/// Between two, media packets carry the payload types of peers that speak WebRTC if the service wants that.
+void maybe_enable_webrtc_compatibility_markers(ko_call_ctx* ctx);
 /// Groups have the system's own payload types. True when the call had others: its streams must be made anew.
 bool disable_webrtc_compatibility_markers(ko_call_ctx* ctx);
 
