@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <ko/voip_params.h>
+
 #include "engine_fixture.h"
 #include "signaling/message_handlers.h"
 #include "state/call_state.h"
@@ -395,6 +397,25 @@ TEST_F(UserAnswers, OrCallsAndAThirdIsCalledInBeforeTheServiceAcknowledgesIt)
         EXPECT_EQ(count_events(KO_EVENT_HANDLE_ACCEPT_ACK_FAILED) + count_events(KO_EVENT_HANDLE_OFFER_ACK_FAILED), 0U);
         ko_call_end(0);
     }
+}
+
+/// Nor do parameters for two come back that the service has replaced since.
+TEST_F(UserAnswers, AndAThirdComesAndGoesBeforeTheServiceAcknowledgesIt)
+{
+    be_called();
+    {
+        const ko_stream_mutex_guard lock;
+        change_call_state(ctx(), kCallStateCallActive);
+    }
+    std::string newer = RELAY + VOIP_SETTINGS;
+    newer.replace(newer.find("id='1'"), 6, "id='2'");
+    newer.replace(newer.find("{}"), 2, R"({"options":{"joining_sound_gap_in_ms":"7"}})");
+    const std::string two =
+        "<group_info media='audio' transaction-id='1'><user jid='100@@' state='connected'><device jid='100.0:1@@'/>"
+        "</user><user jid='200@@' state='connected'><device jid='200@@'/></user></group_info>";
+    ASSERT_EQ(receive_message("<group_update call-id='A'>" + two + newer + "</group_update>", "A@call"), PJ_SUCCESS);
+    receive_ack("accept", "<ack><accept call-id='A'/>" + RELAY + VOIP_SETTINGS + "</ack>");
+    EXPECT_EQ(ctx()->voip_params->joining_sound_gap_in_ms, 7U);
 }
 
 }  // namespace

@@ -330,8 +330,10 @@ void settle_offered_video(ko_call_ctx* ctx)
 /// The call's relays and parameters come with the acknowledgement.
 pj_status_t take_accept_ack(ko_call_ctx* ctx, const accept_ack_message& message)
 {
-    if (ctx->group.is_group_call && ctx->group.is_created_on_server)
-        return PJ_EIGNORED;  // others have been called in since the answer: a group's relays come with its updates
+    // Others have been called in since the answer, and may have left again: a group's relays come with its updates.
+    if (ctx->group.is_created_on_server &&
+        (ctx->group.is_group_call || message.relay_info.transaction_id < ctx->relays.transaction_id))
+        return PJ_EIGNORED;
     ko_call_participant* peer = call_find_participant(ctx, ctx->identities.peer_user);
     if (!peer)
         return pj_invalid_arg(PJ_EBUG);
