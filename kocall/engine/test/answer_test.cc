@@ -166,8 +166,15 @@ TEST_F(CalleeAnswers, WithSound)
     caller_determine_accepted_callee_id_by_ssrc(ctx(), ssrc);
     EXPECT_EQ(peer_device(), "200.0:3@@");
     EXPECT_TRUE(has_key(1));
+
+    // By then the two may have gone over to video, of which it tells nothing.
+    {
+        const ko_stream_mutex_guard lock;
+        ctx()->video.is_enabled = true;
+    }
     EXPECT_EQ(receive_message(ACCEPT, "200.0:3@@"), PJ_SUCCESS);
     EXPECT_EQ(ctx()->state, kCallStateCallActive);
+    EXPECT_TRUE(ctx()->video.is_enabled);
 }
 
 TEST_F(CalleeAnswers, WithVideoIfTheyHaveTheCodecs)

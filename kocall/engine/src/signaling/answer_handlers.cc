@@ -55,7 +55,13 @@ bool is_failure_of_companion(const reject_message& message)
 /// into a group that talks, the service tells.
 bool is_later_accept(const ko_call_ctx* ctx)
 {
-    return ctx->signaling.is_accept_received && (!call_is_group(ctx) || ctx->state == kCallStateCallActive);
+    return call_is_group(ctx) ? ctx->state == kCallStateCallActive : ctx->signaling.is_accept_received;
+}
+
+/// Sound came before the answer, and the two have gone over to video since, or one of them asks for it.
+bool has_newer_video(const ko_call_ctx* ctx)
+{
+    return ctx->video.is_enabled && (!ctx->video.was_enabled_at_start || !call_has_video(ctx));
 }
 
 /// Who answers, and where it can be reached.
@@ -104,8 +110,10 @@ pj_status_t take_terms(ko_call_ctx* ctx, ko_call_participant* peer, const accept
             return status;
     }
     maybe_enable_webrtc_compatibility_markers(ctx);
-    handle_peer_video_params(ctx, &peer->device, message.video);
-    apply_peer_video_params(ctx, peer->device);
+    if (!has_newer_video(ctx)) {
+        handle_peer_video_params(ctx, &peer->device, message.video);
+        apply_peer_video_params(ctx, peer->device);
+    }
     return PJ_SUCCESS;
 }
 
@@ -123,9 +131,8 @@ pj_status_t take_relays(ko_call_ctx* ctx, ko_call_participant* peer, const signa
 /// application may end the call when it is told.
 pj_status_t adapt_video(ko_call_ctx* ctx, const device_info& peer, ko_video_codec_scheme before)
 {
-    if (ctx->video.is_enabled && !call_has_video(ctx))
-        return PJ_SUCCESS;  // sound came before the answer, and one side has asked for video since
-
+    if (has_newer_video(ctx))
+        return PJ_SUCCESS;
     const ko_call_watch call(ctx);
     if (ctx->video.is_enabled && (ctx->media.codec_mask == 0 || !peer.vid_dec[0])) {
         PJ_LOG(3, SENDER, "handle_accept no common video codec found, fallback to audio only mode ");
@@ -388,6 +395,7 @@ pj_status_t handle_accept(ko_call_ctx* ctx, const accept_message& message)
            message.peer_platform, message.metadata.test_bucket);
     if (is_later_accept(ctx)) {
         PJ_LOG(3, SENDER, "handle_accept: ignore later accept");
+        ctx->signaling.is_accept_received = true;  // the first one, when sound came before it and then a third
         return PJ_SUCCESS;
     }
     const pj_status_t determined =
