@@ -14,11 +14,11 @@ namespace {
 
 using namespace std::chrono_literals;
 
-/// A second of packets on a free path: 50 of 1,000 bytes.
-void feed(rbwe_stream* stream, int64_t* send_ms)
+/// Packets on a free path, for a second unless there are fewer.
+void feed(rbwe_stream* stream, int64_t* send_ms, uint32_t size = 1000, int count = 50)
 {
-    for (int i = 0; i < 50; ++i) {
-        const rbwe_packet_info packet = {.ssrc = 1, .size = 1000, .send_time_ms = *send_ms += 20};
+    for (int i = 0; i < count; ++i) {
+        const rbwe_packet_info packet = {.ssrc = 1, .size = size + 20 * (i % 7u), .send_time_ms = *send_ms += 20};
         let_time_pass(20ms);
         bwe_stream_incoming_packet(stream, &packet);
         bwe_process(stream->owner);
@@ -98,6 +98,28 @@ TEST(ReceiveEstimators, SenderReportsBringStreamsOntoOneTime)
         bwe_process(bwe);
     }
     EXPECT_LT(bwe_get_estimate(bwe), 670'000) << "what comes at last";
+    bwe_destroy(bwe);
+}
+
+/// What waited while the computer slept comes late, and what follows is much younger.
+TEST(ReceiveEstimators, GoOnAfterASleepOfTheComputer)
+{
+    test_pool pool;
+    ko_bwe_params params;
+    params.bwe_impl = 2;
+    params.webrtc.bwe_mode = 1;
+    rbwe* bwe = webrtc_bwe_create(pool, 96'000, params);
+    rbwe_stream* video = bwe_attach_stream(bwe, 90'000, false);
+    bwe_stream_configure_bitrates(video, 24'000, 5'000'000);
+    int64_t send_ms = 1000;
+    for (int i = 0; i < 10; ++i)
+        feed(video, &send_ms);
+    let_time_pass(15s);
+    feed(video, &send_ms, 1000, 4);
+    send_ms += 15'000;
+    for (int i = 0; i < 10; ++i)
+        feed(video, &send_ms, 3000);
+    EXPECT_GT(bwe_get_estimate(bwe), 1'000'000) << "the peer sends more than before";
     bwe_destroy(bwe);
 }
 
