@@ -48,11 +48,11 @@ protected:
         return text + "</group_info>";
     }
     pj_status_t update(int transaction_id, const std::vector<user>& users, const std::string& more = "",
-                       const std::string& attributes = "")
+                       const std::string& attributes = "", uint64_t sent_msec = 0)
     {
         return receive_message(
             "<group_update call-id='A'>" + group_info(transaction_id, users, attributes) + more + "</group_update>",
-            "A@call");
+            "A@call", sent_msec);
     }
     static std::vector<std::string> present()
     {
@@ -460,6 +460,19 @@ TEST_F(GroupUpdate, WhoWasMutedIsNotMutedWhenHeComesBack)
         << "the one that told that he left is late";
     ASSERT_EQ(update(4, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
     EXPECT_FALSE(participant_of("300")->info.is_muted);
+}
+
+/// Stanzas may come seconds late, or twice.
+TEST_F(GroupUpdate, WhatSomebodySaidBeforeHeLeftIsForgotten)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}, "", "", 1000), PJ_SUCCESS);
+    ASSERT_EQ(update(2, {{"100"}, {"200"}, {"300", "terminated"}}, "", "", 3000), PJ_SUCCESS);
+    ASSERT_EQ(update(3, {{"100"}, {"200"}, {"300"}}, "", "", 5000), PJ_SUCCESS);
+    receive_message("<mute_v2 call-id='A' mute-state='1'/>", "300@@", 2000);
+    EXPECT_FALSE(participant_of("300")->info.is_muted);
+    receive_message("<mute_v2 call-id='A' mute-state='1'/>", "300@@", 4000);
+    EXPECT_TRUE(participant_of("300")->info.is_muted) << "he was there before the service told so";
 }
 
 /// The others have the new key by then: with the one of the offer nobody hears anybody.

@@ -112,8 +112,11 @@ pj_status_t apply_update(ko_call_ctx* ctx, const group_update_message& message)
     const pj_status_t status =
         call_update_participants(ctx, message.group_info, kCallMessageGroupUpdate,
                                  is_critical(message) ? message.voip_params : nullptr, &message.relay_info, &changes);
+    if (call.is_over())
+        return KO_ECALL_NOT_ACTIVE;
+    ctx->group_call->update_msec = message.sent_msec;
     // The number of an update from the other side never keeps out what the service says next.
-    if (!is_from_service(message) && !call.is_over())
+    if (!is_from_service(message))
         ctx->group_call->transaction_id = 0;
     if (status != PJ_SUCCESS)
         return status;
