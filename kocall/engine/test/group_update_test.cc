@@ -475,6 +475,17 @@ TEST_F(GroupUpdate, WhatSomebodySaidBeforeHeLeftIsForgotten)
     EXPECT_TRUE(participant_of("300")->info.is_muted) << "he was there before the service told so";
 }
 
+/// This side may not know yet that the two have gone over to video, and called a third in then.
+TEST_F(GroupUpdate, BringsVideoWithTheCamerasOfTheOthersOn)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS);
+    std::string group = group_info(2, {{"100"}, {"200"}, {"300"}});
+    group.replace(group.find("audio"), 5, "video");
+    ASSERT_EQ(receive_message("<group_update call-id='A'>" + group + "</group_update>", "A@call"), PJ_SUCCESS);
+    EXPECT_EQ(participant_of("200")->info.video_state, kVideoStateEnabled);
+}
+
 /// The others have the new key by then: with the one of the offer nobody hears anybody.
 TEST_F(GroupUpdate, ALateAnswerDoesntBringTheKeyOfTheOfferBack)
 {

@@ -131,7 +131,8 @@ bool sync_server_audio_video_state(ko_call_ctx* ctx, const call_group_info& grou
         return false;
     set_call_video_enabled(ctx, is_video);
     if (is_video)
-        call_get_self(ctx)->info.video_state = kVideoStateStopped;
+        for (ko_call_participant* participant : ko_participants(ctx->group_call))
+            participant->info.video_state = participant->info.is_self ? kVideoStateStopped : kVideoStateEnabled;
     return true;
 }
 
