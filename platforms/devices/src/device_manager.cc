@@ -125,8 +125,8 @@ void device_manager::on_device_changed(device_type type, device_event_kind kind,
     update_table(type, kind, id);
     const bool was_missed = kind != DEVICE_REMOVED && get_device_info(id, type).connected && select_missed(type, id);
     if (kind == DEVICE_ADDED) {
-        if (type == DEVICE_VIDEO_CAPTURE && !was_missed)
-            select_video_again(id);
+        if (!was_missed)
+            select_again(type, id);
         const std::string default_id = platform_default(type);
         select_if_none(type, default_id.empty() ? id : default_id);
     }

@@ -113,11 +113,11 @@ void device_manager_base::select_if_none(device_type type, const std::string& id
         select(type, id);
 }
 
-void device_manager_base::select_video_again(const std::string& id)
+void device_manager_base::select_again(device_type type, const std::string& id)
 {
     const std::lock_guard order(selection_order_mutex_);
-    if (get_current_device_id(DEVICE_VIDEO_CAPTURE) == id)
-        open_selected(DEVICE_VIDEO_CAPTURE);
+    if (get_current_device_id(type) == id)
+        open_selected(type);
 }
 
 bool device_manager_base::choose(device_type type, const std::string& id)

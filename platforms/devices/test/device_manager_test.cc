@@ -138,26 +138,34 @@ TEST_F(DeviceManager, ADeviceThatComesBackBeforeItIsMissedIsUsed)
     EXPECT_EQ(manager->get_current_device_id(DEVICE_AUDIO_CAPTURE), "headset");
 }
 
-TEST_F(DeviceManager, ACameraThatComesBackIsOpenedOnce)
+TEST_F(DeviceManager, ADeviceThatComesBackIsOpenedOnce)
 {
-    cameras->plug_in(DEVICE_VIDEO_CAPTURE, "c1");
-    cameras->plug_in(DEVICE_VIDEO_CAPTURE, "c2");
+    for (const char* id : {"d1", "d2"}) {
+        sound->plug_in(DEVICE_AUDIO_CAPTURE, id);
+        cameras->plug_in(DEVICE_VIDEO_CAPTURE, id);
+    }
     const auto manager = create();
     int opened = 0;
-    manager->set_video_device_callback([&](const std::string& id) {
-        EXPECT_EQ(id, "c1");
+    const auto open = [&](const std::string& id) {
+        EXPECT_EQ(id, "d1");
         opened++;
         return 0;
-    });
-    for (const bool call_begins_without_it : {false, true}) {
-        SCOPED_TRACE(call_begins_without_it);
-        cameras->pull_out(DEVICE_VIDEO_CAPTURE, "c1");
-        if (call_begins_without_it) {
-            EXPECT_EQ(manager->get_device_for_call(DEVICE_VIDEO_CAPTURE), "c2");
+    };
+    manager->set_audio_device_callback(
+        [&](const std::string& microphone, const std::string&) { return open(microphone); });
+    manager->set_video_device_callback(open);
+    for (const device_type type : {DEVICE_AUDIO_CAPTURE, DEVICE_VIDEO_CAPTURE}) {
+        const auto list = type == DEVICE_VIDEO_CAPTURE ? cameras : sound;
+        for (const bool call_begins_without_it : {false, true}) {
+            SCOPED_TRACE(testing::Message() << type << call_begins_without_it);
+            list->pull_out(type, "d1");
+            if (call_begins_without_it) {
+                EXPECT_EQ(manager->get_device_for_call(type), "d2");
+            }
+            opened = 0;
+            list->plug_in(type, "d1");
+            EXPECT_EQ(opened, 1);
         }
-        opened = 0;
-        cameras->plug_in(DEVICE_VIDEO_CAPTURE, "c1");
-        EXPECT_EQ(opened, 1);
     }
 }
 

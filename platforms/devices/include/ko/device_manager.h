@@ -66,8 +66,8 @@ protected:
                              const std::string& video_id);
     /// When nothing is selected. A call that runs gets it too.
     void select_if_none(device_type type, const std::string& id);
-    /// The selected camera was pulled out and is back. Microphones and speakers start again by themselves.
-    void select_video_again(const std::string& id);
+    /// The selected device was gone and is back: a call that runs opens it at once.
+    void select_again(device_type type, const std::string& id);
     /// A device is there: when a call had to begin without it, it is selected again. False when none had to.
     bool select_missed(device_type type, const std::string& id);
 
