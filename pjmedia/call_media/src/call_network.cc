@@ -32,12 +32,19 @@ bool has_relay_of_family(const relay_list& list, uint16_t family)
     });
 }
 
+/// By which the transport tells sound from pictures: one of sound, then three of pictures. 0: the engine's own ones.
+uint32_t get_payload_types(const call_media_state& media)
+{
+    return media.pt_remap.enabled ? 0x6260666F : 0;
+}
+
 }  // namespace
 
 // ---- life ----
 
 pj_status_t create_call_network(ko_system_context* context, const call_network_setting& setting)
 {
+    call_media_state& media = media_of(context);
     const transport_p2p_setting transport_setting = {
         .endpoint = ko_global_media_context_get_endpt(),
         .callback = setting.callback,
@@ -45,11 +52,11 @@ pj_status_t create_call_network(ko_system_context* context, const call_network_s
         .initial_bwe_callback = ko_init_bwe_cb,
         .one_side_bwe_callback = ko_one_side_init_bwe_cb2,
         .system_context = context,
-        .payload_types = setting.payload_types,
+        .payload_types = get_payload_types(media),
         .is_caller = setting.is_caller,
         .call_start = setting.call_start,
     };
-    return ko_transport_p2p_create(transport_setting, &media_of(context).transport);
+    return ko_transport_p2p_create(transport_setting, &media.transport);
 }
 
 bool limit_call_network(ko_system_context* context, const call_network_limits& limits)
@@ -84,7 +91,7 @@ void tell_network_about_call(ko_system_context* context, const call_network_stat
         .send_estimate = sender_bwe_get_last_target(media.sender_bwe[state.is_video_call ? 0 : KO_SENDER_BWE_AUDIO]),
     };
     ko_transport_set_call_state(media.transport, told);
-    ko_transport_set_payload_types(media.transport, state.payload_types);
+    ko_transport_set_payload_types(media.transport, get_payload_types(media));
 }
 
 void release_early_pictures(ko_system_context* context)

@@ -259,10 +259,9 @@ struct ko_call_video_state {
 struct ko_call_network_state {
     ko_network_medium medium = kNetworkMediumNone;
     pj_timestamp medium_changed;
-    uint32_t changes = 0;               ///< of the medium, during the call
-    uint32_t updates = 0;               ///< that the application sent
-    bool is_hostile = false;            ///< the network blocks calls
-    uint32_t webrtc_payload_types = 0;  ///< packed; 0: packets have the engine's own ones
+    uint32_t changes = 0;     ///< of the medium, during the call
+    uint32_t updates = 0;     ///< that the application sent
+    bool is_hostile = false;  ///< the network blocks calls
 };
 
 /// Packets from the peers as a whole.

@@ -76,7 +76,6 @@ pj_status_t create_p2p_transport(ko_call_ctx* ctx)
     PJ_LOG(4, SENDER, "create_p2p_transport start");
     const call_network_setting setting = {
         .callback = transport_p2p_cb,
-        .payload_types = ctx->network.webrtc_payload_types,
         .is_caller = ctx->is_caller,
         .call_start = ctx->times.call_start,
     };

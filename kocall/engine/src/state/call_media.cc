@@ -29,8 +29,6 @@ namespace {
 
 constexpr char SENDER[] = "ko_call_media";
 constexpr char SIGNALING_SENDER[] = "ko_call_signaling";
-/// Audio, then three of video.
-constexpr uint32_t WEBRTC_PAYLOAD_TYPES = 0x6260666F;
 
 // ---- streams ----
 
@@ -214,7 +212,6 @@ void tell_transport_about_call(ko_call_ctx* ctx)
         .is_video_call = ctx->video.is_enabled,
         .is_sending_video = ctx->video.is_enabled && self && self->info.video_state == kVideoStateEnabled,
         .connected_at = ctx->times.first_connect,
-        .payload_types = ctx->network.webrtc_payload_types,
     };
     tell_network_about_call(&ctx->context, state);
 }
@@ -223,12 +220,8 @@ void maybe_enable_webrtc_compatibility_markers(ko_call_ctx* ctx)
 {
     if (!ctx->voip_params->enable_webrtc_compatibility || ctx->group.is_created_on_server)
         return;
-    {
-        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        ctx->network.webrtc_payload_types = WEBRTC_PAYLOAD_TYPES;
-        ctx->media.pt_remap = {
-            .enabled = true, .opus_pt = 0x6F, .h264_pt = 0x66, .vp8_pt = 0x60, .transport_seq_num_id = 13};
-    }
+    ctx->media.pt_remap = {
+        .enabled = true, .opus_pt = 0x6F, .h264_pt = 0x66, .vp8_pt = 0x60, .transport_seq_num_id = 13};
     tell_transport_about_call(ctx);
 }
 
@@ -236,11 +229,7 @@ bool disable_webrtc_compatibility_markers(ko_call_ctx* ctx)
 {
     if (!ctx->media.pt_remap.enabled)
         return false;
-    {
-        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        ctx->network.webrtc_payload_types = 0;
-        ctx->media.pt_remap = {};
-    }
+    ctx->media.pt_remap = {};
     tell_transport_about_call(ctx);
     return true;
 }

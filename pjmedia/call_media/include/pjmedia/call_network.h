@@ -20,7 +20,6 @@ struct ko_trov_mcs;
 
 struct call_network_setting {
     transport_p2p_callback callback = nullptr;  ///< gets the call context
-    uint32_t payload_types = 0;                 ///< of the peers' packets, packed; 0: the engine's own ones
     bool is_caller = false;
     pj_timestamp call_start;
 };
@@ -37,7 +36,6 @@ struct call_network_state {
     bool is_video_call = false;
     bool is_sending_video = false;  ///< the own camera is on and not paused
     pj_timestamp connected_at;      ///< 0: not yet
-    uint32_t payload_types = 0;     ///< as above
 };
 /// Whoever changes one of these hands all of them over.
 void tell_network_about_call(ko_system_context* context, const call_network_state& state);
