@@ -262,8 +262,9 @@ void note_relay_traffic(transport_p2p* transport, const relay_datagram& datagram
     if (!is_bound) {
         PJ_LOG(3, SENDER, "Unexpectedly received a packet size=%zu from the relay %d (bind=0)", datagram.size,
                datagram.relay);
+        // The network is back, or after a long sleep the packets that had gathered left no room for the answer.
         const ko_mutex_guard lock(transport->relay_api_mutex);
-        transport_bind_heard_relay(transport, datagram.relay, datagram.protocol);
+        transport_bind_again(transport, datagram.relay, datagram.protocol);
         return;
     }
     if (!transport->is_relay_active) {

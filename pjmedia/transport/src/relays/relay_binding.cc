@@ -246,10 +246,8 @@ void ask_again_after_tcp(transport_p2p* transport)
     if (!transport->relay_state->binding.left_tcp.is_within_ms(TCP_IS_LATE_MS) ||
         transport->received.last.is_within_ms(SILENCE_AFTER_TCP_MS))
         return;
-    for_used_relays(transport, [transport](int32_t relay) {
-        if (!transport->relays[relay].binds[kTransportProtocolUDP].last_bind.is_within_ms(SILENCE_AFTER_TCP_MS))
-            transport_bind_relay(transport, relay, kTransportProtocolUDP, {.force = true, .count = false});
-    });
+    for_used_relays(transport,
+                    [transport](int32_t relay) { transport_bind_again(transport, relay, kTransportProtocolUDP); });
 }
 
 }  // namespace
@@ -399,7 +397,7 @@ pj_status_t transport_bind_used_relays(transport_p2p* transport, relay_bind_opti
     return result;
 }
 
-void transport_bind_heard_relay(transport_p2p* transport, int32_t relay, int32_t protocol)
+void transport_bind_again(transport_p2p* transport, int32_t relay, int32_t protocol)
 {
     constexpr uint32_t LONGEST_ANSWER_MS = 200;
     if (!transport->relays[relay].binds[protocol].last_bind.is_within_ms(LONGEST_ANSWER_MS))

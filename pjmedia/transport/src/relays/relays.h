@@ -24,6 +24,8 @@ pj_status_t transport_bind_relay(transport_p2p* transport, int32_t relay, int32_
 /// The elected relay, and those on which peers send. `check`: only relays that have fallen silent.
 void transport_rebind_used_relays(transport_p2p* transport, bool check, bool force);
 pj_status_t transport_bind_used_relays(transport_p2p* transport, relay_bind_options options);
+/// At once, unless it was asked so lately that the answer may be on its way.
+void transport_bind_again(transport_p2p* transport, int32_t relay, int32_t protocol);
 /// A callback of the first connection's sockets: TCP leads to that relay now. No mutex is held.
 void ko_transport_on_tcp_connected(ko_transport_active_sock* sock, const pj_sockaddr& remote);
 /// With other relays or on another network, TCP gets its turn again, and so does the word that no relay answers.
@@ -61,9 +63,6 @@ void transport_update_used_relays(transport_p2p* transport);
 void transport_activate_relay(transport_p2p* transport, int32_t relay);
 /// Media that come from a relay before one was elected make it the elected one.
 void transport_elect_from_media(transport_p2p* transport, int32_t relay);
-/// It sends, though it hasn't answered: the network is back, or after a long sleep the packets that had gathered left
-/// no room for the answer. For each of its packets.
-void transport_bind_heard_relay(transport_p2p* transport, int32_t relay, int32_t protocol);
 
 /// What nobody told is worse than everything, what can't be reached is worse than what can.
 bool relay_latency_is_better(const relay_latency& latency, const relay_latency& old);
