@@ -30,6 +30,15 @@ struct two_ends : call_over_relays {
         a.meet(relays, b, 1);
         b.meet(relays, a, 2);
     }
+    /// They meet, and media start once each has a relay.
+    testing::AssertionResult begin_call(const std::vector<relay_process*>& relays)
+    {
+        meet(relays);
+        const testing::AssertionResult result = happens([&] { return are_connected(); });
+        a.start_media();
+        b.start_media();
+        return result;
+    }
     bool are_connected() const { return a.count(kRelayConnectionCreated) > 0 && b.count(kRelayConnectionCreated) > 0; }
     /// Both know all ways, and no other relay will be elected.
     bool are_settled() const
@@ -90,10 +99,7 @@ TEST(RelayCall, ClientsAndTheServerTellEachOtherHowTheyReceive)
         ASSERT_EQ(ko_transport_create_trov_mcs(end->transport), PJ_SUCCESS);
         sessions[i++] = ko_transport_get_trov_mcs(end->transport);
     }
-    ends.meet({&relay});
-    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
-    ends.a.start_media();
-    ends.b.start_media();
+    ASSERT_TRUE(ends.begin_call({&relay}));
     ASSERT_TRUE(ends.packets_arrive());
     relay.tell("in a@@ delay=20 rate=500000 loss=0.5");
 
@@ -119,10 +125,7 @@ TEST(RelayCall, TellsHowOftenPacketsWereNumberedAnew)
     two_ends ends;
     for (transport_end* end : {&ends.a, &ends.b})
         end->options.sfu.enable_trov_sfu = end->options.sfu.enable_trov_roc_attr = true;
-    ends.meet({&relay});
-    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
-    ends.a.start_media();
-    ends.b.start_media();
+    ASSERT_TRUE(ends.begin_call({&relay}));
     ASSERT_TRUE(ends.packets_arrive());
     EXPECT_EQ(ends.b.heard_rollovers, 0u);
     ends.a.rollovers = 3;
@@ -265,11 +268,8 @@ TEST(RelayCall, GoesOverTcpWhereUdpIsBlocked)
             end->options.tp.ko_asock_cfg.tcp_xor_params.enabled = std::string(framing) == "scrambled";
         }
         relay.tell("in loss=1");  // TCP is not lost, only later
-        ends.meet({&relay});
-        ASSERT_TRUE(happens([&] { return ends.are_connected(); })) << framing << counts_of(relay);
+        ASSERT_TRUE(ends.begin_call({&relay})) << framing << counts_of(relay);
         EXPECT_EQ(ends.a.transport->protocol, kTransportProtocolTCP);
-        ends.a.start_media();
-        ends.b.start_media();
         EXPECT_TRUE(ends.packets_arrive()) << framing << counts_of(relay);
 
         next.tell("in loss=1");
@@ -291,10 +291,7 @@ TEST(RelayCall, GoesOnOverTheOldRelayUntilNewOnesAnswer)
     relay_process old, silent;
     silent.tell("mood silent");
     two_ends ends;
-    ends.meet({&old});
-    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
-    ends.a.start_media();
-    ends.b.start_media();
+    ASSERT_TRUE(ends.begin_call({&old}));
     ASSERT_TRUE(ends.packets_arrive());
     ends.a.meet({&silent}, ends.b, 1);
     const int before = ends.b.received;
@@ -308,10 +305,7 @@ TEST(RelayCall, StrangersDontHideThatNothingComes)
 {
     relay_process relay;
     two_ends ends;
-    ends.meet({&relay});
-    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
-    ends.a.start_media();
-    ends.b.start_media();
+    ASSERT_TRUE(ends.begin_call({&relay}));
     ASSERT_TRUE(ends.packets_arrive());
     ASSERT_TRUE(happens([&] { return ends.b.count(kRxTrafficStarted) == 1; }));
     relay.tell("mood silent");
@@ -348,10 +342,7 @@ TEST(RelayCall, PacketsWithWrongTagsAreNotHeard)
             end->relay_tag_key = std::string(64, '7');
         }
         ends.a.relay_tag_key = std::string(64, digit);
-        ends.meet({&relay});
-        ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
-        ends.a.start_media();
-        ends.b.start_media();
+        ASSERT_TRUE(ends.begin_call({&relay}));
         if (digit == '7') {
             EXPECT_TRUE(ends.packets_arrive()) << counts_of(relay);
             continue;
@@ -373,10 +364,7 @@ TEST(RelayCall, TcpTakesOverWhereUdpGetsBlockedInMidCall)
         end->options.tp.transport_protocol_policy = 3;
         end->options.tp.relay_ping_interval = 100;
     }
-    ends.meet({&relay});
-    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
-    ends.a.start_media();
-    ends.b.start_media();
+    ASSERT_TRUE(ends.begin_call({&relay}));
     ASSERT_TRUE(ends.packets_arrive());
     ASSERT_EQ(ends.a.transport->protocol, kTransportProtocolUDP);
     relay.tell("in loss=1");  // TCP is not lost, only later
@@ -398,10 +386,7 @@ TEST(RelayCall, ALateQuestionOverTcpCostsNoSoundWhenUdpIsFreeAgain)
         end->options.re.udp_bind_timeout_for_tcp_in_msec = 100;
     }
     relay.tell("in loss=1");  // TCP is not lost, only later
-    ends.meet({&relay});
-    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
-    ends.a.start_media();
-    ends.b.start_media();
+    ASSERT_TRUE(ends.begin_call({&relay}));
     ASSERT_TRUE(ends.packets_arrive());
     transport_p2p* const transport = ends.a.transport;
     ASSERT_EQ(transport->protocol, kTransportProtocolTCP);
@@ -410,10 +395,8 @@ TEST(RelayCall, ALateQuestionOverTcpCostsNoSoundWhenUdpIsFreeAgain)
 
     const transport_relay& of_a = transport->relays[0];
     const pj_sockaddr& place = of_a.addresses[0].primary;
-    const ko_relay_request request = {.transaction_id = transport->requests.last_id,
-                                      .relay = place,
-                                      .token = {of_a.token.data, of_a.token.length},
-                                      .integrity_key = transport->requests.mi_key()};
+    const ko_relay_request request = {
+        .relay = place, .token = {of_a.token.data, of_a.token.length}, .integrity_key = transport->requests.mi_key()};
     uint8_t question[512];
     auto size = static_cast<int64_t>(ko_transport_build_relay_request(request, question));
     pj_sock_t elsewhere;
@@ -452,10 +435,7 @@ TEST(RelayCall, FindsTheDirectPathAndComesBackFromIt)
     ko_transport_set_p2p_peer_key(ends.a.transport, a_key, sizeof a_key);
     ko_transport_set_p2p_key(ends.b.transport, a_key, sizeof a_key);
     ko_transport_set_p2p_peer_key(ends.b.transport, b_key, sizeof b_key);
-    ends.meet({&relay});
-    ASSERT_TRUE(happens([&] { return ends.are_connected(); }));
-    ends.a.start_media();
-    ends.b.start_media();
+    ASSERT_TRUE(ends.begin_call({&relay}));
     const auto tell_candidates = [](transport_end& from, transport_end& to) {
         ko_candidate candidates[KO_MAX_CANDIDATES];
         const size_t count = ko_transport_p2p_get_local_candidates(from.transport, candidates, KO_MAX_CANDIDATES);
