@@ -113,14 +113,27 @@ class Service extends EventEmitter {
 
   receiveOffer(sender, call, target, offer) {
     const called = this.devicesIn(child(offer, 'destination') ?? element('to', { jid: target }));
-    if (call.group || call.called.some((device) => userOf(device) !== userOf(called[0]))) {
-      this.receiveGroupOffer(sender, call, target, offer, []);  // for somebody else, while nobody has answered
+    if (!call.group && call.called.some((device) => userOf(device) !== userOf(called[0])))
+      this.turnIntoGroup(call, sender);
+    if (call.group) {
+      this.receiveGroupOffer(sender, call, target, offer, []);
       return;
     }
     call.called = [...new Set([...call.called, ...called])];
     for (const device of called)
       this.deliverOffer(sender, device, offer, this.equipment(call, device));
     this.acknowledge(sender, target, 'offer', this.equipment(call, sender));
+  }
+
+  /** The caller of one calls somebody else, and hasn't heard of an answer yet. */
+  turnIntoGroup(call, caller) {
+    const isThere = (device) => !call.left.has(device);
+    const answered = call.answered.filter(isThere);
+    call.group = new Group([caller, ...answered], call.abilities);
+    if (answered.length === 0)
+      call.group.invite(call.called.filter(isThere));
+    else
+      this.stopRinging(call, call.called.filter((device) => !answered.includes(device)), 'accepted_elsewhere');
   }
 
   /**
@@ -136,15 +149,8 @@ class Service extends EventEmitter {
     const isNew = target.endsWith('@call');
     const destination = child(offer, 'destination') ?? element('to', { jid: target });
     const wanted = isNew ? named.filter((device) => device !== sender) : this.devicesIn(destination);
-    if (!call.group) {
-      const present = members.length > 0 ? named : call.answered;
-      const others = present.filter((device) => !wanted.includes(device) && device !== sender && !call.left.has(device));
-      call.group = new Group([sender, ...others], call.abilities);
-      if (members.length === 0 && others.length === 0)
-        call.group.invite(call.called.filter((device) => !call.left.has(device)));
-      else if (members.length === 0)
-        this.stopRinging(call, call.called.filter((device) => !others.includes(device)), 'accepted_elsewhere');
-    }
+    const others = named.filter((device) => !wanted.includes(device) && device !== sender && !call.left.has(device));
+    call.group ??= new Group([sender, ...others], call.abilities);
     const { group } = call;
     const called = wanted.filter((device) => !group.devicesOf(device).some((other) => group.talking.includes(other)));
     if (group.talking.length <= 2)
