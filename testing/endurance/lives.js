@@ -86,7 +86,12 @@ class Phone extends Person {
     const status = await this.host.run(name, ...details).catch((error) => error.message);
     if (status !== 0)
       this.note(`    ${this.name} ${name}: ${status}`);
-    this.shown = await this.info();  // what he did himself needs no event
+    const { events } = this.host;
+    let count;
+    do {
+      count = events.length;
+      this.shown = await this.info();  // what he did himself needs no event
+    } while (events.length > count);  // one that came meanwhile may know more
   }
 
   /** Whom the service doesn't list is in no call, whatever his phone still shows. */
