@@ -29,6 +29,7 @@ void rbe_single_stream::measure_incoming(uint32_t size, int64_t now_ms)
 void rbe_single_stream::add_packet(uint32_t ssrc, uint32_t timestamp, uint32_t size, bool is_audio, int64_t arrival_ms,
                                    int64_t now_ms)
 {
+    remove_silent_streams(now_ms);  // nobody did while the computer slept
     auto found = streams_.find(ssrc);
     if (found == streams_.end()) {
         if (options_.new_stream_forgets_rate)

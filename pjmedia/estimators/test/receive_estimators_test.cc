@@ -19,7 +19,7 @@ void feed(rbwe_stream* stream, int64_t* send_ms, uint32_t size = 1000, int count
 {
     for (int i = 0; i < count; ++i) {
         const rbwe_packet_info packet = {.ssrc = 1, .size = size + 20 * (i % 7u), .send_time_ms = *send_ms += 20};
-        let_time_pass(20ms);
+        let_time_pass(i % 5 == 3 ? 33ms : i % 5 == 4 ? 7ms : 20ms);  // one in five comes late
         bwe_stream_incoming_packet(stream, &packet);
         bwe_process(stream->owner);
     }
@@ -112,14 +112,14 @@ TEST(ReceiveEstimators, GoOnAfterASleepOfTheComputer)
     rbwe_stream* video = bwe_attach_stream(bwe, 90'000, false);
     bwe_stream_configure_bitrates(video, 24'000, 5'000'000);
     int64_t send_ms = 1000;
-    for (int i = 0; i < 10; ++i)
+    for (int i = 0; i < 2; ++i)
         feed(video, &send_ms);
     let_time_pass(15s);
     feed(video, &send_ms, 1000, 4);
     send_ms += 15'000;
-    for (int i = 0; i < 10; ++i)
-        feed(video, &send_ms, 3000);
-    EXPECT_GT(bwe_get_estimate(bwe), 1'000'000) << "the peer sends more than before";
+    for (int i = 0; i < 20; ++i)
+        feed(video, &send_ms, bwe_get_estimate(bwe) / 400);  // the peer heeds it
+    EXPECT_GT(bwe_get_estimate(bwe), 1'000'000);
     bwe_destroy(bwe);
 }
 
