@@ -515,7 +515,8 @@ TEST_F(GroupUpdate, HasTheSystemsOwnPayloadTypes)
         if (!is_answer_late)
             receive_message(ACCEPT);
         EXPECT_NE(ctx()->media.pt_remap.enabled, is_answer_late);
-        ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS);
+        EXPECT_EQ(update(1, {{"100", "receipt"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS) << "it is out of date";
+        ASSERT_EQ(update(2, {{"100"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS);
         EXPECT_EQ(ctx()->state, kCallStateCallActive);
         receive_message(ACCEPT);
         EXPECT_FALSE(ctx()->media.pt_remap.enabled);

@@ -219,7 +219,7 @@ pj_status_t call_update_critical_group_info(ko_call_ctx* ctx, const call_group_i
         PJ_LOG(2, SENDER, "call_update_participants handle voip params failed, error %d", status);
         return status;
     }
-    if (ctx->group.is_created_on_server && disable_webrtc_compatibility_markers(ctx))
+    if (ctx->group.is_created_on_server && has_joined(ctx) && disable_webrtc_compatibility_markers(ctx))
         streams = {.audio = true, .video = true};
     if (has_relays) {
         status = rekey(ctx, group);
