@@ -46,7 +46,8 @@ public:
     device_error next_picture(std::span<const uint8_t>* out) override
     {
         std::unique_lock lock(system_.mutex_);
-        const auto can_go_on = [&] { return is_woken_ || device_->pending_count > 0 || !device_->is_plugged_in; };
+        const auto failure = [&] { return device_->is_plugged_in ? device_->failure : ENODEV; };
+        const auto can_go_on = [&] { return is_woken_ || device_->pending_count > 0 || failure(); };
         *out = {};
         if (device_->settings.runs_by_itself) {
             const std::chrono::nanoseconds interval = std::chrono::seconds(1);
@@ -55,8 +56,8 @@ public:
         } else {
             system_.changed_.wait(lock, can_go_on);
         }
-        if (!device_->is_plugged_in)
-            return device_error_from_os(ENODEV);
+        if (failure())
+            return device_error_from_os(failure());
         if (std::exchange(is_woken_, false))
             return {};
 

@@ -33,7 +33,7 @@ public:
     void plug_in(simulated_camera_settings settings);
     /// Also an open camera ends then.
     void pull_out(const std::string& id);
-    /// Another program uses it, or the user may not: starting fails. 0: it works again.
+    /// Another program uses it, or the user may not, or it is broken: it doesn't start, or ends. 0: it works again.
     void fail_with(const std::string& id, int os_errno);
     /// It is a program, which makes other pictures from now on. Whoever has it open isn't told.
     void change_formats(const std::string& id, std::vector<video_capability> formats);

@@ -165,6 +165,8 @@ void pass_on_picture(camera_run* run, camera* device, std::unique_lock<std::mute
         for (const auto& client : clients)
             client->reader->hand_over(picture);
     }
+    if (error)
+        device->stop();  // else it would be in use for whoever opens it anew
     lock->lock();
     if (error)
         lose(run, error);

@@ -107,9 +107,10 @@ device_error shared_camera_driver::start_reader(const video_capability& wanted)
     reader_ = std::make_shared<camera_reader>(wanted, callback_);
     if (camera_) {
         const device_error error = camera_->start(reader_);
-        if (error.cause != device_failure::NOT_FOUND && error.cause != device_failure::NOT_USABLE)
+        if (!error || error.cause == device_failure::TIMED_OUT)
             return error;
-        // It was pulled out since it was opened, and may be back. Or it is a program, which makes other pictures now.
+        // It failed or was pulled out since it was opened, and may work again. Or it is a program, which makes other
+        // pictures now.
         camera_.reset();
     }
     if (const device_error error = shared_camera::open(device_id_, &camera_)) {

@@ -156,7 +156,7 @@ TEST_F(VideoCaptureDriver, SharesItsCamera)
     expect_pictures(small_taker);
 }
 
-TEST_F(VideoCaptureDriver, FindsACameraThatWasPulledOutAndCameBack)
+TEST_F(VideoCaptureDriver, FindsACameraThatWasLostAndCameBack)
 {
     plug_in({VGA});
     picture_taker taker;
@@ -173,6 +173,13 @@ TEST_F(VideoCaptureDriver, FindsACameraThatWasPulledOutAndCameBack)
 
     EXPECT_EQ(driver->stop(), DEVICE_OKAY);
     cameras_->change_formats(CAMERA, {HD});
+    EXPECT_EQ(driver->start(VGA), DEVICE_OKAY);
+    expect_pictures(taker);
+
+    cameras_->fail_with(CAMERA, EIO);
+    EXPECT_TRUE(happens([&] { return !cameras_->tick(CAMERA); }));
+    EXPECT_EQ(driver->stop(), DEVICE_OKAY);
+    cameras_->fail_with(CAMERA, 0);
     EXPECT_EQ(driver->start(VGA), DEVICE_OKAY);
     expect_pictures(taker);
 }
