@@ -38,7 +38,7 @@ relay_latency measure(const transport_p2p* transport, const relay_bind_request& 
         return {kLatencyValid, true, static_cast<int32_t>(pj_msec_since(request.sent))};
     }
     constexpr int64_t limit = 0x7FFFFE;  // as far as messages to the peers can tell
-    const int64_t difference = static_cast<int64_t>(server_time_ms) - request.sent_wall_ms;
+    const auto difference = static_cast<int64_t>(server_time_ms - static_cast<uint64_t>(request.sent_wall_ms));
     return {kLatencyValid, false, static_cast<int32_t>(std::clamp(difference, -limit, limit))};
 }
 
