@@ -1,4 +1,5 @@
-/// Packets of a peer's voice, as an audio stream receives and plays them.
+/// Packets of a peer's voice, as an audio stream receives and plays them: also parity, what was sent again, and what
+/// came inside of a video packet.
 
 #include <algorithm>
 #include <cstdint>
@@ -19,15 +20,14 @@
 
 namespace {
 
-constexpr uint8_t VOICE = 120, VOICE_WITH_EARLIER_FRAMES = 125;
+constexpr uint8_t VOICE = 120, VOICE_WITH_EARLIER_FRAMES = 125, PARITY = 124, SENT_AGAIN = 110;
 
-pjmedia_transport_user receiver;
+pjmedia_transport_user receivers[128];  ///< by payload type
 
 pj_status_t attach(pjmedia_transport*, const pjmedia_transport_user* user, uint8_t payload_type, uint32_t, int* token)
 {
     *token = payload_type;
-    if (payload_type == VOICE)
-        receiver = *user;
+    receivers[payload_type] = *user;
     return 0;
 }
 pj_status_t send_rtcp(pjmedia_transport*, const void*, size_t)
@@ -52,11 +52,13 @@ pjmedia_stream* open_stream()
     info.fmt = {.encoding_name = pj_str_of("opus"), .clock_rate = 16000, .channel_cnt = 1};
     pjmedia_codec_mgr_get_default_param(pjmedia_endpt_get_codec_mgr(endpoint), &info.fmt, &info.param);
     info.param.info.frm_ptime = 20;
-    info.rx_pt.media = VOICE;
+    info.rx_pt = {.media = VOICE, .fec = PARITY, .nack = SENT_AGAIN};
     info.rtp_clock_khz = 16;
     info.dir = PJMEDIA_DIR_DECODING;
     info.tuning.fec.fec_mode = PJMEDIA_STREAM_FEC_RECEIVE;
+    info.tuning.fec.enable_audio_oob_fec_feature = true;
     info.tuning.nack.audio_nack_algo_mask = AUDIO_NACK_ON_PLAYOUT | AUDIO_NACK_ON_GAP;
+    info.tuning.nack.oob_nack = 1;
     pjmedia_stream* stream = nullptr;
     pjmedia_stream_create(endpoint, nullptr, info, &transport, &stream);
 
@@ -73,22 +75,28 @@ pjmedia_stream* open_stream()
 
 }  // namespace
 
-/// Each packet begins with its length. Some bytes of its header are always right.
+/// Each packet begins with its length and its kind. Some bytes of its header are always right.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
+    constexpr uint8_t KINDS[] = {VOICE, VOICE_WITH_EARLIER_FRAMES, PARITY, SENT_AGAIN};
     static pjmedia_stream* const stream = open_stream();
     pjmedia_port* port = nullptr;
     pjmedia_stream_get_port(stream, &port);
-    while (size > 0) {
-        const size_t length = std::min<size_t>(data[0], size - 1);
-        std::vector<uint8_t> packet(data + 1, data + 1 + length);
-        data += 1 + length;
-        size -= 1 + length;
+    while (size > 1) {
+        const size_t length = std::min<size_t>(data[0], size - 2);
+        const uint8_t kind = KINDS[data[1] % std::size(KINDS)];
+        const bool is_in_video = data[1] & 0x80;
+        std::vector<uint8_t> packet(data + 2, data + 2 + length);
+        data += 2 + length;
+        size -= 2 + length;
         if (length >= PJMEDIA_RTP_HEADER_SIZE) {
             packet[0] = static_cast<uint8_t>(0x80 | (packet[0] & 0x3F));
-            packet[1] = static_cast<uint8_t>((packet[1] & 0x80) | (packet[1] % 2 ? VOICE : VOICE_WITH_EARLIER_FRAMES));
+            packet[1] = static_cast<uint8_t>((packet[1] & 0x80) | kind);
         }
-        receiver.rtp_cb(receiver.user_data, packet.data(), packet.size(), VOICE, 0);
+        if (is_in_video)
+            audio_piggyback(stream, packet.data(), packet.size());
+        else
+            receivers[kind].rtp_cb(receivers[kind].user_data, packet.data(), packet.size(), kind, 0);
         int16_t sound[320];
         pjmedia_frame frame;
         frame.buf = sound;

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include <ko/callbacks.h>
+#include <ko/params/media.h>
 #include <pj/log.h>
 #include <pj/sock.h>
 #include <pjmedia/endpoint.h>
@@ -77,6 +78,7 @@ transport_p2p* begin_call()
     options.keep_early_rtcp = true;
     ko_transport_p2p_apply_options(transport, options);
     ko_transport_create_trov_mcs(transport);
+    ko_transport_configure_initial_bwe(transport, ko_media_params(), {.enabled = true, .for_video_call = true});
     tell_relay(transport);
     ko_transport_p2p_gather_local_candidates(transport);
 
