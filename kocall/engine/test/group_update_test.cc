@@ -469,10 +469,16 @@ TEST_F(GroupUpdate, WhatSomebodySaidBeforeHeLeftIsForgotten)
     ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}, "", "", 1000), PJ_SUCCESS);
     ASSERT_EQ(update(2, {{"100"}, {"200"}, {"300", "terminated"}}, "", "", 3000), PJ_SUCCESS);
     ASSERT_EQ(update(3, {{"100"}, {"200"}, {"300"}}, "", "", 5000), PJ_SUCCESS);
-    receive_message("<mute_v2 call-id='A' mute-state='1'/>", "300@@", 2000);
+    for (const char* message :
+         {"<mute_v2 call-id='A' mute-state='1'/>", "<reject call-id='A'/>", "<terminate call-id='A'/>"})
+        receive_message(message, "300@@", 2000);
     EXPECT_FALSE(participant_of("300")->info.is_muted);
+    EXPECT_EQ(count_events(KO_EVENT_CALL_REJECT_RECEIVED), 0U);
     receive_message("<mute_v2 call-id='A' mute-state='1'/>", "300@@", 4000);
     EXPECT_TRUE(participant_of("300")->info.is_muted) << "he was there before the service told so";
+
+    EXPECT_EQ(update(4, {{"100"}, {"200", "terminated"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_TRUE(is_call_ongoing(ctx()));
 }
 
 /// This side may not know yet that the two have gone over to video, and called a third in then.

@@ -81,6 +81,7 @@ struct ko_call_participant {
     offer_message* sent_offer = nullptr;   ///< there; goes out again at the time below, unless that is 0
     pj_timestamp offer_resend_time;
 
+    uint64_t absent_msec = 0;  ///< when the service last told who is there, and he was not
     ko_told_times told_msec;
     bool has_hung_up = false;  ///< he told this device; the service hasn't yet
     pj_timestamp ring_start;

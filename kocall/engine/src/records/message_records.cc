@@ -270,6 +270,12 @@ bool is_from_service(const call_message_header& message)
     return std::string_view(call_jid_text) == message.target_jid_text;
 }
 
+bool was_sent_before(const call_message_header& message, uint64_t moment)
+{
+    constexpr uint64_t LONGEST_WAY_MS = 60'000;
+    return message.sent_msec != 0 && message.sent_msec < moment && moment - message.sent_msec <= LONGEST_WAY_MS;
+}
+
 bool is_answered_elsewhere(const terminate_message& terminate)
 {
     const std::string_view reason = terminate.reason;

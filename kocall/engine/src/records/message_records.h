@@ -21,6 +21,8 @@ void call_id_make(std::string_view call_id, char (&out)[KO_JID_TEXT_SIZE]);
 bool is_call_id_text(std::string_view text);
 /// The service speaks with the call's own JID.
 bool is_from_service(const call_message_header& message);
+/// Stanzas overtake each other by seconds. What seems older by more comes from a clock that has been set meanwhile.
+bool was_sent_before(const call_message_header& message, uint64_t moment);
 /// Another device of this user has answered, or turned the caller away.
 bool is_answered_elsewhere(const terminate_message& terminate);
 /// A caller speaks for itself; in groups the service speaks for all.

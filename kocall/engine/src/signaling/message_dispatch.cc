@@ -322,6 +322,11 @@ bool is_sender_in_call(const ko_call_ctx* ctx, const call_message_header* messag
                message->call_id, SHOWN(device));
         return false;
     }
+    if (was_sent_before(*message, sender->absent_msec)) {
+        PJ_LOG(3, SENDER, "%s: ignore %s of somebody who has left since and come back, call_id: %s, peer_jid: %.*s",
+               role_name(ctx), call_message_type_name(message->type), message->call_id, SHOWN(device));
+        return false;
+    }
     if (is_device_settled(ctx, sender) && !ko_jid_equal_typed(device, sender->device.jid)) {
         PJ_LOG(3, SENDER,
                "%s: ignore message from non active device of peer, call_id: %s, peer_jid %.*s, active_device_jid: %.*s",

@@ -9,6 +9,7 @@
 #include <pjmedia/call_streams.h>
 #include <pjmedia/participant_media.h>
 
+#include "records/message_records.h"
 #include "records/shown_jid.h"
 #include "signaling/message_handlers.h"
 #include "signaling/message_makers.h"
@@ -33,14 +34,12 @@ ko_call_participant* peer_of(const ko_call_ctx* ctx, const call_message_header& 
     return participant && !participant->info.is_self ? participant : nullptr;
 }
 
-/// `latest` is when the sender told the last thing of this kind. Stanzas overtake each other by seconds: what seems
-/// older by more comes from a clock that has been set meanwhile.
+/// `latest` is when the sender told the last thing of this kind.
 bool is_overtaken(const call_message_header& message, uint64_t* latest)
 {
-    constexpr uint64_t LONGEST_WAY_MS = 60'000;
     if (message.sent_msec == 0)
         return false;
-    if (message.sent_msec < *latest && *latest - message.sent_msec <= LONGEST_WAY_MS) {
+    if (was_sent_before(message, *latest)) {
         PJ_LOG(3, SENDER, "ignore %s that was sent %u ms before the last one", call_message_type_name(message.type),
                static_cast<uint32_t>(*latest - message.sent_msec));
         return true;

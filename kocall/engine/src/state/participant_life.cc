@@ -158,9 +158,7 @@ bool fill_participant(ko_call_ctx* ctx, ko_call_participant* participant, const 
     participant->user_jid = user;
     ko_jid_copy_from(&info.jid, user);
     info.state = state;
-    // He was not there when the service sent its last list: what he said before that was in an earlier stay.
-    const uint64_t absent_msec = ctx->group_call->update_msec;
-    participant->told_msec = {.video = absent_msec, .mute = absent_msec, .interruption = absent_msec};
+    participant->absent_msec = ctx->group_call->update_msec;
     info.video_state = ctx->video.is_enabled ? kVideoStateEnabled : kVideoStateDisabled;
     info.is_video_subscribed = true;
     participant->media->vid_stream_slot[0].is_wanted = true;
