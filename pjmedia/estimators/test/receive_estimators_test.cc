@@ -101,8 +101,15 @@ TEST(ReceiveEstimators, SenderReportsBringStreamsOntoOneTime)
     bwe_destroy(bwe);
 }
 
-/// What waited while the computer slept comes late, and what follows is much younger.
-TEST(ReceiveEstimators, GoOnAfterASleepOfTheComputer)
+/// For so many seconds the peer sends as much as the estimate says.
+uint32_t estimate_after(int seconds, rbwe_stream* stream, int64_t* send_ms)
+{
+    for (int i = 0; i < seconds; ++i)
+        feed(stream, send_ms, bwe_get_estimate(stream->owner) / 400);
+    return bwe_get_estimate(stream->owner);
+}
+
+TEST(ReceiveEstimators, DelaysThatFallAtOnceHoldNothingUp)
 {
     test_pool pool;
     ko_bwe_params params;
@@ -111,15 +118,20 @@ TEST(ReceiveEstimators, GoOnAfterASleepOfTheComputer)
     rbwe* bwe = webrtc_bwe_create(pool, 96'000, params);
     rbwe_stream* video = bwe_attach_stream(bwe, 90'000, false);
     bwe_stream_configure_bitrates(video, 24'000, 5'000'000);
+
     int64_t send_ms = 1000;
-    for (int i = 0; i < 2; ++i)
-        feed(video, &send_ms);
+    feed(video, &send_ms);
+    for (int i = 0; i < 3; ++i) {
+        send_ms += 800;  // what was sent before is lost, or waits no longer
+        feed(video, &send_ms, 1000, 5);
+    }
+    EXPECT_GT(estimate_after(10, video, &send_ms), 500'000);
+
+    // What waited while the computer slept comes late, and what follows is much younger.
     let_time_pass(15s);
     feed(video, &send_ms, 1000, 4);
     send_ms += 15'000;
-    for (int i = 0; i < 20; ++i)
-        feed(video, &send_ms, bwe_get_estimate(bwe) / 400);  // the peer heeds it
-    EXPECT_GT(bwe_get_estimate(bwe), 1'000'000);
+    EXPECT_GT(estimate_after(20, video, &send_ms), 2'000'000);
     bwe_destroy(bwe);
 }
 
