@@ -16,6 +16,7 @@
 #include <pjmedia/tone_playback.h>
 
 #include "engine_fixture.h"
+#include "state/call_state.h"
 #include "state/group_call.h"
 
 namespace {
@@ -183,6 +184,11 @@ TEST_F(GroupUpdate, TheApplicationMayEndTheCallAtAnyEvent)
         receive_message("<notify call-id='A' batterystate='1'/>");
         receive_message("<screen_share call-id='A' screenshare_state='1' version='2'/>");
         update(3, {{"100"}, {"200"}, {"400", "terminated"}});
+        if (const ko_stream_mutex_guard lock; ctx()->state != kCallStateNone)
+            change_call_state(ctx(), kCallStateCallActive);
+        std::string video =
+            "<group_update call-id='A'>" + group_info(4, {{"100"}, {"200"}, {"500"}}) + "</group_update>";
+        receive_message(video.replace(video.find("audio"), 5, "video"), "A@call");
         ko_call_end(1);
     };
     go();
@@ -197,6 +203,7 @@ TEST_F(GroupUpdate, TheApplicationMayEndTheCallAtAnyEvent)
         go();
         EXPECT_EQ(ctx()->pool, nullptr) << ko_call_event_name(id);
         EXPECT_EQ(ctx()->state, kCallStateNone) << ko_call_event_name(id);
+        EXPECT_NE(events().back().id, KO_EVENT_SELF_VIDEO_STATE_CHANGED) << ko_call_event_name(id);
         EXPECT_EQ(ctx()->signaling.outstanding_offers, 0) << ko_call_event_name(id);
     }
 }

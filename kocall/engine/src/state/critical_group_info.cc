@@ -125,6 +125,8 @@ pj_status_t restart_media(ko_call_ctx* ctx, const critical_group_changes& change
     pj_status_t status = PJ_SUCCESS;
     if (changes.media) {
         status = start_stream(ctx);
+        if (call.is_over())
+            return KO_ECALL_NOT_ACTIVE;
         ko_call_send_event<KO_EVENT_SELF_VIDEO_STATE_CHANGED>(ctx, &self->info.video_state);
     } else {
         status = renew_streams(ctx, streams, changes.peer_connected || changes.peer_left);
