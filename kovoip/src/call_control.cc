@@ -65,7 +65,7 @@ pj_status_t end_call(const std::string& call_id, bool by_user)
 
 void js_api::start_call(const js_call_info& info)
 {
-    if (info.Length() == 5 || (info.Length() == 6 && info[5]->IsFunction()))
+    if (argument_count(info) == 5)
         return start_call_with_privacy_tokens(info);
     trace_output() << "start_call(): Invalid numver of args: " << info.Length() << ". Not processing\n";
     refuse_api_task(info, "startCall");
@@ -74,7 +74,7 @@ void js_api::start_call(const js_call_info& info)
 void js_api::accept_call(const js_call_info& info)
 {
     const function_trace_scope trace("acceptCall");
-    if (info.Length() < 2)
+    if (argument_count(info) < 2)
         return refuse_api_task(info, "acceptCall");
     const bool camera_on = to_flag(info[1]);
     run_api_task(info, 2, [=] { return ko_call_accept_asymmetric_2(camera_on, !camera_on); });
@@ -89,7 +89,7 @@ void js_api::reject_call(const js_call_info& info)
 void js_api::reject_call_without_call_ctx(const js_call_info& info)
 {
     const function_trace_scope trace("reject_call_without_call_ctx");
-    if (info.Length() < 7)
+    if (argument_count(info) < 7)
         return refuse_api_task(info, "rejectCallWithoutCallCtx");
     const std::string call_id = convert_to_std_string(info[0]);
     const bool is_group = to_flag(info[1]);
@@ -106,7 +106,7 @@ void js_api::reject_call_without_call_ctx(const js_call_info& info)
 void js_api::end(const js_call_info& info)
 {
     const function_trace_scope trace("end");
-    if (info.Length() < 1)
+    if (argument_count(info) < 1)
         return refuse_api_task(info, "end");
     const bool by_user = to_flag(info[0]);
     const bool has_callback_only = info[1]->IsFunction();
@@ -124,7 +124,7 @@ void js_api::end(const js_call_info& info)
 void js_api::invite_to_group_call_md(const js_call_info& info)
 {
     const function_trace_scope trace("invite_to_group_call_md");
-    if (info.Length() < 2)
+    if (argument_count(info) < 2)
         return refuse_api_task(info, "inviteToGroupCallMD");
     const auto pool = stanza_pool::create("signaling_xmpp_web_init");
     if (!pool)
@@ -138,7 +138,7 @@ void js_api::invite_to_group_call_md(const js_call_info& info)
 void js_api::resend_offer_on_decryption_failure_md(const js_call_info& info)
 {
     const function_trace_scope trace("resend_offer_on_decryption_failure_md");
-    if (info.Length() < 2)
+    if (argument_count(info) < 2)
         return refuse_api_task(info, "resendOfferOnDecryptionFailureMD");
     const auto pool = stanza_pool::create("signaling_xmpp_web_init");
     if (!pool)
@@ -155,7 +155,7 @@ void js_api::resend_offer_on_decryption_failure_md(const js_call_info& info)
 void js_api::resend_enc_rekey_retry(const js_call_info& info)
 {
     const function_trace_scope trace("resend_enc_rekey_retry");
-    if (!info[0]->IsObject())
+    if (argument_count(info) < 1 || !info[0]->IsObject())
         return refuse_api_task(info, "resendEncRekeyRetry");
     const std::string device = convert_to_std_string(read_property(info[0], "peerDeviceRawJid"));
     const uint32_t retry_count = uint32_from_number(read_property(info[0], "retryCount")) & 0xFF;
@@ -167,7 +167,7 @@ void js_api::resend_enc_rekey_retry(const js_call_info& info)
 void js_api::mute(const js_call_info& info)
 {
     const function_trace_scope trace("mute");
-    if (info.Length() < 1)
+    if (argument_count(info) < 1)
         return refuse_api_task(info, "mute");
     const bool is_muted = to_flag(info[0]);
     run_api_task(info, 1, [=] { return ko_call_mute(is_muted); });
@@ -176,7 +176,7 @@ void js_api::mute(const js_call_info& info)
 void js_api::update_network_medium(const js_call_info& info)
 {
     const function_trace_scope trace("update_network_medium");
-    if (info.Length() < 2)
+    if (argument_count(info) < 2)
         return refuse_api_task(info, "updateNetworkMedium");
     const auto medium = static_cast<ko_network_medium>(to_int32(info[0]));
     const int32_t mtu = to_int32(info[1]);
@@ -186,7 +186,7 @@ void js_api::update_network_medium(const js_call_info& info)
 void js_api::set_screen_size(const js_call_info& info)
 {
     const function_trace_scope trace("set_screen_size");
-    if (info.Length() < 2)
+    if (argument_count(info) < 2)
         return refuse_api_task(info, "setScreenSize");
     const uint32_t width = to_uint32(info[0]);
     const uint32_t height = to_uint32(info[1]);
@@ -228,7 +228,7 @@ void js_api::video_request_upgrade(const js_call_info& info)
 void js_api::video_accept_upgrade(const js_call_info& info)
 {
     const function_trace_scope trace("video_accept_upgrade");
-    if (info.Length() < 2)
+    if (argument_count(info) < 2)
         return refuse_api_task(info, "videoAcceptUpgrade");
     const bool camera_on = to_flag(info[1]);
     run_api_task(info, 2, [=] { return ko_call_video_upgrade_asymmetric(camera_on); });
@@ -237,7 +237,7 @@ void js_api::video_accept_upgrade(const js_call_info& info)
 void js_api::video_reject_upgrade(const js_call_info& info)
 {
     const function_trace_scope trace("video_reject_upgrade");
-    if (info.Length() < 1)
+    if (argument_count(info) < 1)
         return refuse_api_task(info, "videoRejectUpgrade");
     const int32_t reason = to_int32(info[0]);
     run_api_task(info, 1, [=] { return ko_call_video_reject_upgrade(reason); });
@@ -246,7 +246,7 @@ void js_api::video_reject_upgrade(const js_call_info& info)
 void js_api::video_cancel_upgrade(const js_call_info& info)
 {
     const function_trace_scope trace("video_cancel_upgrade");
-    if (info.Length() < 1)
+    if (argument_count(info) < 1)
         return refuse_api_task(info, "videoCancelUpgrade");
     const int32_t reason = to_int32(info[0]);
     run_api_task(info, 1, [=] { return ko_call_video_cancel_upgrade(reason); });

@@ -54,6 +54,7 @@ test('who calls a function in a wrong way is told', async () => {
     ['startCall', users, [[PEER]], 'C9'],
     ['startCall', users, [[PEER]], 'C'.repeat(64), false, new Uint8Array(0)],
     ['acceptCall'],
+    ['mute'],
     ['inviteToGroupCallMD', 'nobody', []],
     ['resendOfferOnDecryptionFailureMD', PEER, 'C9'],
   ];
