@@ -30,10 +30,13 @@ function speech(seconds) {
   return Int16Array.from({ length: seconds * RATE }, (_, i) => words[i % words.length]);
 }
 
-/** A tone that is never silent; its loudness changes, or it would be taken for noise. */
-function song(seconds) {
-  const turn = (pitch, i) => Math.sin(2 * Math.PI * pitch * i / RATE);
-  return Int16Array.from({ length: seconds * RATE }, (_, i) => 8000 * turn(440, i) * (0.6 + 0.4 * turn(3, i)));
+/**
+ * A tone that is never silent; its loudness changes, or it would be taken for noise. Who sings what he hears is taken
+ * for an echo.
+ */
+function song(seconds, pitch = 440) {
+  const turn = (frequency, i) => Math.sin(2 * Math.PI * frequency * i / RATE);
+  return Int16Array.from({ length: seconds * RATE }, (_, i) => 8000 * turn(pitch, i) * (0.6 + 0.4 * turn(3, i)));
 }
 
 const median = (values) => [...values].sort((a, b) => a - b)[values.length >> 1];
@@ -140,7 +143,7 @@ class DeviceLife {
       if (!this.moduleOf(/_name=(\S+)/.exec(module)[1]))
         this.server.control('load-module', ...module.split(' '));
     this.end();
-    this.players = [0, 1].map((number) => this.server.play(`room${number}`, song(30)));
+    this.players = [440, 700].map((pitch, number) => this.server.play(`room${number}`, song(30, pitch)));
     await Promise.all(this.hosts.map((host) => host.run('mute', false)));
   }
   async doBothHear() {
