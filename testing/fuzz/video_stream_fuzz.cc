@@ -1,4 +1,5 @@
-/// Packets of a peer's pictures, of their error correction and of RTCP, as a video stream takes them.
+/// Packets of a peer's pictures, also when they are sent again, of their error correction and of RTCP, as a video
+/// stream takes them.
 
 #include <algorithm>
 #include <vector>
@@ -19,19 +20,20 @@
 
 namespace {
 
-constexpr uint8_t FEC = 103;
+constexpr uint8_t FEC = 103, SENT_AGAIN = 1, RTCP = 0;
+constexpr uint32_t SSRC_OF_SENT_AGAIN = 1;
 
-pjmedia_transport_user receivers[128];  ///< by payload type
+pjmedia_transport_user receivers[128];  ///< by payload type, but for what is sent again
 
 pjmedia_vid_stream* open_stream()
 {
     pj_log_set_log_func(nullptr);
     static test_pool pool;
     static const pjmedia_transport_op operations = {
-        .attach = [](pjmedia_transport*, const pjmedia_transport_user* user, uint8_t payload_type, uint32_t,
+        .attach = [](pjmedia_transport*, const pjmedia_transport_user* user, uint8_t payload_type, uint32_t ssrc,
                      int* token) -> pj_status_t {
             *token = payload_type;
-            receivers[payload_type] = *user;
+            receivers[ssrc == SSRC_OF_SENT_AGAIN ? SENT_AGAIN : payload_type] = *user;
             return 0;
         },
         .send_rtcp = [](pjmedia_transport*, const void*, size_t) -> pj_status_t { return 0; },
@@ -51,6 +53,8 @@ pjmedia_vid_stream* open_stream()
     info.codec_info.fmt_id = PJMEDIA_FORMAT_HYBRID;
     info.codec_scheme = kVideoCodecSchemeVPXH26X;
     info.pt.media = PJMEDIA_PT_VP8;
+    info.rx_ssrc.nack = SSRC_OF_SENT_AGAIN;
+    info.tuning.oob_nack_cache = 50;
     info.dir = PJMEDIA_DIR_DECODING;
     pjmedia_vid_stream* stream = nullptr;
     pjmedia_vid_stream_create(endpoint, nullptr, info, &transport, &stream);
@@ -71,7 +75,7 @@ pjmedia_vid_stream* open_stream()
 /// Each packet begins with its length and its kind. Some bytes of its header are always right.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
 {
-    constexpr uint8_t KINDS[] = {PJMEDIA_PT_VP8, PJMEDIA_PT_H264, FEC, 0};
+    constexpr uint8_t KINDS[] = {PJMEDIA_PT_VP8, PJMEDIA_PT_H264, FEC, SENT_AGAIN, RTCP};
     static pjmedia_vid_stream* const stream = open_stream();
     pjmedia_port* port = nullptr;
     pjmedia_vid_stream_get_channel_port(stream, PJMEDIA_DIR_DECODING, &port);
@@ -81,13 +85,14 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size)
         std::vector<uint8_t> packet(data + 2, data + 2 + length);
         data += 2 + length;
         size -= 2 + length;
-        if (kind == 0) {
+        if (kind == RTCP) {
             const pjmedia_transport_user& user = receivers[PJMEDIA_PT_VP8];
             user.rtcp_cb(user.user_data, packet.data(), packet.size(), true, 0);
         } else {
             if (length >= PJMEDIA_RTP_HEADER_SIZE) {
                 packet[0] = static_cast<uint8_t>(0x80 | (packet[0] & 0x3F));
-                packet[1] = static_cast<uint8_t>((packet[1] & 0x80) | kind);
+                const uint8_t payload_type = kind == SENT_AGAIN ? uint8_t{PJMEDIA_PT_VP8} : kind;
+                packet[1] = static_cast<uint8_t>((packet[1] & 0x80) | payload_type);
             }
             receivers[kind].rtp_cb(receivers[kind].user_data, packet.data(), packet.size(), kind, 0);
         }

@@ -46,9 +46,9 @@ pj_status_t decode(const pjmedia_vid_stream* stream, pjmedia_rtp_session* rtp, r
 void take_number(received_video_packet* packet)
 {
     constexpr size_t TRAILER = 2;
-    if (packet->origin != video_packet_origin::RESENT_APART)
+    if (packet->origin != video_packet_origin::RESENT_APART || packet->size < TRAILER)
         return;
-    packet->size -= std::min(TRAILER, packet->size);
+    packet->size -= TRAILER;
     packet->resent_seq = read_be16(packet->data + packet->size);
 }
 
