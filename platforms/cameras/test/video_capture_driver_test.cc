@@ -1,5 +1,6 @@
 #include <ko/video_capture_driver.h>
 
+#include <set>
 #include <thread>
 
 #include "camera_test.h"
@@ -57,10 +58,13 @@ TEST_F(VideoCaptureDriver, HandsOverWhatWasAskedFor)
         const std::shared_ptr<video_capture_driver> driver = open(&taker, id.c_str());
         ASSERT_EQ(driver->start(each.wanted), DEVICE_OKAY);
         EXPECT_EQ(cameras_->format(id), each.chosen);
-        for (int i = 0; i < 3; i++)
+        std::set<uint32_t> numbers;
+        for (int i = 0; i < 3; i++) {
             expect_pictures(taker, id.c_str());
+            numbers.insert(taker.number());
+        }
         EXPECT_EQ(taker.format(), each.wanted);
-        EXPECT_GE(taker.number(), 2U);
+        EXPECT_GT(numbers.size(), 1U) << "it is always the same picture";
         EXPECT_EQ(driver->stop(), DEVICE_OKAY);
         EXPECT_EQ(cameras_->format(id), video_capability()) << "other programs can't have it";
     }
