@@ -335,6 +335,12 @@ TEST_F(GroupUpdate, AKeyThatCameBeforeItsUpdateIsUsedThen)
     EXPECT_EQ(rekey(5, "55"), PJ_SUCCESS);
     EXPECT_EQ(update(5, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.key[0], 0x55);
+
+    // Who calls others into a call that still rings is listed as its creator until somebody answers.
+    EXPECT_EQ(rekey(7, "77"), PJ_SUCCESS);
+    EXPECT_EQ(update(6, {{"100"}, {"200", "creating"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(7, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.key[0], 0x77);
 }
 
 TEST_F(GroupUpdate, ARefusedOfferMakesRoomForAnother)

@@ -261,7 +261,7 @@ bool talks_through_other_device(const ko_call_participant& peer, const group_par
 /// He left, and was called in again before any list told so. What he said of himself holds no longer.
 bool rings_again(const group_participant_info& entry)
 {
-    return is_in_call(entry) && entry.state != kParticipantStateConnected;
+    return is_in_call(entry) && participant_state_is_ringing(entry.state);
 }
 
 pj_status_t update_present_participants(participants_update& update)
