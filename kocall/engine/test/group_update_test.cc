@@ -156,6 +156,18 @@ TEST_F(GroupUpdate, EndsTheCallWhenNobodyElseIsLeft)
     EXPECT_EQ(sent_tags().back(), "terminate");
 }
 
+TEST_F(GroupUpdate, AnOldAcknowledgementDoesntEndASecondInvitation)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300", "rejected"}}), PJ_SUCCESS);
+    ASSERT_EQ(ko_call_invite_to_group_call(participant(test_pool(), "400@@")), PJ_SUCCESS);
+    ASSERT_EQ(update(3, {{"100"}, {"200"}, {"400", "rejected"}}), PJ_SUCCESS);
+    ASSERT_EQ(ko_call_invite_to_group_call(participant(test_pool(), "400@@")), PJ_SUCCESS);
+    receive_ack("offer", "<ack>" + group_info(2, {{"100"}, {"200"}, {"400", "receipt"}}, "call-id='A'") + "</ack>", 0,
+                "400@@");
+    EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected", "400 outgoing"));
+}
+
 TEST_F(GroupUpdate, TheApplicationMayEndTheCallWhenSomebodyLeaves)
 {
     begin();

@@ -71,6 +71,7 @@ struct ko_call_participant {
     device_info device;              ///< the one through which the participant takes part
     device_info* devices = nullptr;  ///< all of them, when there are several
     size_t device_count = 0;         ///< of `devices`, at most 5
+    int32_t invited_after = 0;  ///< number of the last group information before this side called him into the call
     ko_privacy_token privacy_token;
     foundation_srtp_keys keys;           ///< secret: destroy the record before the call's pool goes
     early_rekey rekey;                   ///< secret, too

@@ -105,6 +105,7 @@ pj_status_t invite(ko_call_ctx* ctx, const ko_call_participant_jid* jid, bool wa
     const bool was_group_call = std::exchange(ctx->group.is_group_call, true);
     participant->info.is_rering_pending = was_invited;
     participant->info.is_invited_by_self = true;
+    participant->invited_after = ctx->group_call->transaction_id;
     (was_invited ? ctx->group_call->reinvitation_count : ctx->group_call->invitee_count)++;
     ko_call_send_event<KO_EVENT_GROUP_INFO_CHANGED>(ctx);
     if (call.is_over())

@@ -135,13 +135,15 @@ void note_acknowledgement(ko_call_ctx* ctx)
     ko_call_send_event<KO_EVENT_CALL_OFFER_ACK_RECEIVED>(ctx);
 }
 
-/// Whom the service knew as called then, and no longer names: until now this side took it for not knowing yet.
+/// Whom the service knew as called then, and no longer names: until now this side took it for not knowing yet. Who has
+/// been called again since is not meant.
 bool has_turned_invitation_down(const ko_call_participant& participant, const call_group_info& then)
 {
     const auto entries = std::span(then.participants).first(then.participant_count);
     return participant.info.is_invited_by_self && participant.info.state == kParticipantStateOutgoing &&
-           std::ranges::any_of(entries,
-                               [&](const auto& entry) { return ko_jid_equal(entry.jid, participant.user_jid); });
+           then.transaction_id > participant.invited_after && std::ranges::any_of(entries, [&](const auto& entry) {
+               return ko_jid_equal(entry.jid, participant.user_jid);
+           });
 }
 
 pj_status_t forget_old_invitations(ko_call_ctx* ctx, const call_group_info& then)
