@@ -617,6 +617,24 @@ TEST_F(GroupUpdate, ARefusedInvitationLeavesACallBetweenTwoAlone)
               PJ_SUCCESS);
     EXPECT_EQ(count_events(KO_EVENT_NO_AUDIO_SAMPLING_RATE), 0U);
 }
+/// Else the two hear nobody: the caller took the answer for one of a group that never came to be.
+TEST_F(GroupUpdate, WhoAnswersBeforeAnInvitationIsRefusedIsHeard)
+{
+    settings.enable_caller_message_buffer = true;
+    std::string relay = RELAY;
+    relay.replace(relay.find(" "), 1, " call-id='A' ");
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    ASSERT_EQ(receive_ack("offer", "<ack><user jid='200@@'><device jid='200@@'/></user>" + relay + "</ack>"),
+              PJ_SUCCESS);
+    reach_relay();
+    ASSERT_EQ(ko_call_invite_to_group_call(participant(test_pool(), "300@@")), PJ_SUCCESS);
+    receive_message("<accept call-id='A'><audio enc='opus' rate='16000'/></accept>");
+    EXPECT_EQ(receive_ack("offer", "<ack><error call-id='A' jid='300@@' code='404'/></ack>", 404, "300@@"), PJ_SUCCESS);
+    EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected"));
+    EXPECT_EQ(ctx()->state, kCallStateCallActive);
+    EXPECT_GT(ctx()->key.length, 0U);
+}
+
 
 /// Else nobody can call him in again, and who did waits for him when all others have left.
 TEST_F(GroupUpdate, WhoCouldNotBeReachedCanBeCalledInAgain)

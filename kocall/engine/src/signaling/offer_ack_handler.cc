@@ -300,11 +300,8 @@ pj_status_t take_acknowledgement(ko_call_ctx* ctx, const offer_ack_message& ack)
         ctx->audio.is_set_up || !ctx->is_caller || (ctx->group.is_group_call && ctx->state == kCallStateCallActive);
     if (has_started || ctx->link.token[0])
         return PJ_SUCCESS;
-    if (const pj_status_t status = start_calling(ctx, ack); status != PJ_SUCCESS)
-        return call.is_over() ? KO_ECALL_NOT_ACTIVE : status;
-    message_buffer_process_buffered_messages(ko_call_engine().message_buffer, ctx, ack.call_id,
-                                             ko_call_engine().message_handler);
-    return PJ_SUCCESS;
+    const pj_status_t status = start_calling(ctx, ack);
+    return call.is_over() ? KO_ECALL_NOT_ACTIVE : status;
 }
 
 }  // namespace
@@ -326,6 +323,10 @@ pj_status_t handle_offer_ack(ko_call_ctx* ctx, const offer_ack_message& message)
     const pj_status_t status = take_acknowledgement(ctx, message);
     if (status == KO_ECALL_NOT_ACTIVE)
         return PJ_SUCCESS;  // the call ended, as it should
+    // Some have waited for the call to begin, and answers for the fate of an invitation.
+    if (status == PJ_SUCCESS)
+        message_buffer_process_buffered_messages(ko_call_engine().message_buffer, ctx, message.call_id,
+                                                 ko_call_engine().message_handler);
     if (status == PJ_SUCCESS || status == PJ_EIGNORED)
         return status;
     PJ_LOG(1, SENDER, "handle_offer_ack: error %d", status);

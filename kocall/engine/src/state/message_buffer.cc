@@ -357,6 +357,16 @@ bool may_wait(const ko_message_buffer* buffer, const ko_call_ctx* ctx, const cal
     return buffer->for_caller && (buffer->for_callee || std::string_view(message->call_id) == ctx->identities.call_id);
 }
 
+/// The callee answers while the service has yet to say whether somebody else whom this side has called makes it a
+/// group: it depends on that what the answer means.
+bool is_early_answer(const ko_call_ctx* ctx, const call_message_header* message)
+{
+    const bool is_answer = message->type == kCallMessagePreaccept || message->type == kCallMessageAccept ||
+                           message->type == kCallMessageReject;
+    return is_answer && ctx->is_caller && !ctx->signaling.is_callee_device_determined && ctx->group.is_group_call &&
+           !ctx->group.is_created_on_server;
+}
+
 /// A message whose call has begun.
 message_buffer_verdict judge_of_known_call(ko_message_buffer* buffer, const ko_call_ctx* ctx, const call_entry& call,
                                            const call_message_header* message, size_t length)
@@ -378,6 +388,11 @@ message_buffer_verdict judge_of_known_call(ko_message_buffer* buffer, const ko_c
     if (is_joining && message->type == kCallMessageGroupUpdate &&
         std::string_view(message_group_info(message)->link_token) == ctx->link.token) {
         PJ_LOG(3, SENDER, "Buffering group_update during link joining");
+        hold(buffer, &buffer->waiting, message, length);
+        return kMessageConsumed;
+    }
+    if (is_early_answer(ctx, message)) {
+        PJ_LOG(3, SENDER, "Buffering %s until an invitation is acknowledged", call_message_type_name(message->type));
         hold(buffer, &buffer->waiting, message, length);
         return kMessageConsumed;
     }
