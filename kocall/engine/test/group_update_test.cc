@@ -55,6 +55,16 @@ protected:
             "<group_update call-id='A'>" + group_info(transaction_id, users, attributes) + more + "</group_update>",
             "A@call", sent_msec);
     }
+    /// `key` is one byte of it, in hexadecimal.
+    static pj_status_t rekey(int transaction_id, const char* key, const char* sender = PEER)
+    {
+        std::string whole_key;
+        while (whole_key.size() < 2 * KO_E2E_KEY_SIZE)
+            whole_key += key;
+        return receive_message("<enc_rekey call-id='A' transaction-id='" + std::to_string(transaction_id) + "'><enc>" +
+                                   whole_key + "</enc></enc_rekey>",
+                               sender);
+    }
     static std::vector<std::string> present()
     {
         const ko_stream_mutex_guard lock;
@@ -146,16 +156,6 @@ TEST_F(GroupUpdate, WhoHasTurnedAnInvitationDownBeforeItsAcknowledgementIsNotWai
     EXPECT_EQ(ctx()->pool, nullptr);
 }
 
-TEST_F(GroupUpdate, EndsTheCallWhenNobodyElseIsLeft)
-{
-    begin();
-    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS);
-    EXPECT_EQ(update(2, {{"100"}}), PJ_SUCCESS);
-    EXPECT_EQ(ctx()->pool, nullptr);
-    EXPECT_EQ(count_events(KO_EVENT_CALL_TERMINATE_RECEIVED), 1U);
-    EXPECT_EQ(sent_tags().back(), "terminate");
-}
-
 TEST_F(GroupUpdate, AnOldAcknowledgementDoesntEndASecondInvitation)
 {
     begin();
@@ -166,6 +166,16 @@ TEST_F(GroupUpdate, AnOldAcknowledgementDoesntEndASecondInvitation)
     receive_ack("offer", "<ack>" + group_info(2, {{"100"}, {"200"}, {"400", "receipt"}}, "call-id='A'") + "</ack>", 0,
                 "400@@");
     EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected", "400 outgoing"));
+}
+
+TEST_F(GroupUpdate, EndsTheCallWhenNobodyElseIsLeft)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(2, {{"100"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->pool, nullptr);
+    EXPECT_EQ(count_events(KO_EVENT_CALL_TERMINATE_RECEIVED), 1U);
+    EXPECT_EQ(sent_tags().back(), "terminate");
 }
 
 TEST_F(GroupUpdate, TheApplicationMayEndTheCallWhenSomebodyLeaves)
@@ -321,14 +331,6 @@ TEST_F(GroupUpdate, AKeyThatCameBeforeItsUpdateIsUsedThen)
 {
     begin();
     ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
-    const auto rekey = [](int transaction_id, const char* key, const char* sender = PEER) {
-        std::string whole_key;
-        while (whole_key.size() < 64)
-            whole_key += key;
-        return receive_message("<enc_rekey call-id='A' transaction-id='" + std::to_string(transaction_id) + "'><enc>" +
-                                   whole_key + "</enc></enc_rekey>",
-                               sender);
-    };
     EXPECT_EQ(rekey(1, "11"), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.key[0], 0x11);
     EXPECT_EQ(rekey(1, "12"), PJ_EIGNORED) << "it is old";
@@ -353,6 +355,22 @@ TEST_F(GroupUpdate, AKeyThatCameBeforeItsUpdateIsUsedThen)
     EXPECT_EQ(update(6, {{"100"}, {"200", "creating"}, {"300"}}), PJ_SUCCESS);
     EXPECT_EQ(update(7, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.key[0], 0x77);
+}
+
+/// Else this side hears nobody: whoever leaves and is called back at once may be the one who makes the next key.
+TEST_F(GroupUpdate, AKeyMayComeBeforeTheServiceNamesItsSender)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(rekey(4, "99", "900@@"), PJ_SUCCESS);
+    EXPECT_EQ(rekey(4, "44", "300@@"), PJ_SUCCESS);
+    EXPECT_EQ(update(2, {{"100"}, {"200"}, {"300", "terminated"}}), PJ_SUCCESS);
+    EXPECT_EQ(rekey(6, "66", "300.0:3@@"), PJ_SUCCESS);
+    EXPECT_EQ(update(3, {{"100"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(4, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.key[0], 0x44);
+    EXPECT_EQ(update(6, {{"100"}, {"200"}, {"300.0:3"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.key[0], 0x66) << "he has come back with another device";
 }
 
 TEST_F(GroupUpdate, ARefusedOfferMakesRoomForAnother)
@@ -599,24 +617,6 @@ TEST_F(GroupUpdate, APartlyRefusedOfferBetweenTwoGoesOn)
     EXPECT_EQ(ctx()->state, kCallStateCallActive);
 }
 
-TEST_F(GroupUpdate, ARefusedInvitationLeavesACallBetweenTwoAlone)
-{
-    begin();
-    const std::string two = group_info(1, {{"100"}, {"200"}}, "call-id='A'");
-    ASSERT_EQ(receive_ack("offer", "<ack>" + two + "</ack>", 0, "A@call"), PJ_SUCCESS);
-    ASSERT_EQ(update(2, {{"100"}, {"200"}, {"300", "rejected"}}), PJ_SUCCESS);
-    ASSERT_FALSE(ctx()->group.is_group_call);
-    {
-        const ko_stream_mutex_guard lock;
-        ctx()->signaling.outstanding_offers++;
-    }
-    set_sampling_rates({});  // whoever opens the sound device once more fails
-    const std::string refused = "<error call-id='A' jid='400@@' code='404'/>";
-    EXPECT_EQ(receive_ack("offer", "<ack>" + group_info(3, {{"100"}, {"200"}}, "call-id='A'") + refused + "</ack>", 207,
-                          "A@call"),
-              PJ_SUCCESS);
-    EXPECT_EQ(count_events(KO_EVENT_NO_AUDIO_SAMPLING_RATE), 0U);
-}
 /// Else the two hear nobody: the caller took the answer for one of a group that never came to be.
 TEST_F(GroupUpdate, WhoAnswersBeforeAnInvitationIsRefusedIsHeard)
 {
@@ -635,6 +635,24 @@ TEST_F(GroupUpdate, WhoAnswersBeforeAnInvitationIsRefusedIsHeard)
     EXPECT_GT(ctx()->key.length, 0U);
 }
 
+TEST_F(GroupUpdate, ARefusedInvitationLeavesACallBetweenTwoAlone)
+{
+    begin();
+    const std::string two = group_info(1, {{"100"}, {"200"}}, "call-id='A'");
+    ASSERT_EQ(receive_ack("offer", "<ack>" + two + "</ack>", 0, "A@call"), PJ_SUCCESS);
+    ASSERT_EQ(update(2, {{"100"}, {"200"}, {"300", "rejected"}}), PJ_SUCCESS);
+    ASSERT_FALSE(ctx()->group.is_group_call);
+    {
+        const ko_stream_mutex_guard lock;
+        ctx()->signaling.outstanding_offers++;
+    }
+    set_sampling_rates({});  // whoever opens the sound device once more fails
+    const std::string refused = "<error call-id='A' jid='400@@' code='404'/>";
+    EXPECT_EQ(receive_ack("offer", "<ack>" + group_info(3, {{"100"}, {"200"}}, "call-id='A'") + refused + "</ack>", 207,
+                          "A@call"),
+              PJ_SUCCESS);
+    EXPECT_EQ(count_events(KO_EVENT_NO_AUDIO_SAMPLING_RATE), 0U);
+}
 
 /// Else nobody can call him in again, and who did waits for him when all others have left.
 TEST_F(GroupUpdate, WhoCouldNotBeReachedCanBeCalledInAgain)

@@ -145,6 +145,15 @@ struct ko_call_signaling {
     fieldstat_upload_settings fieldstat;
 };
 
+/// A key of a group call that came before the group information that it belongs to.
+struct early_rekey {
+    const ko_jid* sender = nullptr;  ///< a device, in the call's pool; none: this place is free
+    int32_t transaction_id = 0;
+    uint8_t key[KO_E2E_KEY_SIZE] = {};
+    size_t key_length = 0;
+    int32_t key_version = 0;
+};
+
 /// The end-to-end key of the call. Wiped when it is replaced and at the end.
 struct ko_call_key {
     uint8_t key[KO_E2E_KEY_SIZE] = {};
@@ -156,6 +165,7 @@ struct ko_call_key {
     uint32_t rekey_ms = 0;  ///< that the last one took; 0: there was none
     bool is_rekey_pending = false;
     bool is_sending = false;  ///< packets were protected with a key of this call: the next one may wait a moment
+    early_rekey early[KO_MAX_PARTICIPANTS];  ///< one of each sender, whom the service may not have named yet
 };
 
 /// The relays that the service named. Its secrets are wiped when they are replaced and at the end.

@@ -38,14 +38,6 @@ inline bool device_owns_ssrc(const device_info& device, uint32_t ssrc)
     return check_participant_ssrc_set_for_ssrc_match(device.ssrcs, ssrc);
 }
 
-/// A key of a group call that came before the group information that it belongs to.
-struct early_rekey {
-    int32_t transaction_id = 0;
-    uint8_t key[KO_E2E_KEY_SIZE] = {};
-    size_t key_length = 0;  ///< 0: none
-    int32_t key_version = 0;
-};
-
 /// When somebody sent what is known of him. Stanzas overtake each other: what he said before doesn't count any more.
 struct ko_told_times {
     uint64_t video = 0;
@@ -71,16 +63,15 @@ struct ko_call_participant {
     device_info device;              ///< the one through which the participant takes part
     device_info* devices = nullptr;  ///< all of them, when there are several
     size_t device_count = 0;         ///< of `devices`, at most 5
-    int32_t invited_after = 0;  ///< number of the last group information before this side called him into the call
     ko_privacy_token privacy_token;
     foundation_srtp_keys keys;           ///< secret: destroy the record before the call's pool goes
-    early_rekey rekey;                   ///< secret, too
     participant_media* media = nullptr;  ///< its own for good, in the call's pool
     ko_subscription_stat subscription;
 
     offer_message* offer_place = nullptr;  ///< its own for good, like the media; none until it is called
     offer_message* sent_offer = nullptr;   ///< there; goes out again at the time below, unless that is 0
     pj_timestamp offer_resend_time;
+    int32_t invited_after = 0;  ///< number of the last group information before this side called him into the call
 
     uint64_t absent_msec = 0;  ///< when the service last told who is there, and he was not
     ko_told_times told_msec;

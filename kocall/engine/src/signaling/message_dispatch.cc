@@ -308,6 +308,13 @@ bool may_say(const ko_call_ctx* ctx, ko_call_participant* sender, const call_mes
     }
 }
 
+/// It belongs to group information that is still on the way, which tells whether the sender takes part.
+bool is_early_rekey(const ko_call_ctx* ctx, const call_message_header* message)
+{
+    return message->type == kCallMessageReKey &&
+           as<rekey_message>(message).transaction_id > ctx->group_call->transaction_id;
+}
+
 /// The call itself, for which the service speaks, or a participant through the device that it takes part with.
 bool is_sender_in_call(const ko_call_ctx* ctx, const call_message_header* message)
 {
@@ -316,6 +323,8 @@ bool is_sender_in_call(const ko_call_ctx* ctx, const call_message_header* messag
     const ko_jid* device = message->target_device_jid;
     if (!device || !message->target_user_jid)
         return false;
+    if (is_early_rekey(ctx, message))
+        return true;
     ko_call_participant* sender = call_find_participant(ctx, message->target_user_jid);
     if (!sender) {
         PJ_LOG(3, SENDER, "%s: ignore message from an unknown user, call_id: %s, peer_jid: %.*s", role_name(ctx),

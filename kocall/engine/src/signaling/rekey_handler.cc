@@ -15,38 +15,51 @@ namespace {
 
 constexpr char SENDER[] = "ko_call_signaling";
 
-/// Only the newest of each participant is kept: peers can send as many as they like, and with any number.
-pj_status_t keep_early_rekey(const ko_call_ctx* ctx, const rekey_message& message)
+/// Only the newest of each sender is kept: peers can send as many as they like, and with any number.
+pj_status_t keep_early_rekey(ko_call_ctx* ctx, const rekey_message& message)
 {
-    ko_call_participant* sender = call_find_participant(ctx, message.target_user_jid);
-    if (!sender)
-        return pj_invalid_arg(PJ_EBUG);
-    early_rekey& kept = sender->rekey;
-    if (kept.key_length > 0 && kept.transaction_id >= message.transaction_id) {
+    auto kept = std::ranges::find_if(ctx->key.early, [&](const early_rekey& early) {
+        return ko_jid_equal(early.sender, message.target_device_jid);
+    });
+    if (kept == std::end(ctx->key.early))
+        kept = std::ranges::find(ctx->key.early, nullptr, &early_rekey::sender);
+    if (kept == std::end(ctx->key.early) || (kept->sender && kept->transaction_id >= message.transaction_id)) {
         PJ_LOG(4, SENDER, "handle_enc_rekey: ignore early enc_rekey with transaction id=%d", message.transaction_id);
         return PJ_SUCCESS;
     }
-    kept.transaction_id = message.transaction_id;
-    std::ranges::copy(message.e2e_key, kept.key);
-    kept.key_length = message.e2e_key_length;
-    kept.key_version = message.e2e_key_version;
+    if (!kept->sender) {
+        if (const pj_status_t status = ko_jid_clone(ctx->pool, &kept->sender, message.target_device_jid))
+            return status;
+    }
+    kept->transaction_id = message.transaction_id;
+    std::ranges::copy(message.e2e_key, kept->key);
+    kept->key_length = message.e2e_key_length;
+    kept->key_version = message.e2e_key_version;
     PJ_LOG(3, SENDER,
            "handle_enc_rekey: received early enc_rekey with transaction id=%d, cached and will be processed later!",
            message.transaction_id);
     return PJ_SUCCESS;
 }
 
-/// Whose early key belongs to the group information that holds now, the newest first. None when there is none.
-ko_call_participant* find_due_rekey(const ko_call_ctx* ctx)
+/// The early key that belongs to the group information that holds now, the newest first. None when there is none.
+early_rekey* find_due_rekey(ko_call_ctx* ctx)
 {
-    ko_call_participant* found = nullptr;
-    for (ko_call_participant* participant : ko_participants(ctx->group_call)) {
-        const early_rekey& rekey = participant->rekey;
-        if (rekey.key_length > 0 && rekey.transaction_id <= ctx->group_call->transaction_id &&
-            (!found || rekey.transaction_id > found->rekey.transaction_id))
-            found = participant;
+    early_rekey* found = nullptr;
+    for (early_rekey& early : ctx->key.early) {
+        if (early.sender && early.transaction_id <= ctx->group_call->transaction_id &&
+            (!found || early.transaction_id > found->transaction_id))
+            found = &early;
     }
     return found;
+}
+
+bool takes_part(const ko_call_ctx* ctx, const ko_jid* device)
+{
+    for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {
+        if (participant_is_connected(participant) && ko_jid_equal(participant->device.jid, device))
+            return true;
+    }
+    return false;
 }
 
 void log_rekey_delay(ko_call_ctx* ctx)
@@ -81,10 +94,7 @@ pj_status_t handle_enc_rekey(ko_call_ctx* ctx, const rekey_message& message)
         PJ_LOG(2, SENDER, "handle_enc_rekey: ignore rekey msg in one to one call");
         return PJ_EIGNORED;
     }
-    const ko_call_participant* sender = call_find_participant(ctx, message.target_user_jid);
-    if (!sender)
-        return pj_invalid_arg(PJ_EBUG);
-    if (!participant_is_connected(sender)) {
+    if (!takes_part(ctx, message.target_device_jid)) {
         PJ_LOG(2, SENDER, "handle_enc_rekey: ignore rekey msg from unconnected participant");
         return PJ_EIGNORED;
     }
@@ -96,16 +106,16 @@ pj_status_t handle_enc_rekey(ko_call_ctx* ctx, const rekey_message& message)
 
 pj_status_t process_early_rekey(ko_call_ctx* ctx)
 {
-    while (ko_call_participant* sender = find_due_rekey(ctx)) {
+    while (early_rekey* early = find_due_rekey(ctx)) {
         rekey_message message;
         message.type = kCallMessageReKey;
         std::ranges::copy(ctx->identities.call_id, message.call_id);
-        message.target_user_jid = sender->user_jid;
-        message.transaction_id = sender->rekey.transaction_id;
-        std::ranges::copy(sender->rekey.key, message.e2e_key);
-        message.e2e_key_length = sender->rekey.key_length;
-        message.e2e_key_version = sender->rekey.key_version;
-        pj_wipe(&sender->rekey, sizeof sender->rekey);
+        message.target_device_jid = early->sender;
+        message.transaction_id = early->transaction_id;
+        std::ranges::copy(early->key, message.e2e_key);
+        message.e2e_key_length = early->key_length;
+        message.e2e_key_version = early->key_version;
+        pj_wipe(early, sizeof *early);
 
         PJ_LOG(3, SENDER,
                "post_process_group_info: process cached enc_rekey after new group_update, current transaction id=%d, "

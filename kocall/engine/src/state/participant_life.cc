@@ -261,7 +261,6 @@ pj_status_t ko_call_group_destroy_participant(ko_call_ctx* ctx, ko_call_particip
     }
 
     participant->keys = {};
-    pj_wipe(&participant->rekey, sizeof participant->rekey);
     if (participant->sent_offer)
         pj_wipe(participant->sent_offer, sizeof *participant->sent_offer);
     participant->sent_offer = nullptr;
