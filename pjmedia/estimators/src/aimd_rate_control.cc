@@ -12,8 +12,6 @@ constexpr double BETA = 0.85;  ///< of what comes when it was too much
 /// when it is too much, and so tells the limit.
 constexpr double PROVEN = 0.9;
 constexpr int64_t INITIALISATION_MS = 500;
-/// So long a queue may take to empty. What seems to take longer is the memory of a delay that fell at once.
-constexpr int64_t LONGEST_DRAIN_MS = 5000;
 
 }  // namespace
 
@@ -29,10 +27,6 @@ void aimd_rate_control::update(const aimd_input& input, int64_t now_ms)
     }
     const bool stays_overusing = is_updated_ && input_.usage == kBweOverusing;
     input_ = input;
-    if (input.usage != kBweUnderusing)
-        last_full_ms_ = now_ms;
-    else if (now_ms - last_full_ms_ > LONGEST_DRAIN_MS)
-        input_.usage = kBweNormal;
     if (stays_overusing)
         input_.usage = kBweOverusing;
     is_updated_ = true;

@@ -52,7 +52,6 @@ private:
     int64_t last_change_ms_ = -1;
     aimd_input input_;
     bool is_updated_ = false;
-    int64_t last_full_ms_ = -1;  ///< until then no queue was emptying
     int64_t first_incoming_ms_ = -1;
     bool is_initialised_ = false;
     int64_t rtt_ms_ = 200;

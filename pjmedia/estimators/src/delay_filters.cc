@@ -10,6 +10,9 @@ namespace {
 constexpr uint32_t MAX_COUNT = 1000;
 constexpr double PICTURE_PERIOD_MS = 1000.0 / 30;
 constexpr double PROCESS_NOISE[2] = {1e-13, 1e-3};
+/// A queue empties bit by bit. A delay that falls by so much at once, as after a sleep or on another path, would long
+/// look like one.
+constexpr double LEAST_JUMP_MS = 500;
 constexpr double OVERUSING_MS = 100;
 /// The same for all who share a link: whoever noticed a queue later than the others would take what they give up.
 constexpr double TREND_THRESHOLD = 12.5;
@@ -37,6 +40,10 @@ void overuse_estimator::update_noise(double residual, double period_ms)
 
 void overuse_estimator::update(double arrived_ms, double sent_ms, double size_delta, bwe_usage usage)
 {
+    if (sent_ms - arrived_ms >= LEAST_JUMP_MS) {
+        *this = overuse_estimator(adapts_);
+        return;
+    }
     const double period_ms = update_shortest_period(sent_ms);
     count_ = std::min(count_ + 1, MAX_COUNT);
 

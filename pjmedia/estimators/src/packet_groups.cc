@@ -6,8 +6,7 @@
 
 namespace {
 
-/// By which arrival times may run ahead of this computer's clock, or a delay may fall at once: after a sleep it does.
-constexpr int64_t LONGEST_JUMP_MS = 3000;
+constexpr int64_t LONGEST_JUMP_MS = 3000;  ///< by which arrival times may run ahead of this computer's clock
 constexpr int MAX_REORDERED = 3;
 constexpr int64_t BURST_MS = 5;
 
@@ -42,9 +41,7 @@ std::optional<packet_group_deltas> inter_arrival::compare()
     deltas.sent = current_.timestamp - previous_.timestamp;
     deltas.arrived = current_.complete_ms - previous_.complete_ms;
     deltas.size = static_cast<int32_t>(current_.size - previous_.size);
-    const auto sent_ms = static_cast<int64_t>(ms_per_tick_ * deltas.sent);
-    if (deltas.arrived - (current_.system_ms - previous_.system_ms) >= LONGEST_JUMP_MS ||
-        sent_ms - deltas.arrived >= LONGEST_JUMP_MS) {
+    if (deltas.arrived - (current_.system_ms - previous_.system_ms) >= LONGEST_JUMP_MS) {
         reset();
         return {};
     }

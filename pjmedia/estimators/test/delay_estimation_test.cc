@@ -143,6 +143,22 @@ TEST(delay_estimation, an_estimate_follows_the_path)
     apply_delay_based_bwe_trials({});
 }
 
+TEST(delay_estimation, a_long_queue_empties_before_the_estimate_rises)
+{
+    constexpr double CAPACITY = 300'000;
+    rbe_single_stream estimator(16'000, {});
+    double queue_ms = 0;
+    for (uint32_t sent_ms = 0; sent_ms < 35'000; sent_ms += 20) {
+        const bool is_heeded = sent_ms >= 5000;
+        const uint32_t bits = (is_heeded ? estimator.latest_estimate().value_or(0) : 500'000) / 50;
+        queue_ms = std::max(queue_ms + bits * 1000 / CAPACITY - 20, 0.0);
+        const auto arrival_ms = static_cast<int64_t>(sent_ms + queue_ms + 30);
+        estimator.add_packet(1, sent_ms * 16, bits / 8, false, arrival_ms, arrival_ms);
+        estimator.process(arrival_ms);
+    }
+    EXPECT_LT(queue_ms, 200);
+}
+
 TEST(delay_estimation, who_shares_a_path_comes_to_equal_shares)
 {
     constexpr double CAPACITY = 300'000;
