@@ -71,7 +71,7 @@ void js_api::handle_incoming_signaling_receipt(const js_call_info& info)
 void js_api::get_num_participants_from_call_offer(const js_call_info& info)
 {
     const function_trace_scope trace("get_num_participants_from_call_offer");
-    if (info.Length() < 1)
+    if (argument_count(info) < 1)
         return refuse_api_task(info, "getNumParticipantsFromCallOffer", -1);
     const auto pool = stanza_pool::create(POOL_NAME);
     if (!pool)
@@ -87,7 +87,7 @@ void js_api::get_num_participants_from_call_offer(const js_call_info& info)
 void js_api::notify_device_identity_changed_or_deleted_md(const js_call_info& info)
 {
     const function_trace_scope trace("notify_device_identity_changed_or_deleted_md");
-    if (info.Length() < 2)
+    if (argument_count(info) < 2)
         return refuse_api_task(info, "notifyDeviceIdentityChangedOrDeletedMD");
     const auto pool = stanza_pool::create(POOL_NAME);
     if (!pool)

@@ -57,6 +57,7 @@ test('who calls a function in a wrong way is told', async () => {
     ['mute'],
     ['inviteToGroupCallMD', 'nobody', []],
     ['resendOfferOnDecryptionFailureMD', PEER, 'C9'],
+    ['notifyDeviceIdentityChangedOrDeletedMD', { _jid: { type: 1, user: '2002', device: 0 } }],
   ];
   for (const [name, ...args] of cases)
     assert.strictEqual(await call(name, ...args), 70004, `${name} ${args}`);
