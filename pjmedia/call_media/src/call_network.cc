@@ -35,7 +35,9 @@ bool has_relay_of_family(const relay_list& list, uint16_t family)
 /// By which the transport tells sound from pictures: one of sound, then three of pictures. 0: the engine's own ones.
 uint32_t get_payload_types(const call_media_state& media)
 {
-    return media.pt_remap.enabled ? 0x6260666F : 0;
+    constexpr uint32_t VIDEO_WITHOUT_DECODER = 0x62;
+    const pjmedia_rtp_remap& types = media.pt_remap;
+    return types.enabled ? VIDEO_WITHOUT_DECODER << 24 | types.vp8_pt << 16 | types.h264_pt << 8 | types.opus_pt : 0;
 }
 
 }  // namespace
