@@ -96,7 +96,7 @@ struct ko_call_log_item : pj_list {
 struct ko_group_call {
     char call_id_text[KO_JID_TEXT_SIZE] = {};  ///< the call's own JID
     int32_t transaction_id = 0;                ///< of the group information that was applied last
-    uint64_t update_msec = 0;                  ///< when the service sent the last update
+    uint64_t update_msec = 0;                  ///< when the service, or the other one of two, sent the last list
     int32_t offer_transaction_id = -1;         ///< of the one that came with the offer; -1: none
     int32_t participant_count = 0;             ///< made and not destroyed
     int32_t count_at_start = 0;                ///< participants when the call was made; 0 on the called side
