@@ -14,6 +14,14 @@ namespace {
 
 using namespace std::chrono_literals;
 
+rbwe* create_estimator(pj_pool_t* pool, int32_t mode)
+{
+    ko_bwe_params params;
+    params.bwe_impl = 2;
+    params.webrtc.bwe_mode = mode;
+    return webrtc_bwe_create(pool, 96'000, params);
+}
+
 /// Packets on a free path, for a second unless there are fewer.
 void feed(rbwe_stream* stream, int64_t* send_ms, uint32_t size = 1000, int count = 50)
 {
@@ -61,10 +69,8 @@ TEST(ReceiveEstimators, StreamsShareTheEstimateAndItsFloor)
 TEST(ReceiveEstimators, TheModeChoosesTheStreams)
 {
     test_pool pool;
-    ko_bwe_params params;
     for (int32_t mode = 0; mode <= 4; ++mode) {
-        params.webrtc.bwe_mode = mode;
-        rbwe* bwe = webrtc_bwe_create(pool, 96'000, params);
+        rbwe* bwe = create_estimator(pool, mode);
         EXPECT_EQ(bwe_attach_stream(bwe, 16'000, true) != nullptr, mode != 1) << mode;
         EXPECT_EQ(bwe_attach_stream(bwe, 90'000, false) != nullptr, mode != 0) << mode;
         bwe_destroy(bwe);
@@ -76,10 +82,7 @@ TEST(ReceiveEstimators, TheModeChoosesTheStreams)
 TEST(ReceiveEstimators, SenderReportsBringStreamsOntoOneTime)
 {
     test_pool pool;
-    ko_bwe_params params;
-    params.bwe_impl = 2;
-    params.webrtc.bwe_mode = 3;
-    rbwe* bwe = webrtc_bwe_create(pool, 96'000, params);
+    rbwe* bwe = create_estimator(pool, 3);
     rbwe_stream* streams[] = {bwe_attach_stream(bwe, 16'000, true), bwe_attach_stream(bwe, 90'000, false)};
     const int64_t starts_ms[] = {5000, 90'000};
     const uint32_t clock_rates[] = {16'000, 90'000};
@@ -112,10 +115,7 @@ uint32_t estimate_after(int seconds, rbwe_stream* stream, int64_t* send_ms)
 TEST(ReceiveEstimators, DelaysThatFallAtOnceHoldNothingUp)
 {
     test_pool pool;
-    ko_bwe_params params;
-    params.bwe_impl = 2;
-    params.webrtc.bwe_mode = 1;
-    rbwe* bwe = webrtc_bwe_create(pool, 96'000, params);
+    rbwe* bwe = create_estimator(pool, 1);
     rbwe_stream* video = bwe_attach_stream(bwe, 90'000, false);
     bwe_stream_configure_bitrates(video, 24'000, 5'000'000);
 
