@@ -6,7 +6,8 @@
 
 namespace {
 
-constexpr int64_t LONGEST_JUMP_MS = 3000;  ///< by which arrival times may run ahead of this computer's clock
+/// By which arrival times may run ahead of this computer's clock, and packets may be late.
+constexpr int64_t LONGEST_JUMP_MS = 3000;
 constexpr int MAX_REORDERED = 3;
 constexpr int64_t BURST_MS = 5;
 
@@ -58,10 +59,13 @@ std::optional<packet_group_deltas> inter_arrival::add(uint32_t timestamp, int64_
                                                       uint32_t size)
 {
     std::optional<packet_group_deltas> deltas;
+    if (current_.complete_ms >= 0 && is_older(timestamp, current_.first_timestamp)) {
+        if (system_ms - current_.system_ms < LONGEST_JUMP_MS)
+            return {};
+        reset();  // nothing is so late: the peer's timestamps have begun anew
+    }
     if (current_.complete_ms < 0) {
         current_.first_timestamp = current_.timestamp = timestamp;
-    } else if (is_older(timestamp, current_.first_timestamp)) {
-        return {};
     } else if (!is_burst(timestamp, arrival_ms) && timestamp - current_.first_timestamp > group_ticks_ &&
                !is_older(timestamp, current_.timestamp)) {  // a late packet begins no group in the past
         if (previous_.complete_ms >= 0 && !(deltas = compare()))

@@ -135,4 +135,22 @@ TEST(ReceiveEstimators, DelaysThatFallAtOnceHoldNothingUp)
     bwe_destroy(bwe);
 }
 
+TEST(ReceiveEstimators, QueuesAreSeenAfterTimestampsHaveBegunAnew)
+{
+    constexpr int64_t WRAP_MS = 47'721'858;  // 32 bits at 90 kHz
+    test_pool pool;
+    rbwe* bwe = create_estimator(pool, 1);
+    rbwe_stream* video = bwe_attach_stream(bwe, 90'000, false);
+    bwe_stream_configure_bitrates(video, 24'000, 5'000'000);
+
+    for (int64_t ms = 0; ms < 20'000; ms += 10) {
+        let_time_pass(ms < 10'000 ? 10ms : 12ms);
+        const rbwe_packet_info packet = {.ssrc = 1, .size = 1000, .send_time_ms = (WRAP_MS - 2000 + ms) % WRAP_MS};
+        bwe_stream_incoming_packet(video, &packet);
+        bwe_process(bwe);
+    }
+    EXPECT_LT(bwe_get_estimate(bwe), 670'000) << "what comes at last";
+    bwe_destroy(bwe);
+}
+
 }  // namespace
