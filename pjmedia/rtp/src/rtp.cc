@@ -134,7 +134,8 @@ int16_t rtp_ts_delta_ms(const pj_timestamp* reference, uint32_t rtp_delta, uint3
     const double elapsed = pj_elapsed_msec_double(reference, &now);
     const double lag = precise ? std::round(elapsed - rtp_delta * 1000.0 / clock_rate)
                                : std::floor(elapsed) - rtp_delta / (clock_rate / 1000);
-    return static_cast<int16_t>(std::clamp<double>(lag, INT16_MIN, INT16_MAX));
+    const double wrap_ms = std::floor(std::ldexp(1000.0, 32) / clock_rate);  // after so long timestamps begin anew
+    return static_cast<int16_t>(std::clamp<double>(std::remainder(lag, wrap_ms), INT16_MIN, INT16_MAX));
 }
 
 pj_status_t pjmedia_rtp_session_setup(pjmedia_rtp_session* session, uint8_t default_pt, uint32_t ssrc,

@@ -126,8 +126,11 @@ TEST(RtpTime, TellsHowFarAPacketLags)
     const pj_timestamp now = pj_now();
     pj_timestamp minute_ago = now;
     pj_timestamp_sub_msec(&minute_ago, 60'000);
+    pj_timestamp day_ago = now;
+    pj_timestamp_sub_msec(&day_ago, 86'400'000);
     for (const bool precise : {false, true}) {
         EXPECT_NEAR(rtp_ts_delta_ms(&minute_ago, 59'000 * 90, 90'000, precise), 1000, 500);
+        EXPECT_NEAR(rtp_ts_delta_ms(&day_ago, 86'399'000u * 90, 90'000, precise), 1000, 500);
         EXPECT_EQ(rtp_ts_delta_ms(&minute_ago, 0, 90'000, precise), INT16_MAX);
         EXPECT_EQ(rtp_ts_delta_ms(&now, 60'000 * 90, 90'000, precise), INT16_MIN);
         EXPECT_EQ(rtp_ts_delta_ms(&now, 1, 0, precise), 0);
