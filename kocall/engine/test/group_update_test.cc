@@ -621,18 +621,33 @@ TEST_F(GroupUpdate, APartlyRefusedOfferBetweenTwoGoesOn)
 TEST_F(GroupUpdate, WhoAnswersBeforeAnInvitationIsRefusedIsHeard)
 {
     settings.enable_caller_message_buffer = true;
-    std::string relay = RELAY;
-    relay.replace(relay.find(" "), 1, " call-id='A' ");
-    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
-    ASSERT_EQ(receive_ack("offer", "<ack><user jid='200@@'><device jid='200@@'/></user>" + relay + "</ack>"),
-              PJ_SUCCESS);
-    reach_relay();
-    ASSERT_EQ(ko_call_invite_to_group_call(participant(test_pool(), "300@@")), PJ_SUCCESS);
-    receive_message("<accept call-id='A'><audio enc='opus' rate='16000'/></accept>");
-    EXPECT_EQ(receive_ack("offer", "<ack><error call-id='A' jid='300@@' code='404'/></ack>", 404, "300@@"), PJ_SUCCESS);
-    EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected"));
-    EXPECT_EQ(ctx()->state, kCallStateCallActive);
-    EXPECT_GT(ctx()->key.length, 0U);
+    const auto acknowledge_call = [] {
+        std::string relay = RELAY;
+        relay.replace(relay.find(" "), 1, " call-id='A' ");
+        EXPECT_EQ(receive_ack("offer", "<ack><user jid='200@@'><device jid='200@@'/></user>" + relay + "</ack>"),
+                  PJ_SUCCESS);
+        reach_relay();
+    };
+    const auto refuse_invitation = [] {
+        EXPECT_EQ(receive_ack("offer", "<ack><error call-id='A' jid='300@@' code='404'/></ack>", 404, "300@@"),
+                  PJ_SUCCESS);
+    };
+    for (const bool is_refusal_first : {false, true}) {
+        ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+        if (!is_refusal_first)
+            acknowledge_call();
+        ASSERT_EQ(ko_call_invite_to_group_call(participant(test_pool(), "300@@")), PJ_SUCCESS);
+        receive_message("<accept call-id='A'><audio enc='opus' rate='16000'/></accept>");
+        refuse_invitation();
+        if (is_refusal_first)
+            acknowledge_call();
+        EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected"));
+        EXPECT_EQ(ctx()->state, kCallStateCallActive);
+        EXPECT_GT(ctx()->key.length, 0U);
+        EXPECT_FALSE(tone_playback_manager_is_playing(ctx()->media.tones, kToneTypeRingback));
+        ko_call_end(0);
+        forget_messages();
+    }
 }
 
 TEST_F(GroupUpdate, ARefusedInvitationLeavesACallBetweenTwoAlone)

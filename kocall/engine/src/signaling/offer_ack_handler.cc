@@ -324,7 +324,7 @@ pj_status_t handle_offer_ack(ko_call_ctx* ctx, const offer_ack_message& message)
     if (status == KO_ECALL_NOT_ACTIVE)
         return PJ_SUCCESS;  // the call ended, as it should
     // Some have waited for the call to begin, and answers for the fate of an invitation.
-    if (status == PJ_SUCCESS)
+    if (status == PJ_SUCCESS && ctx->audio.is_set_up)
         message_buffer_process_buffered_messages(ko_call_engine().message_buffer, ctx, message.call_id,
                                                  ko_call_engine().message_handler);
     if (status == PJ_SUCCESS || status == PJ_EIGNORED)

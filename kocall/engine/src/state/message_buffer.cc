@@ -357,14 +357,14 @@ bool may_wait(const ko_message_buffer* buffer, const ko_call_ctx* ctx, const cal
     return buffer->for_caller && (buffer->for_callee || std::string_view(message->call_id) == ctx->identities.call_id);
 }
 
-/// The callee answers while the service has yet to say whether somebody else whom this side has called makes it a
-/// group: it depends on that what the answer means.
+/// The callee answers before the service has acknowledged the call, or while it has yet to say whether somebody else
+/// whom this side has called makes it a group: it depends on that what the answer means.
 bool is_early_answer(const ko_call_ctx* ctx, const call_message_header* message)
 {
     const bool is_answer = message->type == kCallMessagePreaccept || message->type == kCallMessageAccept ||
                            message->type == kCallMessageReject;
-    return is_answer && ctx->is_caller && !ctx->signaling.is_callee_device_determined && ctx->group.is_group_call &&
-           !ctx->group.is_created_on_server;
+    return is_answer && ctx->is_caller && !ctx->signaling.is_callee_device_determined &&
+           !ctx->group.is_created_on_server && (ctx->group.is_group_call || !ctx->audio.is_set_up);
 }
 
 /// A message whose call has begun.
