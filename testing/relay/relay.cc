@@ -86,13 +86,16 @@ relay_client* relay::client_at(const endpoint& from)
 
 const relay_client* relay::find_client(const endpoint& from, byte_view datagram) const
 {
-    if (const auto found = places_.find(from); found != places_.end())
-        return found->second;
     const auto plain = unscramble(datagram, rule_);
     const auto message = read_request(plain ? byte_view(plain->data) : datagram);
     const attribute* const token = message ? message->find(attribute_type::TOKEN) : nullptr;
     const auto named = token ? read_token(token->value) : std::nullopt;
-    const auto found = named ? clients_.find(name_of(*named)) : clients_.end();
+    if (!named) {
+        const auto found = places_.find(from);
+        return found == places_.end() ? nullptr : found->second;
+    }
+    // The system gives the ports of clients that have gone to others.
+    const auto found = clients_.find(name_of(*named));
     return found == clients_.end() ? nullptr : &found->second;
 }
 

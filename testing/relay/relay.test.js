@@ -207,6 +207,10 @@ testRelay('networks are as bad as they are told to be', ['seed=5'], async (relay
   }
   assert.ok(Date.now() - before >= 99);
   assert.ok(isLast(await b.next()));
+
+  // The system may give its port to somebody else.
+  await relay.setNetwork('in', { loss: 1 }, 'a');
+  await a.ask(request(ALLOCATE, [token({ device: 'c' })]));
 });
 
 testRelay('a wire joins two places', [], async (relay, join) => {
