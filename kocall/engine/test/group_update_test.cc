@@ -350,11 +350,28 @@ TEST_F(GroupUpdate, AKeyThatCameBeforeItsUpdateIsUsedThen)
     EXPECT_EQ(update(5, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.key[0], 0x55);
 
+    // The list may also come with the acknowledgement of an invitation.
+    EXPECT_EQ(rekey(6, "66"), PJ_SUCCESS);
+    EXPECT_EQ(receive_ack("offer", "<ack>" + group_info(6, {{"100"}, {"200"}, {"300"}}, "call-id='A'") + "</ack>"),
+              PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.key[0], 0x66);
+
     // Who calls others into a call that still rings is listed as its creator until somebody answers.
-    EXPECT_EQ(rekey(7, "77"), PJ_SUCCESS);
-    EXPECT_EQ(update(6, {{"100"}, {"200", "creating"}, {"300"}}), PJ_SUCCESS);
-    EXPECT_EQ(update(7, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
-    EXPECT_EQ(ctx()->key.key[0], 0x77);
+    EXPECT_EQ(rekey(8, "88"), PJ_SUCCESS);
+    EXPECT_EQ(update(7, {{"100"}, {"200", "creating"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(8, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.key[0], 0x88);
+}
+
+TEST_F(GroupUpdate, StrangersKeepNoEarlyKeyOut)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    for (size_t i = 0; i < KO_MAX_PARTICIPANTS; i++)
+        EXPECT_EQ(rekey(3, "99", (std::to_string(900 + i) + "@@").c_str()), PJ_SUCCESS);
+    EXPECT_EQ(rekey(2, "22"), PJ_SUCCESS);
+    EXPECT_EQ(update(2, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.key[0], 0x22);
 }
 
 /// Else this side hears nobody: whoever leaves and is called back at once may be the one who makes the next key.

@@ -148,6 +148,7 @@ struct ko_call_signaling {
 /// A key of a group call that came before the group information that it belongs to.
 struct early_rekey {
     const ko_jid* sender = nullptr;  ///< a device, in the call's pool; none: this place is free
+    bool is_from_stranger = false;   ///< who was not in the call then
     int32_t transaction_id = 0;
     uint8_t key[KO_E2E_KEY_SIZE] = {};
     size_t key_length = 0;

@@ -15,15 +15,29 @@ namespace {
 
 constexpr char SENDER[] = "ko_call_signaling";
 
+/// The sender's own, or a free one; none when all are taken. Anybody can send keys: a stranger's makes room for that of
+/// somebody in the call.
+early_rekey* find_place(ko_call_ctx* ctx, const ko_jid* sender, bool is_stranger)
+{
+    auto& places = ctx->key.early;
+    early_rekey* place =
+        std::ranges::find_if(places, [&](const early_rekey& early) { return ko_jid_equal(early.sender, sender); });
+    if (place == std::end(places))
+        place = std::ranges::find(places, nullptr, &early_rekey::sender);
+    if (place == std::end(places) && !is_stranger) {
+        place = std::ranges::find(places, true, &early_rekey::is_from_stranger);
+        if (place != std::end(places))
+            pj_wipe(place, sizeof *place);
+    }
+    return place == std::end(places) ? nullptr : place;
+}
+
 /// Only the newest of each sender is kept: peers can send as many as they like, and with any number.
 pj_status_t keep_early_rekey(ko_call_ctx* ctx, const rekey_message& message)
 {
-    auto kept = std::ranges::find_if(ctx->key.early, [&](const early_rekey& early) {
-        return ko_jid_equal(early.sender, message.target_device_jid);
-    });
-    if (kept == std::end(ctx->key.early))
-        kept = std::ranges::find(ctx->key.early, nullptr, &early_rekey::sender);
-    if (kept == std::end(ctx->key.early) || (kept->sender && kept->transaction_id >= message.transaction_id)) {
+    const bool is_from_stranger = !call_find_participant(ctx, message.target_user_jid);
+    early_rekey* kept = find_place(ctx, message.target_device_jid, is_from_stranger);
+    if (!kept || (kept->sender && kept->transaction_id >= message.transaction_id)) {
         PJ_LOG(4, SENDER, "handle_enc_rekey: ignore early enc_rekey with transaction id=%d", message.transaction_id);
         return PJ_SUCCESS;
     }
@@ -31,6 +45,7 @@ pj_status_t keep_early_rekey(ko_call_ctx* ctx, const rekey_message& message)
         if (const pj_status_t status = ko_jid_clone(ctx->pool, &kept->sender, message.target_device_jid))
             return status;
     }
+    kept->is_from_stranger = is_from_stranger;
     kept->transaction_id = message.transaction_id;
     std::ranges::copy(message.e2e_key, kept->key);
     kept->key_length = message.e2e_key_length;
