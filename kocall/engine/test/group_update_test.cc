@@ -634,37 +634,62 @@ TEST_F(GroupUpdate, APartlyRefusedOfferBetweenTwoGoesOn)
     EXPECT_EQ(ctx()->state, kCallStateCallActive);
 }
 
-/// Else the two hear nobody: the caller took the answer for one of a group that never came to be.
-TEST_F(GroupUpdate, WhoAnswersBeforeAnInvitationIsRefusedIsHeard)
-{
-    settings.enable_caller_message_buffer = true;
-    const auto acknowledge_call = [] {
+/// A call between two, while somebody else is called in whom the service then refuses.
+class OpenInvitation : public GroupUpdate {
+protected:
+    OpenInvitation() { settings.enable_caller_message_buffer = true; }
+
+    static void acknowledge_call()
+    {
         std::string relay = RELAY;
         relay.replace(relay.find(" "), 1, " call-id='A' ");
         EXPECT_EQ(receive_ack("offer", "<ack><user jid='200@@'><device jid='200@@'/></user>" + relay + "</ack>"),
                   PJ_SUCCESS);
         reach_relay();
-    };
-    const auto refuse_invitation = [] {
-        EXPECT_EQ(receive_ack("offer", "<ack><error call-id='A' jid='300@@' code='404'/></ack>", 404, "300@@"),
-                  PJ_SUCCESS);
-    };
-    for (const bool is_refusal_first : {false, true}) {
+    }
+    static void invite() { EXPECT_EQ(ko_call_invite_to_group_call(participant(test_pool(), "300@@")), PJ_SUCCESS); }
+    static void answer() { receive_message("<accept call-id='A'><audio enc='opus' rate='16000'/></accept>"); }
+    static void refuse_invitation(uint32_t code)
+    {
+        const std::string error = "<error call-id='A' jid='300@@' code='" + std::to_string(code) + "'/>";
+        EXPECT_EQ(receive_ack("offer", "<ack>" + error + "</ack>", code, "300@@"), PJ_SUCCESS);
+    }
+};
+
+/// Else the two hear nobody: the caller took the answer for one of a group that never came to be.
+TEST_F(OpenInvitation, WhoAnswersMeanwhileIsHeard)
+{
+    const struct {
+        uint32_t code;
+        bool is_refusal_first;
+    } cases[] = {{404, false}, {404, true}, {400, false}};
+    for (const auto& [code, is_refusal_first] : cases) {
         ASSERT_EQ(start_call("A"), PJ_SUCCESS);
         if (!is_refusal_first)
             acknowledge_call();
-        ASSERT_EQ(ko_call_invite_to_group_call(participant(test_pool(), "300@@")), PJ_SUCCESS);
-        receive_message("<accept call-id='A'><audio enc='opus' rate='16000'/></accept>");
-        refuse_invitation();
+        invite();
+        answer();
+        refuse_invitation(code);
         if (is_refusal_first)
             acknowledge_call();
-        EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected"));
+        EXPECT_THAT(present(), ElementsAre("100 connected", "200 connected")) << code;
         EXPECT_EQ(ctx()->state, kCallStateCallActive);
         EXPECT_GT(ctx()->key.length, 0U);
         EXPECT_FALSE(tone_playback_manager_is_playing(ctx()->media.tones, kToneTypeRingback));
         ko_call_end(0);
         forget_messages();
     }
+}
+
+TEST_F(OpenInvitation, WhoAnswersAndHangsUpMeanwhileIsGone)
+{
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    acknowledge_call();
+    invite();
+    answer();
+    receive_message("<terminate call-id='A'/>");
+    refuse_invitation(404);
+    EXPECT_EQ(ctx()->pool, nullptr) << "the call is over";
 }
 
 TEST_F(GroupUpdate, ARefusedInvitationLeavesACallBetweenTwoAlone)

@@ -95,7 +95,7 @@ pj_status_t change_invitations(ko_call_ctx* ctx, Change change)
 /// KO_ECALL_NOT_ACTIVE when nobody is left, and the call ended.
 pj_status_t handle_offer_nack(ko_call_ctx* ctx, const offer_ack_message& ack)
 {
-    constexpr uint32_t FINAL_CODES[] = {304, 400};
+    constexpr uint32_t FINAL_CODES[] = {304, 400};  ///< of a group that the service knows
 
     const offer_ack_error_list& errors = ack.errors;
     if (errors.count == 0 || errors.count > std::size(errors.entries))
@@ -116,7 +116,8 @@ pj_status_t handle_offer_nack(ko_call_ctx* ctx, const offer_ack_message& ack)
     ko_call_send_event<KO_EVENT_CALL_OFFER_NACK_RECEIVED>(ctx, &errors);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
-    if (!has_invited_others(ctx) || std::ranges::count(FINAL_CODES, ack.error_code) > 0)
+    const bool is_final = ctx->group.is_created_on_server && std::ranges::count(FINAL_CODES, ack.error_code) > 0;
+    if (!has_invited_others(ctx) || is_final)
         return PJ_SUCCESS;
 
     return change_invitations(ctx, [&](call_group_info* group) { reset_invitations(ctx, ack, group); });

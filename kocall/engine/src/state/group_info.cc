@@ -159,8 +159,6 @@ void change_state(ko_call_participant* participant, ko_participant_state old_sta
     if (new_state == kParticipantStateTerminated && old_state != kParticipantStateConnected &&
         !participant->info.is_self)
         new_state = explain_termination(*participant);
-    if (new_state != kParticipantStateConnected)
-        participant->has_hung_up = false;  // the service knows now, and he may be called again
     participant->info.state = new_state;
 }
 
@@ -233,8 +231,11 @@ pj_status_t apply_entry(participants_update& update, ko_call_participant* partic
     PJ_LOG(4, SENDER, "call_update_participants %s, state[%s->%s], is_invited_by_self %d, call state %s",
            participant->log_text, participant_state_name(old_state), participant_state_name(info.state),
            info.is_invited_by_self, call_state_name(ctx->state));
-    if (update.is_from_service)
+    if (update.is_from_service) {
         fill_devices(ctx, participant, entry);
+        if (!participant_is_connected(participant))
+            participant->has_hung_up = false;  // the service knows now, and he may be called again
+    }
     const bool has_changed = info.state != old_state;
     if (participant_is_connected(participant)) {
         if (const pj_status_t status = determine_device(participant, entry); status != PJ_SUCCESS)
