@@ -681,6 +681,18 @@ TEST_F(OpenInvitation, WhoAnswersMeanwhileIsHeard)
     }
 }
 
+/// Else the engine takes the whole call for refused, and tells nobody anything any more.
+TEST_F(OpenInvitation, ARefusalDoesntKeepThisSideFromSpeaking)
+{
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    acknowledge_call();
+    invite();
+    refuse_invitation(404);
+    clear();
+    invite();
+    EXPECT_THAT(sent_tags(), ElementsAre("offer"));
+}
+
 TEST_F(OpenInvitation, WhoAnswersAndHangsUpMeanwhileIsGone)
 {
     ASSERT_EQ(start_call("A"), PJ_SUCCESS);

@@ -108,7 +108,10 @@ pj_status_t handle_offer_nack(ko_call_ctx* ctx, const offer_ack_message& ack)
     const ko_call_participant* self = call_get_self(ctx);
     if (!self)
         return pj_invalid_arg(PJ_EBUG);
-    if (self->info.state == kParticipantStateCreating && ack.error_code != 0) {
+    // The call itself is refused only with its first offer: the others go to single users whom this side calls in.
+    const ko_call_participant* invitee = call_find_participant(ctx, ack.target_user_jid);
+    const bool is_invitation = invitee && invitee->info.is_invited_by_self;
+    if (self->info.state == kParticipantStateCreating && ack.error_code != 0 && !is_invitation) {
         const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
         ctx->outcome.offer_nack_code = ack.error_code;
     }
