@@ -704,6 +704,16 @@ TEST_F(OpenInvitation, WhoAnswersAndHangsUpMeanwhileIsGone)
     EXPECT_EQ(ctx()->pool, nullptr) << "the call is over";
 }
 
+TEST_F(OpenInvitation, TheCalleeHearsOfAHangUp)
+{
+    ASSERT_EQ(start_call("A"), PJ_SUCCESS);
+    acknowledge_call();
+    invite();
+    ASSERT_EQ(ko_call_end(1), PJ_SUCCESS);
+    EXPECT_EQ(sent_tags().back(), "terminate");
+    EXPECT_EQ(sent().back().target, PEER);
+}
+
 TEST_F(GroupUpdate, ARefusedInvitationLeavesACallBetweenTwoAlone)
 {
     begin();

@@ -156,22 +156,23 @@ void cancel_ringing_participants(ko_call_ctx* ctx)
     }
 }
 
+/// The other one of a call between two. While this side calls others in, the service may still refuse them, and so
+/// knows no group.
+ko_call_participant* find_only_peer(const ko_call_ctx* ctx)
+{
+    if (!ctx->group.is_group_call)
+        return call_get_peer_participant(ctx);
+    const bool began_as_group = ctx->group_call->count_at_start > 2;
+    return began_as_group || ctx->group.is_created_on_server ? nullptr
+                                                             : call_find_participant(ctx, ctx->identities.peer_user);
+}
+
 }  // namespace
 
 pj_status_t make_and_send_terminate_msg(ko_call_ctx* ctx, const char* reason, const ko_jid* except)
 {
     const ko_stream_mutex_guard lock;
-    const ko_call_participant* peer = ctx->group.is_group_call ? nullptr : call_get_peer_participant(ctx);
-    message_destinations destinations;
-    const char* target = ctx->group.is_group_call ? ctx->group_call->call_id_text : nullptr;
-    if (peer && peer->device_count > 0 && ctx->state != kCallStateCallActive && !ctx->signaling.is_reject_received) {
-        destinations = devices_of(*peer, except);
-        target = ko_jid_get_user_jid_text(peer->user_jid)->ptr;
-    }
-
     terminate_message terminate;
-    message_target_jid(ctx, kCallMessageTerminate, &terminate, target);
-    terminate.destinations = {destinations.count, destinations.devices};
     if (reason)
         pj_strncpy_status(terminate.reason, sizeof terminate.reason, reason);
 
@@ -182,6 +183,22 @@ pj_status_t make_and_send_terminate_msg(ko_call_ctx* ctx, const char* reason, co
     terminate.video_duration = is_known ? static_cast<int32_t>(info->video_duration) : -1;
 
     cancel_ringing_participants(ctx);
+    const ko_call_participant* peer = find_only_peer(ctx);
+    if (ctx->group.is_group_call) {
+        message_target_jid(ctx, kCallMessageTerminate, &terminate, ctx->group_call->call_id_text);
+        const pj_status_t status = ko_call_send_signaling_message(ctx, terminate);
+        if (status != PJ_SUCCESS || !peer)
+            return status;
+    }
+
+    message_destinations destinations;
+    const char* target = nullptr;
+    if (peer && peer->device_count > 0 && ctx->state != kCallStateCallActive && !ctx->signaling.is_reject_received) {
+        destinations = devices_of(*peer, except);
+        target = ko_jid_get_user_jid_text(peer->user_jid)->ptr;
+    }
+    message_target_jid(ctx, kCallMessageTerminate, &terminate, target);
+    terminate.destinations = {destinations.count, destinations.devices};
     return ko_call_send_signaling_message(ctx, terminate);
 }
 
