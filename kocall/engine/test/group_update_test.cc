@@ -541,6 +541,19 @@ TEST_F(GroupUpdate, WhatSomebodySaidBeforeHeLeftIsForgotten)
     EXPECT_TRUE(is_call_ongoing(ctx()));
 }
 
+TEST_F(GroupUpdate, WhatSomebodySaysCountsEvenBeforeTheServiceTellsThatHeIsThere)
+{
+    begin();
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}, "", "", 1000), PJ_SUCCESS);
+    receive_message("<mute_v2 call-id='A' mute-state='1'/>", "300.0:3@@", 4000);
+    receive_message("<mute_v2 call-id='A' mute-state='1'/>", "400@@", 4000);
+    EXPECT_FALSE(participant_of("300")->info.is_muted);
+    ASSERT_EQ(update(2, {{"100"}, {"200"}, {"300", "terminated"}}, "", "", 2000), PJ_SUCCESS);
+    ASSERT_EQ(update(3, {{"100"}, {"200"}, {"300.0:3"}, {"400"}}, "", "", 3000), PJ_SUCCESS);
+    EXPECT_TRUE(participant_of("300")->info.is_muted);
+    EXPECT_TRUE(participant_of("400")->info.is_muted);
+}
+
 /// This side may not know yet that the two have gone over to video, and called a third in then.
 TEST_F(GroupUpdate, BringsVideoWithTheCamerasOfTheOthersOn)
 {

@@ -19,6 +19,7 @@
 #include "state/call_state.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
+#include "state/message_buffer.h"
 
 namespace {
 
@@ -153,7 +154,13 @@ pj_status_t post_process_group_info(ko_call_ctx* ctx)
     if (call.is_over())
         return PJ_SUCCESS;
     ko_call_send_event<KO_EVENT_GROUP_INFO_CHANGED>(ctx);
-    return call.is_over() ? PJ_SUCCESS : process_early_rekey(ctx);
+    if (call.is_over())
+        return PJ_SUCCESS;
+    const pj_status_t status = process_early_rekey(ctx);
+    if (!call.is_over())
+        message_buffer_process_buffered_messages(ko_call_engine().message_buffer, ctx, ctx->identities.call_id,
+                                                 ko_call_engine().message_handler);
+    return status;
 }
 
 // ---- for statistics ----

@@ -315,6 +315,26 @@ bool is_early_rekey(const ko_call_ctx* ctx, const call_message_header* message)
            as<rekey_message>(message).transaction_id > ctx->group_call->transaction_id;
 }
 
+/// Who has just come, or has come back with another device, says how he is, perhaps before the service has told that he
+/// is there.
+bool is_early_report(const ko_call_ctx* ctx, const call_message_header* message)
+{
+    switch (message->type) {
+        case kCallMessageInterruption:
+        case kCallMessageMute:
+        case kCallMessageMuteV2:
+        case kCallMessageVideoState:
+            break;
+        default:
+            return false;
+    }
+    if (is_from_service(*message) || !message->target_user_jid || message->sent_msec <= ctx->group_call->update_msec)
+        return false;
+    const ko_call_participant* sender = call_find_participant(ctx, message->target_user_jid);
+    return !sender || (call_is_group(ctx) && !sender->info.is_self && is_device_settled(ctx, sender) &&
+                       !ko_jid_equal_typed(message->target_device_jid, sender->device.jid));
+}
+
 /// The call itself, for which the service speaks, or a participant through the device that it takes part with.
 bool is_sender_in_call(const ko_call_ctx* ctx, const call_message_header* message)
 {
@@ -390,6 +410,10 @@ bool is_sender_valid(ko_call_ctx* ctx, const call_message_header* message, size_
             handle_call_offer_in_active_call(ctx, as<offer_message>(message));
         else
             handle_pending_call_message(ctx, message, length);
+        return false;
+    }
+    if (is_early_report(ctx, message)) {
+        message_buffer_keep(ko_call_engine().message_buffer, message, length);
         return false;
     }
     return is_sender_in_call(ctx, message) && (!is_offer(message) || is_awaited_offer(ctx, as<offer_message>(message)));

@@ -504,6 +504,12 @@ message_buffer_verdict message_buffer_preprocess_message(ko_message_buffer* buff
     return verdict;
 }
 
+void message_buffer_keep(ko_message_buffer* buffer, const call_message_header* message, size_t length)
+{
+    PJ_LOG(3, SENDER, "Buffering %s until the next group update", call_message_type_name(message->type));
+    hold(buffer, &buffer->waiting, message, length);
+}
+
 void message_buffer_flush_before_terminate(ko_message_buffer* buffer, ko_call_ctx* ctx,
                                            const terminate_message& message, ko_group_update_taker take)
 {
