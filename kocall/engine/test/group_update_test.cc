@@ -552,6 +552,12 @@ TEST_F(GroupUpdate, WhatSomebodySaysCountsEvenBeforeTheServiceTellsThatHeIsThere
     ASSERT_EQ(update(3, {{"100"}, {"200"}, {"300.0:3"}, {"400"}}, "", "", 3000), PJ_SUCCESS);
     EXPECT_TRUE(participant_of("300")->info.is_muted);
     EXPECT_TRUE(participant_of("400")->info.is_muted);
+
+    receive_message("<mute_v2 call-id='A' mute-state='1'/>", "500@@", 4000);
+    ko_call_end(0);
+    begin();
+    ASSERT_EQ(update(4, {{"100"}, {"200"}, {"500"}}, "", "", 5000), PJ_SUCCESS);
+    EXPECT_FALSE(participant_of("500")->info.is_muted) << "who knows how he is in this call?";
 }
 
 /// This side may not know yet that the two have gone over to video, and called a third in then.

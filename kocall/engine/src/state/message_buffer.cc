@@ -553,7 +553,9 @@ void message_buffer_record_terminate(ko_message_buffer* buffer, bool is_group, c
         buffer->ended.record(call_id, NO_TRANSACTION);
         message_buffer_settle_call(buffer, call_id);
     }
-    std::erase_if(buffer->waiting, [](const held_message& held) { return held.is_expired(); });
+    std::erase_if(buffer->waiting, [&](const held_message& held) {
+        return held.is_expired() || std::string_view(held.get()->call_id) == call_id;
+    });
     PJ_LOG(3, SENDER, "Size of cache is %zu", buffer->waiting.size());
     group_message_buffer_create(buffer);
 }
