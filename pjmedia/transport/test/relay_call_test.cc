@@ -332,6 +332,18 @@ TEST(RelayCall, StrangersDontHideThatNothingComes)
     pj_sock_close(stranger);
 }
 
+TEST(RelayCall, TellsAfterEachStartThatPacketsCome)
+{
+    relay_process relay;
+    two_ends ends;
+    ASSERT_TRUE(ends.begin_call({&relay}));
+    ASSERT_TRUE(ends.packets_arrive());
+    ASSERT_TRUE(happens([&] { return ends.b.count(kRxTrafficStarted) == 1; }));
+    ends.b.stop();
+    ends.b.start_media();
+    EXPECT_TRUE(happens([&] { return ends.packets_arrive() && ends.b.count(kRxTrafficStarted) == 2; }));
+}
+
 TEST(RelayCall, PacketsWithWrongTagsAreNotHeard)
 {
     for (const char digit : {'7', '8'}) {
