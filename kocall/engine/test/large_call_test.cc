@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <thread>
 
+#include <ko/voip_params.h>
 #include <pjmedia/event.h>
 #include <pjmedia/vid_port.h>
 
@@ -35,13 +36,17 @@ protected:
     {
         ko_bwa_result result;
         result.stream_count = 2;
-        result.result_time = pj_now();
         for (ko_bwa_stream& stream : result.get_streams()) {
             stream.enabled = true;
             stream.kbps = &stream == result.streams ? 100 : 300;
         }
         for (int pid = 1; pid < PEOPLE; pid++)
             add_subscriber(&result.streams[(pid + turn) % 2], static_cast<uint16_t>(pid));
+        return allocate(result);
+    }
+    static pj_status_t allocate(ko_bwa_result result)
+    {
+        result.result_time = pj_now();
         pjmedia_event event;
         pjmedia_event_init(&event, PJMEDIA_EVENT_BANDWIDTH_ALLOCATED, nullptr, nullptr);
         pjmedia_event_set_data<PJMEDIA_EVENT_BANDWIDTH_ALLOCATED>(&event, result);
@@ -71,6 +76,23 @@ TEST_F(LargeCall, EndsAtAnyMoment)
         std::this_thread::sleep_for(std::chrono::milliseconds(i * 7 % 50));
         ASSERT_EQ(ko_call_end(1), PJ_SUCCESS);
     }
+}
+
+/// It was made before somebody came who doesn't know the server's way, and there will be no other.
+TEST_F(LargeCall, NoLateAllocationPausesTheOwnPictures)
+{
+    come_in();
+    let_sing();
+    ASSERT_TRUE(happens([] { return sees_everybody(); }));
+    ko_bwa_result nobody_gets_anything;
+    nobody_gets_anything.stream_count = 1;
+    {
+        const ko_stream_mutex_guard lock;
+        ctx()->voip_params->media.sfu.enable_trov_sfu = false;
+    }
+    EXPECT_EQ(allocate(nobody_gets_anything), PJ_SUCCESS);
+    const ko_stream_mutex_guard lock;
+    EXPECT_TRUE(pjmedia_vid_stream_is_running(call_get_self(ctx())->media->vid_stream_slot[0].vid_stream));
 }
 
 /// One ends when all others talk elsewhere.
