@@ -88,7 +88,7 @@ const CHANGES = [
 
   { name: 'udp-blocked', text: 'UDP is blocked from now on', settings: ALSO_TCP, change: ({ net }) => net.block('udp', ...NO_UDP) },
   {
-    name: 'udp-blocked-one-way', text: "the same, but Ben's packets alone", settings: ALSO_TCP, limit: 6,
+    name: 'udp-blocked-one-way', text: "the same, but Ben's packets alone", settings: ALSO_TCP, limit: 18,
     change: ({ net, ben }) => net.block('udp', `iifname ${net.devicesOf(ben.user)} meta l4proto udp drop`),
   },
   { name: 'tcp-wifi-to-wifi', text: 'to another Wi-Fi where UDP is blocked, too', settings: ALSO_TCP, rules: NO_UDP, change: ({ net, ben }) => net.move(ben.user, 'office') },

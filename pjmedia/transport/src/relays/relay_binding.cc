@@ -122,12 +122,23 @@ uint32_t get_max_retries(const transport_p2p* transport, int32_t protocol)
     return re.is_hostile_network || is_ipv6 ? fewest : params.max_bind_retries;
 }
 
+}  // namespace
+
+bool transport_is_way_silent(const transport_p2p* transport, const transport_relay& relay)
+{
+    constexpr uint32_t LONGEST_ANSWER_MS = 500;
+    return relay.unanswered.is_set() && !relay.unanswered.is_within_ms(LONGEST_ANSWER_MS) &&
+           !relay.last_ping_answer.is_within_ms(KO_SILENCE_MS) && !transport->received.last.is_within_ms(KO_SILENCE_MS);
+}
+
+namespace {
+
 /// The relay in use answers; while there is none, any.
 bool is_any_relay_there(const transport_p2p* transport)
 {
     if (transport->elected_relay >= 0) {
         const transport_relay& relay = transport->relays[transport->elected_relay];
-        return relay.is_allocated && !relay.is_in_doubt();
+        return relay.is_allocated && !transport_is_way_silent(transport, relay);
     }
     return std::ranges::any_of(transport->relays,
                                [](const transport_relay& relay) { return relay.is_allocated.load(); });
@@ -147,7 +158,7 @@ bool is_bind_due(const transport_p2p* transport, const transport_relay& relay, i
         return false;
     // A router on the way may have given this client another address, which the relay doesn't know.
     if (bind.is_bound)
-        return bind.subscription_pending || relay.is_in_doubt();
+        return bind.subscription_pending || transport_is_way_silent(transport, relay);
     // The network may come back after any time.
     return bind.retries < most || (most > 0 && !is_any_relay_there(transport));
 }
@@ -198,12 +209,12 @@ bool is_bound_over_udp(const transport_relay& relay)
     return relay.binds[kTransportProtocolUDP].is_bound;
 }
 
-/// A relay has let this client in over UDP, and the one in use still answers.
+/// A relay has let this client in over UDP, and the one in use hasn't fallen silent.
 bool is_udp_open(const transport_p2p* transport)
 {
     const auto& relays = transport->relays;
     const int32_t elected = transport->elected_relay;
-    return !(elected >= 0 && transport->relays[elected].is_in_doubt()) &&
+    return !(elected >= 0 && transport_is_way_silent(transport, transport->relays[elected])) &&
            std::ranges::any_of(relays, is_bound_over_udp);
 }
 

@@ -176,9 +176,10 @@ void update_absolute_rtt(transport_p2p* transport, size_t peer_index)
 void use_relay(transport_p2p* transport, int32_t index)
 {
     const transport_relay& relay = transport->relays[index];
-    const bool is_udp_in_doubt = transport->protocol == kTransportProtocolUDP && relay.is_in_doubt();
+    const bool is_udp_silent =
+        transport->protocol == kTransportProtocolUDP && transport_is_way_silent(transport, relay);
     if (transport->options->tp.transport_protocol_policy == BOTH_PROTOCOLS) {
-        if (relay.binds[kTransportProtocolUDP].is_bound && !is_udp_in_doubt)
+        if (relay.binds[kTransportProtocolUDP].is_bound && !is_udp_silent)
             set_best_transport_protocol(transport, kTransportProtocolUDP);
         else if (relay.binds[kTransportProtocolTCP].is_bound)
             set_best_transport_protocol(transport, kTransportProtocolTCP);

@@ -94,9 +94,9 @@ void reset_all_relays(transport_p2p* transport)
 void transport_relay_failover_step(transport_p2p* transport)
 {
     ko_relay_state& state = *transport->relay_state;
-    // The direct path goes over UDP, too: perhaps only the peer doesn't hear this side any more. It will be checked
-    // anew.
-    if (std::exchange(state.binding.has_left_udp, false) && transport->selected_pair >= 0)
+    // The direct path goes over UDP, too. It will be checked anew.
+    if (std::exchange(state.binding.has_left_udp, false) && transport->selected_pair >= 0 &&
+        !transport->received.last.is_within_ms(KO_SILENCE_MS))
         transport_fall_back_to_relay(transport);
     if (transport->selected_pair >= 0 || !transport->is_relay_active ||
         state.binding.last_failover.is_within_ms(transport->options->tp.relay_unresponsive_timeout))

@@ -58,23 +58,6 @@ void bind_again_in_silence(transport_p2p* transport)
         transport_bind_used_relays(transport, {.force = true, .count = false});
 }
 
-/// When nothing comes, or not even an answer, the next ping follows sooner: the way may be blocked.
-uint32_t get_ping_interval(const transport_p2p* transport, const transport_relay& relay)
-{
-    constexpr uint32_t IN_SILENCE_MS = 1000;
-    constexpr uint32_t LATE_MS = 300;
-    constexpr uint32_t AGAIN_MS = 150;
-    // Many in a row tell a blocked way from one that loses a part of the packets.
-    if (relay.unanswered.is_within_ms(KO_DOUBT_MS) && !relay.unanswered.is_within_ms(LATE_MS))
-        return std::min(transport->options->tp.relay_ping_interval, AGAIN_MS);
-    const auto is_old = [](const moment& time) { return time.is_set() && !time.is_within_ms(IN_SILENCE_MS); };
-    const ko_transport_params& tp = transport->options->tp;
-    const bool is_silent = is_old(transport->received.last) || is_old(relay.unanswered);
-    // The monitor of the network's health has pings of its own between these.
-    return is_silent && !tp.enable_network_health_monitor ? std::min(tp.relay_ping_interval, IN_SILENCE_MS)
-                                                          : tp.relay_ping_interval;
-}
-
 }  // namespace
 
 // ---- sending ----
@@ -134,7 +117,7 @@ void transport_relay_ping_step(transport_p2p* transport)
             relay.unanswered.clear();  // nobody asks it any more: should it be used again, that says nothing
         else if (relay.is_allocated)
             has_pinged |=
-                transport_ping_relay(transport, i, get_ping_interval(transport, relay), false) == PJ_SUCCESS &&
+                transport_ping_relay(transport, i, transport->options->tp.relay_ping_interval, false) == PJ_SUCCESS &&
                 !relay.pings.newest(0).is_fast_only;
     }
     if (has_pinged)

@@ -18,8 +18,6 @@
 #include "../packets/transaction_id.h"
 
 constexpr size_t KO_MAX_TRANSPORT_PEERS = 31;
-/// For so long a relay in use may leave pings unanswered.
-constexpr uint32_t KO_DOUBT_MS = 1500;
 
 // ---- latencies ----
 
@@ -142,9 +140,6 @@ struct transport_relay {
         if (!unanswered.is_set())
             unanswered.mark();
     }
-    /// Several pings in a row got no answer. The protocol may be blocked now, the relay dead, or this client's address
-    /// another one, also while packets come in.
-    bool is_in_doubt() const { return unanswered.is_set() && !unanswered.is_within_ms(KO_DOUBT_MS); }
 };
 
 // ---- peers ----

@@ -100,6 +100,12 @@ void start_anew(T& record)
 
 // Under `relay_api_mutex`.
 
+/// For so long nothing may come before relays are asked in other ways.
+constexpr uint32_t KO_SILENCE_MS = 3500;
+
+/// Neither packets nor an answer come. The protocol in use may be blocked now, the relay dead, or this client's address
+/// another one.
+bool transport_is_way_silent(const transport_p2p* transport, const transport_relay& relay);
 /// Latencies that waited for their relays count now.
 void transport_apply_queued_latencies(transport_p2p* transport);
 /// The own latency to a relay is there: the peers are told, once.
