@@ -257,7 +257,9 @@ void note_relay_traffic(transport_p2p* transport, const relay_datagram& datagram
     transport_relay& relay = transport->relays[datagram.relay];
     const bool counts = transport->options->tp.enable_rtcp_reset_cer || !is_rtcp;
     const bool is_bound = relay.binds[datagram.protocol].is_bound;
-    if (counts && (is_bound || transport->options->tp.enable_unbound_relay_reset_cer))
+    // One that is asked anew may answer nothing, and still pass on what the peers say.
+    const bool was_heard = transport->received.last.is_set();
+    if (counts && (is_bound || was_heard || transport->options->tp.enable_unbound_relay_reset_cer))
         transport->received.last.mark();
     if (!is_bound) {
         PJ_LOG(3, SENDER, "Unexpectedly received a packet size=%zu from the relay %d (bind=0)", datagram.size,
