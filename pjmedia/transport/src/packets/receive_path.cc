@@ -266,7 +266,8 @@ void note_relay_traffic(transport_p2p* transport, const relay_datagram& datagram
                datagram.relay);
         // The network is back, or after a long sleep the packets that had gathered left no room for the answer.
         const ko_mutex_guard lock(transport->relay_api_mutex);
-        transport_bind_again(transport, datagram.relay, datagram.protocol);
+        transport_bind_again(transport, datagram.relay, datagram.protocol,
+                             transport->options->re.relay_bind_params[datagram.protocol].bind_timeout_in_msec);
         return;
     }
     if (!transport->is_relay_active) {

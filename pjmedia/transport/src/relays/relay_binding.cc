@@ -27,6 +27,7 @@ constexpr uint32_t CHECKED_SILENCE_MS = 60'000;  ///< a relay that was heard wit
 constexpr uint32_t PATIENCE_IN_CALL_MS = 1000;   ///< with UDP, before relays are asked over TCP too
 constexpr uint32_t TCP_IS_LATE_MS = 5000;        ///< for so long, what was sent over TCP may still reach a relay
 constexpr uint32_t SILENCE_AFTER_TCP_MS = 500;
+constexpr uint32_t BIND_AGAIN_AFTER_TCP_MS = 200;
 constexpr uint32_t OUTAGE_PARTS = 75;  ///< no outage gets longer by more than that part of it
 constexpr float SEND_RESULT_WEIGHT = 0.05f;
 constexpr uint32_t BOTH_PROTOCOLS = 3;  ///< of `transport_protocol_policy`
@@ -257,8 +258,9 @@ void ask_again_after_tcp(transport_p2p* transport)
     if (!transport->relay_state->binding.left_tcp.is_within_ms(TCP_IS_LATE_MS) ||
         transport->received.last.is_within_ms(SILENCE_AFTER_TCP_MS))
         return;
-    for_used_relays(transport,
-                    [transport](int32_t relay) { transport_bind_again(transport, relay, kTransportProtocolUDP); });
+    for_used_relays(transport, [transport](int32_t relay) {
+        transport_bind_again(transport, relay, kTransportProtocolUDP, BIND_AGAIN_AFTER_TCP_MS);
+    });
 }
 
 }  // namespace
@@ -408,10 +410,9 @@ pj_status_t transport_bind_used_relays(transport_p2p* transport, relay_bind_opti
     return result;
 }
 
-void transport_bind_again(transport_p2p* transport, int32_t relay, int32_t protocol)
+void transport_bind_again(transport_p2p* transport, int32_t relay, int32_t protocol, uint32_t interval_ms)
 {
-    constexpr uint32_t LONGEST_ANSWER_MS = 200;
-    if (!transport->relays[relay].binds[protocol].last_bind.is_within_ms(LONGEST_ANSWER_MS))
+    if (!transport->relays[relay].binds[protocol].last_bind.is_within_ms(interval_ms))
         transport_bind_relay(transport, relay, protocol, {.force = true, .count = false});
 }
 

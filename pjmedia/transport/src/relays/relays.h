@@ -24,8 +24,8 @@ pj_status_t transport_bind_relay(transport_p2p* transport, int32_t relay, int32_
 /// The elected relay, and those on which peers send. `check`: only relays that have fallen silent.
 void transport_rebind_used_relays(transport_p2p* transport, bool check, bool force);
 pj_status_t transport_bind_used_relays(transport_p2p* transport, relay_bind_options options);
-/// At once, unless it was asked so lately that the answer may be on its way.
-void transport_bind_again(transport_p2p* transport, int32_t relay, int32_t protocol);
+/// At once, unless it was asked within that time: the answer may be on its way.
+void transport_bind_again(transport_p2p* transport, int32_t relay, int32_t protocol, uint32_t interval_ms);
 /// A callback of the first connection's sockets: TCP leads to that relay now. No mutex is held.
 void ko_transport_on_tcp_connected(ko_transport_active_sock* sock, const pj_sockaddr& remote);
 /// With other relays or on another network, TCP gets its turn again, and so does the word that no relay answers.
