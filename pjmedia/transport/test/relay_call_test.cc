@@ -394,7 +394,6 @@ TEST(RelayCall, ALateQuestionOverTcpCostsNoSoundWhenUdpIsFreeAgain)
     two_ends ends;
     for (transport_end* end : {&ends.a, &ends.b}) {
         end->options.tp.transport_protocol_policy = 3;
-        end->options.tp.cer_fix_strategy = 0;
         end->options.re.udp_bind_timeout_for_tcp_in_msec = 100;
     }
     relay.tell("in loss=1");  // TCP is not lost, only later
