@@ -163,9 +163,8 @@ void pjmedia_rtcp_forget_sent_packets(pjmedia_rtcp_session* session)
 void pjmedia_rtcp_reset_interval_stats(pjmedia_rtcp_session* session)
 {
     pjmedia_rtcp_stat* stat = &session->stat;
-    for (pjmedia_interval_stat* each :
-         {&stat->rtt.normalised, &stat->rtt.raw, &stat->tx.loss_period, &stat->tx.jitter, &stat->tx.remb,
-          &stat->rx.loss_period, &stat->rx.jitter, &stat->rtcp.remb_sent_value})
+    for (pjmedia_interval_stat* each : {&stat->rtt.normalised, &stat->tx.loss_period, &stat->tx.jitter, &stat->tx.remb,
+                                        &stat->rx.loss_period, &stat->rx.jitter, &stat->rtcp.remb_sent_value})
         each->interval = {};
     stat->rx.lost_in_initial_window_valid = false;
     session->reception.initial_window_over = false;

@@ -19,7 +19,6 @@ constexpr int64_t MAX_DRIFT_MS = 399;
 constexpr int64_t MAX_PACKET_AGE_US = 10'000'000;
 constexpr int32_t MAX_RTT_USEC = 30'000'000;
 constexpr int32_t MAX_RTT_TO_MEAN = 3;
-constexpr int32_t USUAL_RTT_USEC = 50'000;  ///< any network needs as much now and then; no sign of congestion
 
 int64_t to_msec(const pj_time_val& time)
 {
@@ -73,7 +72,7 @@ void add_rtt(pjmedia_rtcp_session* session, pjmedia_rtt_stat* stat, pj_timestamp
     // One packet that came late says little about the way. The second one tells of a queue.
     const int32_t before = stat->raw.total.last;
     rtcp_add_sample(&stat->raw, rtt);
-    const int32_t bound = std::max({MAX_RTT_TO_MEAN * stat->normalised.total.mean, before, USUAL_RTT_USEC});
+    const int32_t bound = std::max(MAX_RTT_TO_MEAN * stat->normalised.total.mean, before);
     if (stat->normalised.total.count > 0 && rtt > bound) {
         PJ_LOG(4, session->name, "%s: RTT value %d usec is normalized to %d usec, now %u, lsr %u, dlsr %u", source, rtt,
                bound, now, lsr, dlsr);
