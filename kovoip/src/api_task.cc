@@ -187,7 +187,7 @@ void run_api_query(const js_call_info& info, int callback_index, std::function<t
 int argument_count(const js_call_info& info)
 {
     const int count = info.Length();
-    return count > 0 && info[count - 1]->IsFunction() ? count - 1 : count;
+    return count > 1 && info[count - 1]->IsFunction() ? count - 1 : count;
 }
 
 void refuse_api_task(const js_call_info& info, const char* name, int32_t result)

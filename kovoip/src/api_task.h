@@ -25,7 +25,7 @@ using task_result = std::function<v8::Local<v8::Value>()>;
 /// The same for a task whose result is no integer.
 void run_api_query(const js_call_info& info, int callback_index, std::function<task_result()> query);
 
-/// How many arguments a function got, without the callback behind them.
+/// How many arguments a function got, without the callback behind them. One that stands alone is an argument.
 int argument_count(const js_call_info& info);
 /// For a call of script that is no use: its last function gets `result`, as from a task, and the log a line.
 void refuse_api_task(const js_call_info& info, const char* name, int32_t result = PJ_EINVAL);

@@ -54,7 +54,6 @@ test('who calls a function in a wrong way is told', async () => {
     ['startCall', users, [[PEER]], 'C9'],
     ['startCall', users, [[PEER]], 'C'.repeat(64), false, new Uint8Array(0)],
     ['acceptCall'],
-    ['mute'],
     ['inviteToGroupCallMD', 'nobody', []],
     ['resendOfferOnDecryptionFailureMD', PEER, 'C9'],
     ['notifyDeviceIdentityChangedOrDeletedMD', { _jid: { type: 1, user: '2002', device: 0 } }],
@@ -62,6 +61,12 @@ test('who calls a function in a wrong way is told', async () => {
   for (const [name, ...args] of cases)
     assert.strictEqual(await call(name, ...args), 70004, `${name} ${args}`);
   assert.strictEqual(kovoip.getCallInfo().call_state, 0);
+});
+
+test('a call ends whatever stands in the place of the flag', async () => {
+  await ring('C5');
+  kovoip.end(() => {});
+  await hasEnded();
 });
 
 test('only the call that is named ends', async () => {
