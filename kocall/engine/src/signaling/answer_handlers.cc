@@ -117,10 +117,10 @@ pj_status_t take_terms(ko_call_ctx* ctx, ko_call_participant* peer, const accept
     return PJ_SUCCESS;
 }
 
-/// Only when the service hasn't told its relays before: the peer could name his own, and learn this side's address.
+/// The service may have chosen others since it acknowledged the offer.
 pj_status_t take_relays(ko_call_ctx* ctx, ko_call_participant* peer, const signaling_relay_info& info)
 {
-    if (info.relays.count == 0 || ctx->relays.relays.count > 0)
+    if (info.relays.count == 0)
         return PJ_SUCCESS;
     update_pid_for_device_info(&peer->device, info.peer_pid);
     const pj_status_t status = setup_relays_and_start_binds(ctx, info);
