@@ -148,6 +148,15 @@ TEST_F(CallOffer, OfAGroupBeginsOnceTheServiceSaysSo)
     EXPECT_EQ(ko_call_get_call_state(), kCallStateCallActive);
 }
 
+TEST_F(CallOffer, OfAGroupIsTakenBackByItsCallerAlone)
+{
+    ASSERT_EQ(receive("A", AUDIO + group_info(3)), PJ_SUCCESS);
+    receive_message("<terminate call-id='A'/>", "300@@");
+    EXPECT_EQ(ko_call_get_call_state(), kCallStateReceivedCall);
+    receive_message("<terminate call-id='A'/>", PEER);
+    EXPECT_EQ(ko_call_get_call_state(), kCallStateNone);
+}
+
 /// His battery may be empty, for instance.
 TEST_F(CallOffer, OfAGroupCanBeAcceptedWhenItsCallerIsGone)
 {

@@ -286,6 +286,13 @@ bool may_change_participants(const ko_call_ctx* ctx, const call_message_header* 
     return false;
 }
 
+/// It rings here, and its caller has given up.
+bool is_taken_back(const ko_call_ctx* ctx, const call_message_header* message)
+{
+    return (ctx->state == kCallStateReceivedCall || ctx->state == kCallStateReceivedCallWithoutOffer) &&
+           ko_jid_equal(message->target_user_jid, ctx->identities.peer_user);
+}
+
 /// What changes the call for everybody counts only from those who are in it.
 bool may_say(const ko_call_ctx* ctx, ko_call_participant* sender, const call_message_header* message)
 {
@@ -301,7 +308,7 @@ bool may_say(const ko_call_ctx* ctx, ko_call_participant* sender, const call_mes
             return takes_part(ctx, sender, message->target_device_jid);
         case kCallMessageTerminate:
             if (ctx->group.is_created_on_server)
-                return participant_is_connected(sender);
+                return participant_is_connected(sender) || is_taken_back(ctx, message);
             return !is_callee_open(ctx) || takes_part(ctx, sender, message->target_device_jid);
         default:
             return true;
@@ -375,7 +382,7 @@ bool is_sender_in_call(const ko_call_ctx* ctx, const call_message_header* messag
 /// device of this user stays, and hears from the service that this one is in the call.
 bool keep_early_farewell(const ko_call_ctx* ctx, const call_message_header* message)
 {
-    if (!ctx->group.is_group_call || is_from_service(*message))
+    if (!ctx->group.is_group_call || is_from_service(*message) || is_taken_back(ctx, message))
         return false;
     if (!is_answered_elsewhere(as<terminate_message>(message)))
         call_find_participant(ctx, message->target_user_jid)->has_hung_up = true;
