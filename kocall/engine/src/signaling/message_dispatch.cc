@@ -358,7 +358,8 @@ bool is_sender_in_call(const ko_call_ctx* ctx, const call_message_header* messag
                message->call_id, SHOWN(device));
         return false;
     }
-    if (was_sent_before(*message, sender->absent_msec)) {
+    // Keys have numbers of their own, so a wrong clock keeps none out.
+    if (message->type != kCallMessageReKey && was_sent_before(*message, sender->absent_msec)) {
         PJ_LOG(3, SENDER, "%s: ignore %s of somebody who has left since and come back, call_id: %s, peer_jid: %.*s",
                role_name(ctx), call_message_type_name(message->type), message->call_id, SHOWN(device));
         return false;
