@@ -188,6 +188,18 @@ TEST_F(VoipSettings, TheRecordInUseFitsTheCall)
     EXPECT_EQ(used_.bwe.bwe_impl, 8);
 }
 
+TEST_F(VoipSettings, OnlyTheServiceAllowsDirectPathsAgain)
+{
+    settings_->media.tp.disable_p2p_transport = true;
+    ASSERT_EQ(activate(false), PJ_SUCCESS);
+    settings_->media.tp.disable_p2p_transport = false;
+    ASSERT_EQ(store_voip_params_of_peer(&store_, false, settings_.get()), PJ_SUCCESS);
+    ASSERT_EQ(apply_voip_settings(ctx_.get(), false, true), PJ_SUCCESS);
+    EXPECT_TRUE(used_.tp.disable_p2p_transport) << "he would learn this side's address";
+    ASSERT_EQ(activate(false), PJ_SUCCESS);
+    EXPECT_FALSE(used_.tp.disable_p2p_transport);
+}
+
 TEST_F(VoipSettings, InitialVideoBitrate)
 {
     const struct {

@@ -33,6 +33,8 @@ void voip_settings_store_clear(voip_settings_store* store, bool video);
 /// Copies the record and makes it the active one. PJ_EEXISTS when there is one already and `overwrite` is off.
 pj_status_t store_raw_voip_params_for_role(voip_settings_store* store, bool video, const ko_voip_params* params,
                                            bool overwrite);
+/// The same for what came with a peer's message, in place of an earlier one.
+pj_status_t store_voip_params_of_peer(voip_settings_store* store, bool video, const ko_voip_params* params);
 
 /// Copies the records of a message in place of those that came before. PJ_ETOOMANY for more than six.
 pj_status_t store_multiple_voip_settings(voip_settings_store* store, const ko_voip_params* params, size_t count);

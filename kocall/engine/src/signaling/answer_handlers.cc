@@ -95,8 +95,7 @@ pj_status_t take_terms(ko_call_ctx* ctx, ko_call_participant* peer, const accept
 {
     if (message.voip_params_type != kMediaTypeNone) {
         const bool is_for_video = message.voip_params_type == kMediaTypeVideo;
-        const pj_status_t status =
-            store_raw_voip_params_for_role(ctx->voip_settings, is_for_video, message.voip_params, true);
+        const pj_status_t status = store_voip_params_of_peer(ctx->voip_settings, is_for_video, message.voip_params);
         if (status != PJ_SUCCESS)
             return status;
     }

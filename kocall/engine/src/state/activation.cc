@@ -212,9 +212,10 @@ pj_status_t update_voip_params_in_use(ko_call_ctx* ctx, bool video, bool force, 
     const previous_values before(params.media);
     const ko_transport_params tp = params.media.tp;
     params = *settings;
-    // The peer's messages bring parameters too. What hides the own address from him, he can't switch off.
-    params.media.tp.disable_p2p_transport |= tp.disable_p2p_transport;
-    params.media.tp.forbid_p2p_for_non_contact |= tp.forbid_p2p_for_non_contact;
+    if (params.is_from_peer) {  // what hides the own address from him, he can't switch off
+        params.media.tp.disable_p2p_transport |= tp.disable_p2p_transport;
+        params.media.tp.forbid_p2p_for_non_contact |= tp.forbid_p2p_for_non_contact;
+    }
     clear_call_media_health_flags(ctx);
 
     configure_for_network(ctx);

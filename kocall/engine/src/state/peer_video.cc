@@ -185,7 +185,7 @@ pj_status_t ask_user(ko_call_ctx* ctx, ko_call_participant* peer)
 void take_offered_params(ko_call_ctx* ctx, const video_state_message& message)
 {
     if (message.voip_params_type == kMediaTypeVideo)
-        store_raw_voip_params_for_role(ctx->voip_settings, true, message.voip_params, true);
+        store_voip_params_of_peer(ctx->voip_settings, true, message.voip_params);
 }
 
 }  // namespace
@@ -288,7 +288,7 @@ pj_status_t handle_peer_video_downgrade(ko_call_ctx* ctx, ko_call_participant* p
     if (const pj_status_t status = check_audio_video_switch_and_log(ctx, peer, true, "handle_peer_video_downgrade"))
         return status;
     if (message.voip_params_type == kMediaTypeAudio)
-        store_raw_voip_params_for_role(ctx->voip_settings, false, message.voip_params, true);
+        store_voip_params_of_peer(ctx->voip_settings, false, message.voip_params);
     return is_only_audio(ctx, peer, message.state) ? PJ_SUCCESS : go_back_to_audio(ctx, peer, message.state);
 }
 

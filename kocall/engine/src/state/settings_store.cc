@@ -78,6 +78,14 @@ pj_status_t store_raw_voip_params_for_role(voip_settings_store* store, bool vide
     return status;
 }
 
+pj_status_t store_voip_params_of_peer(voip_settings_store* store, bool video, const ko_voip_params* params)
+{
+    const pj_status_t status = store_raw_voip_params_for_role(store, video, params, true);
+    if (status == PJ_SUCCESS)
+        store->active[video]->is_from_peer = true;
+    return status;
+}
+
 pj_status_t store_multiple_voip_settings(voip_settings_store* store, const ko_voip_params* params, size_t count)
 {
     if (!store || !store->pool || (!params && count > 0))

@@ -27,6 +27,7 @@ struct ko_voip_params {
     pj_sockaddr rte;                ///< this client's address as the service sees it; no family when it didn't tell
     char device_jid_text[80] = {};  ///< the device of the peer that the set is for; empty for any
     const ko_jid* device_jid = nullptr;  ///< the same, in the pool of whoever keeps the record
+    bool is_from_peer = false;           ///< the set came with a message of his
 
     // Parameters of the test network, as the set brings them, in the pool of the record's owner.
     const char* tx_net_cond_params_in_json = nullptr;
