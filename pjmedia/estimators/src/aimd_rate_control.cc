@@ -12,6 +12,8 @@ constexpr double BETA = 0.85;  ///< of what comes when it was too much
 /// when it is too much, and so tells the limit.
 constexpr double PROVEN = 0.9;
 constexpr int64_t INITIALISATION_MS = 500;
+/// Who is silent when the call begins sends next to nothing, which tells nothing of the way.
+constexpr uint32_t LEAST_START = 24'000;
 
 }  // namespace
 
@@ -21,7 +23,7 @@ void aimd_rate_control::update(const aimd_input& input, int64_t now_ms)
         if (first_incoming_ms_ < 0) {
             first_incoming_ms_ = now_ms;
         } else if (now_ms - first_incoming_ms_ > INITIALISATION_MS) {
-            current_ = *input.incoming_bitrate;
+            current_ = std::max(*input.incoming_bitrate, LEAST_START);
             is_initialised_ = true;
         }
     }
