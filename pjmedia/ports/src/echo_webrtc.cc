@@ -55,6 +55,7 @@ struct echo_backend {
     std::vector<float> captured;
     bool does_filter_suffice = false;  ///< since the reference was last shifted
     int looks_at_both = 0;             ///< in a row, at which hardly any of the captured sound was echo
+    int looks_without_echo = 0;        ///< in a row
 };
 
 namespace {
@@ -75,6 +76,8 @@ constexpr int LONGEST_DELAY_MS = 110;
 constexpr int GOOD_FILTER_DB = 12;
 /// What is taken away in all, at least, when nobody speaks here.
 constexpr int ECHO_ALONE_DB = 15;
+/// After four seconds without an echo there is a headset.
+constexpr int HEADSET_LOOKS = 16;
 constexpr float SAMPLE_SCALE = 32768;
 
 void read_block(const int16_t* samples, std::vector<float>* block)
@@ -248,6 +251,7 @@ void choose_suppression(echo_backend* backend)
 {
     constexpr int SURE = 4;  // looks
     read_metrics(backend);
+    backend->looks_without_echo = backend->finder.delay_ms() ? 0 : backend->looks_without_echo + 1;
     EchoCancellation::SuppressionLevel level = backend->suppression;
     if (!backend->finder.delay_ms() || backend->looks_at_both >= SURE)
         level = EchoCancellation::kLowSuppression;
@@ -267,6 +271,8 @@ pj_status_t process_captured(echo_backend* backend, int16_t* samples, bool* flag
             hold_back_until_echo(backend, *delay_ms);
         choose_suppression(backend);
     }
+    if (backend->looks_without_echo > HEADSET_LOOKS)  // even the filter alone would take words along
+        std::ranges::fill(backend->reference, 0.0F);
     float* const reference = backend->reference.data();
     float* const block = backend->captured.data();
     if (backend->processing->ProcessReverseStream(&reference, backend->format, backend->format, &reference))
