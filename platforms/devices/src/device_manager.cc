@@ -100,6 +100,7 @@ device_error device_manager::start_watching(device_event_sink sink)
                                       const std::string& id) { on_device_changed(type, kind, id); },
              .default_changed =
                  [this](device_type type, const std::string& id) {
+                     select_stand_in(type);
                      if (sink_)
                          sink_(type, DEVICE_UPDATED, id);
                  }});
@@ -130,6 +131,8 @@ void device_manager::on_device_changed(device_type type, device_event_kind kind,
         const std::string default_id = platform_default(type);
         select_if_none(type, default_id.empty() ? id : default_id);
     }
+    if (type != DEVICE_VIDEO_CAPTURE)
+        select_stand_in(type);
     if (sink_)
         sink_(type, kind, id);
 }

@@ -120,6 +120,14 @@ void device_manager_base::select_again(device_type type, const std::string& id)
         open_selected(type);
 }
 
+void device_manager_base::select_stand_in(device_type type)
+{
+    const std::lock_guard order(selection_order_mutex_);
+    const std::string selected = get_current_device_id(type);
+    if (get_device_for_call(type) != selected)
+        open_selected(type);
+}
+
 bool device_manager_base::choose(device_type type, const std::string& id)
 {
     return std::exchange(selections_[type], selection{id, {}}).id != id;

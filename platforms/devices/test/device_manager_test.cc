@@ -93,7 +93,7 @@ TEST_F(DeviceManager, TheFirstDeviceOfAKindIsSelectedAndACallGetsIt)
     EXPECT_EQ(opened.size(), 4u);
 }
 
-/// The headset lies in a drawer today, and is plugged in during the second call.
+/// Its battery is empty, and is full again during the call.
 TEST_F(DeviceManager, ACallWithoutItsDeviceGetsTheDefaultOneForThatTime)
 {
     sound->plug_in(DEVICE_AUDIO_CAPTURE, "headset");
@@ -108,11 +108,11 @@ TEST_F(DeviceManager, ACallWithoutItsDeviceGetsTheDefaultOneForThatTime)
     EXPECT_EQ(manager->get_device_for_call(DEVICE_AUDIO_CAPTURE), "headset") << "there is no other";
     sound->plug_in(DEVICE_AUDIO_CAPTURE, "laptop");
     sound->make_default(DEVICE_AUDIO_CAPTURE, "laptop");
-    EXPECT_EQ(manager->get_current_device_id(DEVICE_AUDIO_CAPTURE), "headset") << "a call that runs waits for it";
+    EXPECT_THAT(opened, ElementsAre("laptop"));
     EXPECT_EQ(manager->get_device_for_call(DEVICE_AUDIO_CAPTURE), "laptop");
     EXPECT_THAT(list(*manager, DEVICE_AUDIO_CAPTURE), ElementsAre(listed("laptop", true, true)));
     sound->plug_in(DEVICE_AUDIO_CAPTURE, "headset");
-    EXPECT_THAT(opened, ElementsAre("headset"));
+    EXPECT_THAT(opened, ElementsAre("laptop", "headset"));
 }
 
 /// It is plugged in just when the call looks for another one.
@@ -129,8 +129,7 @@ TEST_F(DeviceManager, ADeviceThatComesBackBeforeItIsMissedIsUsed)
     };
     const auto list = std::make_shared<busy_list>();
     list->plug_in(DEVICE_AUDIO_CAPTURE, "headset");
-    const auto manager = device_manager_create(list, nullptr);
-    manager->start_watching({});
+    const auto manager = device_manager_create(list, nullptr);  // which nobody tells that it is gone
     list->plug_in(DEVICE_AUDIO_CAPTURE, "laptop");
     list->pull_out(DEVICE_AUDIO_CAPTURE, "headset");
     list->on_question = [&] { list->plug_in(DEVICE_AUDIO_CAPTURE, "headset"); };
@@ -147,8 +146,7 @@ TEST_F(DeviceManager, ADeviceThatComesBackIsOpenedOnce)
     const auto manager = create();
     int opened = 0;
     const auto open = [&](const std::string& id) {
-        EXPECT_EQ(id, "d1");
-        opened++;
+        opened += id == "d1";
         return 0;
     };
     manager->set_audio_device_callback(

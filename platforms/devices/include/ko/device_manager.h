@@ -38,8 +38,8 @@ public:
     int32_t set_selected_audio_devices(const std::string& capture_id, const std::string& playback_id);
     int32_t set_selected_video_device(const std::string& id);
     std::string get_current_device_id(device_type type);
-    /// The same for a call that begins. While the selected device is gone, the default one is selected in its place,
-    /// until that device is back.
+    /// The same for a call. While the selected device is gone, the default one is selected in its place, until that
+    /// device is back.
     std::string get_device_for_call(device_type type);
 
     // ---- problems ----
@@ -66,6 +66,8 @@ protected:
                              const std::string& video_id);
     /// When nothing is selected. A call that runs gets it too.
     void select_if_none(device_type type, const std::string& id);
+    /// A call that runs gets the default device when the selected one is gone.
+    void select_stand_in(device_type type);
     /// The selected device was gone and is back: a call that runs opens it at once.
     void select_again(device_type type, const std::string& id);
     /// A device is there: when a call had to begin without it, it is selected again. False when none had to.
