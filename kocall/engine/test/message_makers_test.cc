@@ -75,6 +75,21 @@ TEST_F(MessageMakers, EachDeviceHasItsOwnKeyAndMayAskForItAgain)
     EXPECT_EQ(sent().size(), 2U);
 }
 
+/// The application needs a moment for the new key.
+TEST_F(MessageMakers, WhoAsksForHisKeyAgainEndsNoCallThatWasAnsweredMeanwhile)
+{
+    call_devices();
+    {
+        const ko_stream_mutex_guard lock;
+        change_call_state(ctx(), kCallStateCallActive);
+    }
+    EXPECT_NE(ask_again(PEER), PJ_SUCCESS);
+    ko_call_end(1);
+    ASSERT_EQ(start_call("B"), PJ_SUCCESS);
+    EXPECT_NE(ask_again(PEER), PJ_SUCCESS);
+    EXPECT_EQ(count_events(KO_EVENT_CALL_REJECT_RECEIVED), 0U);
+}
+
 TEST_F(MessageMakers, ADeviceWithANewIdentityIsCalledNoMore)
 {
     call_devices();

@@ -341,6 +341,10 @@ pj_status_t ko_call_resend_offer_on_decryption_failure(const ko_jid* device, con
     const pj_status_t status = resend_call_offer_to_device(ctx, device, call_id);
     if (status == PJ_SUCCESS || status == PJ_EIGNORED || !ko_jid_device_is_primary(device))
         return status;
+    // Another device may have answered meanwhile, or another call have begun.
+    const bool is_waiting = ctx->state == kCallStateCalling || ctx->state == kCallStatePreacceptReceived;
+    if (!is_waiting || std::string_view(ctx->identities.call_id) != call_id)
+        return status;
     // The user can't be reached: that counts as a refusal.
     const ko_jid* user = nullptr;
     if (ko_jid_user_from_device(ctx->pool, &user, device) != PJ_SUCCESS)
