@@ -1,7 +1,5 @@
 /// Stops the rise of the estimate near what the peer receives, until the link looks free again.
 
-#include <algorithm>
-
 #include <pj/log.h>
 #include <pjmedia/congestion_check.h>
 
@@ -23,10 +21,10 @@ ramp_up_ceiling compare(float ceiling, float adjusted, float rate)
     return result;
 }
 
-/// Nobody receives more than is sent. Where (nearly) all of it arrives, the link has shown no limit.
+/// Nobody receives more than is sent: a ceiling below that would end the rise for good. Where (nearly) all of it
+/// arrives, the link has shown no limit.
 bool arrives(const rc_rtcp_report& report, float share)
 {
-    share = std::min(share, 1.0f);
     if (report.sfu.is_downlink)  // what the others send isn't known here
         return 1 - report.loss >= share;
     return static_cast<float>(report.peer_video_rx_rate) >= share * static_cast<float>(report.video_tx_rate);
@@ -110,7 +108,8 @@ ramp_up_ceiling tfrc_sender_bwe::handle_pause_and_resume_ramp_up(const tfrc_upda
            report.peer_audio_rx_rate, step.link());
 
     if (params_->cc_bwe_slow_ramp_up_peer_rx_bitrate) {
-        found.is_close &= !arrives(report, params_->cc_bwe_slow_ramp_up_ceiling_multiplier);
+        const float multiplier = params_->cc_bwe_slow_ramp_up_ceiling_multiplier;
+        found.is_close &= multiplier > 1 || !arrives(report, multiplier);
         if (found.is_close) {
             fall_back(step.now);
             PJ_LOG(3, SENDER, "Pause sender bwe ramp up, close to peer rx bitrate, adj thr %d dir:%s", found.adjusted,
