@@ -260,6 +260,7 @@ TEST(VideoLosses, DontStopPicturesInBursts)
     call.alice.transport.network.loses_first = [](const pjmedia_rtp_header* packet) {
         return pjmedia_rtp_seq(packet) % 40 < 5;
     };
+    call.set_codec_param = [](pjmedia_vid_codec_param* param) { param->decoder_param.nack_if_pli_throttled = true; };
     call.bob.has_camera = false;
     call.bob.transport.network.loses = [](int number) { return number % 2 == 0; };
     call.begin(PJMEDIA_FORMAT_H264);
@@ -273,7 +274,10 @@ TEST(VideoLosses, DontStopPicturesInBursts)
 TEST(VideoLosses, EndSoonAfterAnOutage)
 {
     test_video_call call;
-    call.set_codec_param = [](pjmedia_vid_codec_param* param) { param->enc_fmt.vid.key_frame_interval = 2; };
+    call.set_codec_param = [](pjmedia_vid_codec_param* param) {
+        param->enc_fmt.vid.key_frame_interval = 2;
+        param->decoder_param.nack_if_pli_throttled = true;
+    };
     call.begin(PJMEDIA_FORMAT_H264);
     call.run(1500);
     call.alice.transport.network.loses = [](int) { return true; };

@@ -270,13 +270,12 @@ bool is_picture_overdue(const pjmedia_vid_stream* stream)
 }
 
 /// Both sides hold back pictures that are asked for soon after the last one. A request may also get lost, or a part of
-/// the answer. Until the next one packets help, as far as the peer still has them.
+/// the answer. Until the next one packets help, as far as the peer still has them, where the service allows it.
 void ask_for_packets_meanwhile(pjmedia_vid_stream* stream, std::span<const uint16_t> missing)
 {
-    constexpr uint32_t KEPT = 40;
     const auto& params = stream->info.codec_param.decoder_param;
-    const uint32_t most = params.nack_if_pli_throttled ? params.max_nacks_throttled : KEPT;
-    if (missing.size() <= most && stream->info.tuning.strm_param.nack_enabled && is_picture_overdue(stream))
+    if (params.nack_if_pli_throttled && missing.size() <= params.max_nacks_throttled &&
+        stream->info.tuning.strm_param.nack_enabled && is_picture_overdue(stream))
         ask_for_packets(stream, missing);
 }
 
