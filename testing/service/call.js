@@ -61,6 +61,7 @@ function follow(host, isCaller) {
     else
       show(isCaller, `  ${name.replace('EVENT: ', '').toLowerCase()}`);
   });
+  host.on('log', (line) => console.log(`${isCaller ? 'caller' : 'callee'}  ${line.trimEnd()}`));
   host.on('stanza', (callId, target, stanza) => (
     show(isCaller, `  sends: ${stanza[0]}${latencies(stanza)}`, isCaller ? '--->' : '<---')));
 }
