@@ -10,6 +10,7 @@
 #include <mutex>
 #include <utility>
 
+#include <ko/call_api.h>
 #include <ko/call_info.h>
 #include <ko/thread.h>
 #include <pj/log.h>
@@ -27,7 +28,6 @@ constexpr std::chrono::seconds LONGEST_CLEANUP{5};
 struct queued_task {
     std::function<task_result()> task;
     task_result result;
-    Nan::Global<v8::Function> callback;  ///< empty: nobody wants the result
 };
 
 /// Some tasks take seconds. On the host's pool they would hold up its files and look-ups of names.
@@ -37,12 +37,15 @@ public:
 
     /// Opens the way back to script; an open one stays as it is.
     void open(uv_loop_t* loop);
-    void post(std::unique_ptr<queued_task> task);
+    /// An empty callback: nobody wants the result.
+    void post(std::function<task_result()> task, Nan::Global<v8::Function> callback);
     /// `all_of_it`: also what the last task does after its part for script.
     void wait_until_empty(std::chrono::milliseconds longest, bool all_of_it);
     /// Closes the way as soon as all results are delivered: until then the host's event loop goes on.
     void close();
     void deliver();
+    /// The script that posted the tasks is gone: nobody wants their results any more.
+    void forget_callbacks();
 
     /// Any thread.
     void finish_for_script();
@@ -62,7 +65,8 @@ private:
 
     bool is_running_ = false;
     bool is_closing_ = false;
-    size_t unanswered_ = 0;  ///< tasks whose results were not delivered yet
+    /// One for each task whose result was not delivered yet, eldest first
+    std::deque<Nan::Global<v8::Function>> callbacks_;
 };
 
 /// Never destroyed: the thread runs until the process is gone.
@@ -82,13 +86,15 @@ void task_thread::open(uv_loop_t* loop)
     uv_async_init(loop, results_, [](uv_async_t*) { tasks().deliver(); });
 }
 
-void task_thread::post(std::unique_ptr<queued_task> task)
+void task_thread::post(std::function<task_result()> task, Nan::Global<v8::Function> callback)
 {
-    unanswered_++;
+    callbacks_.push_back(std::move(callback));
+    auto queued = std::make_unique<queued_task>();
+    queued->task = std::move(task);
     if (!is_running_)  // also when the system had none left before
         is_running_ = ko_thread_start_detached([this] { run(); });
     const std::lock_guard lock(mutex_);
-    waiting_.push_back(std::move(task));
+    waiting_.push_back(std::move(queued));
     changed_.notify_all();
 }
 
@@ -109,7 +115,7 @@ void task_thread::finish_for_script()
 void task_thread::close()
 {
     is_closing_ = true;
-    if (unanswered_ > 0)
+    if (!callbacks_.empty())
         return;
     const std::lock_guard lock(mutex_);
     if (uv_async_t* handle = std::exchange(results_, nullptr))
@@ -124,20 +130,27 @@ void task_thread::deliver()
         const std::unique_ptr<queued_task> task = std::move(done_.front());
         done_.pop_front();
         lock.unlock();
-        unanswered_--;
-        if (!task->callback.IsEmpty() && task->result) {
+        const Nan::Global<v8::Function> callback = std::move(callbacks_.front());
+        callbacks_.pop_front();
+        if (!callback.IsEmpty() && task->result) {
             // What the task led to comes first: with the result script may clean up.
             flush_signaling_event_xmpp(nullptr);
             flush_call_event(nullptr);
             const Nan::HandleScope scope;
             v8::Local<v8::Value> result = task->result();
-            call_script(Nan::New(task->callback), 1, &result);
+            call_script(Nan::New(callback), 1, &result);
         }
         lock.lock();
     }
     lock.unlock();
     if (is_closing_)
         close();
+}
+
+void task_thread::forget_callbacks()
+{
+    for (Nan::Global<v8::Function>& callback : callbacks_)
+        callback.Reset();
 }
 
 void task_thread::run()
@@ -165,6 +178,31 @@ void task_thread::run()
 
 bool accepts_tasks = false;
 
+/// Lets the tasks that were queued finish, as far as they concern script, and refuses others.
+void finish_tasks()
+{
+    // Nobody could end it afterwards: microphone and camera would stay open, and the other side would hear and see on.
+    const auto end_call = []() -> task_result {
+        ko_call_end(true);
+        return {};
+    };
+    tasks().post(end_call, {});
+    accepts_tasks = false;
+    tasks().wait_until_empty(LONGEST_CLEANUP, false);
+}
+
+void close_ways_to_script()
+{
+    tasks().close();
+    kovoip_binding_state& state = binding_state();
+    state.events.close();
+    state.signaling.close();
+    state.log.close();
+    state.device_changes.close();
+    state.device_statuses.close();
+    cleanup_video_buffer_internal();
+}
+
 }  // namespace
 
 void run_api_task(const js_call_info& info, int callback_index, api_task task)
@@ -177,11 +215,10 @@ void run_api_query(const js_call_info& info, int callback_index, std::function<t
 {
     if (!accepts_tasks)
         return;
-    auto queued = std::make_unique<queued_task>();
-    queued->task = std::move(task);
+    Nan::Global<v8::Function> callback;
     if (callback_index >= 0 && info[callback_index]->IsFunction())
-        queued->callback.Reset(info[callback_index].As<v8::Function>());
-    tasks().post(std::move(queued));
+        callback.Reset(info[callback_index].As<v8::Function>());
+    tasks().post(std::move(task), std::move(callback));
 }
 
 int argument_count(const js_call_info& info)
@@ -210,26 +247,24 @@ void on_call_ending()
     tasks().finish_for_script();
 }
 
-void wait_for_api_tasks()
-{
-    tasks().wait_until_empty(LONGEST_CLEANUP, true);
-}
-
-void cleanup_context(bool can_tell)
+void cleanup_context()
 {
     const function_trace_scope trace("cleanup_context");
-    if (!std::exchange(accepts_tasks, false))
+    if (!accepts_tasks)
         return;
-    tasks().wait_until_empty(LONGEST_CLEANUP, false);
-    if (can_tell)
-        flush_signaling_event_xmpp(nullptr);  // the other side hears of the call's end
-    tasks().close();
+    finish_tasks();
+    flush_signaling_event_xmpp(nullptr);  // the other side hears of the call's end
+    flush_call_event(nullptr);            // the call's report, and its entry for the list of calls
+    if (!accepts_tasks)                   // in one of these callbacks script may have started the engine again
+        close_ways_to_script();
+}
 
-    kovoip_binding_state& state = binding_state();
-    state.events.close();
-    state.signaling.close();
-    state.log.close();
-    state.device_changes.close();
-    state.device_statuses.close();
-    cleanup_video_buffer_internal();
+void leave_script()
+{
+    const function_trace_scope trace("cleanup_context");
+    if (accepts_tasks)
+        finish_tasks();
+    tasks().forget_callbacks();
+    close_ways_to_script();
+    tasks().wait_until_empty(LONGEST_CLEANUP, true);
 }

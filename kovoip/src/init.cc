@@ -85,12 +85,10 @@ void js_api::refresh(const js_call_info& info)
     run_api_task(info, NO_TASK_CALLBACK, ko_call_aud_dev_refresh);
 }
 
-void js_api::cleanup(const js_call_info& info)
+void js_api::cleanup(const js_call_info&)
 {
     const function_trace_scope trace("cleanup");
-    // Nobody could end it afterwards: microphone and camera would stay open, and the other side would hear and see on.
-    run_api_task(info, NO_TASK_CALLBACK, [] { return ko_call_end(true); });
-    cleanup_context(true);
+    cleanup_context();
 }
 
 void js_api::register_event_callback(const js_call_info& info)

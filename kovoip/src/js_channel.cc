@@ -4,6 +4,8 @@
 
 void call_script(v8::Local<v8::Function> function, int argc, v8::Local<v8::Value> argv[])
 {
+    v8::TryCatch thrown(v8::Isolate::GetCurrent());  // else it would also end the script that cleans up
+    thrown.SetVerbose(true);
     Nan::AsyncResource("nan:Callback:Call").runInAsyncScope(Nan::GetCurrentContext()->Global(), function, argc, argv);
 }
 

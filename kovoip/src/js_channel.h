@@ -11,8 +11,8 @@
 
 #include <nan.h>
 
-/// Calls a function of script from the event loop, not from one of script's own calls. What it throws goes to the host,
-/// like any uncaught exception, and the caller goes on.
+/// Calls a function of script from the event loop, or while script cleans up. What it throws goes to the host, like any
+/// uncaught exception, and the caller goes on.
 void call_script(v8::Local<v8::Function> function, int argc, v8::Local<v8::Value> argv[]);
 
 /// What doesn't depend on the kind of record. All of it for the JavaScript thread but `has_callback`.

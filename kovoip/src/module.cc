@@ -16,8 +16,7 @@ static constexpr std::chrono::seconds LONGEST_WAIT_FOR_DISK{1};
 
 static void binding_at_exit(void*)
 {
-    cleanup_context();
-    wait_for_api_tasks();  // they use what the process gives up next
+    leave_script();
     binding_state().log_file.finish(LONGEST_WAIT_FOR_DISK);
 }
 

@@ -67,24 +67,42 @@ test('cleanup and init in one turn lose and double nothing that is on its way', 
   });
 });
 
-test('what waits when a callback cleans up reaches the next callback', () => {
+test('who closes the application in a call is told all of it first, whatever his callbacks do', () => {
   runInHost(() => {
     const seen = [];
-    const start = () => {
-      kovoip.init(SELF);
-      kovoip.registerEventCallback((event) => {
-        kovoip.cleanup();
-        if (seen.push(event) < 5) setImmediate(start);
-      });
+    let thrown = 0;
+    process.on('uncaughtException', () => thrown++);
+    const note = (what) => {
+      seen.push(what);
+      kovoip.cleanup();
+      kovoip.end(true);
+      throw new Error('mine');
     };
     kovoip.init(SELF);
-    kovoip.registerEventCallback(() => {});
-    kovoip.registerSignalingXmppCallback(() => {});
+    kovoip.registerEventCallback((event) => note(event));
+    kovoip.registerSignalingXmppCallback((id, target, [tag]) => note(tag));
     call('C1');
-    kovoip.end(true);
     kovoip.cleanup();
-    start();
-    process.on('exit', () => assert.deepStrictEqual(seen, [16, 1, 71, 38, 16]));
+    assert.deepStrictEqual(seen.slice(0, 6), ['offer', 'terminate', 16, 1, 71, 38]);
+    assert.strictEqual(thrown, seen.length);
+  });
+});
+
+test('the engine can be started anew while it cleans up', () => {
+  runInHost(() => {
+    const ENDING = 38;
+    kovoip.init(SELF);
+    kovoip.registerSignalingXmppCallback(() => {});
+    kovoip.registerEventCallback((event) => event === ENDING && kovoip.init(SELF));
+    call('C1');
+    kovoip.cleanup();
+    kovoip.registerEventCallback(() => {});
+    let results = 0;
+    kovoip.setScreenSize(1, 1, () => {
+      results++;
+      kovoip.cleanup();
+    });
+    process.on('exit', () => assert.strictEqual(results, 1));
   });
 });
 
