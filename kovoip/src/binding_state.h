@@ -31,7 +31,7 @@ struct kovoip_binding_state {
     js_channel<queued_call_event> events;
     js_channel<queued_stanza> signaling;
     js_channel<log_line> log;
-    js_channel<device_change_event> device_changes;
+    device_change_channel device_changes;
     device_status_channel device_statuses;
 
     std::atomic<bool> md_mode = false;

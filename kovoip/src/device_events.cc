@@ -88,6 +88,25 @@ void js_api::register_av_device_status_changed_callback(const js_call_info& info
 
 // ---- changes ----
 
+void device_change_channel::post(const device_change_event& event)
+{
+    const std::lock_guard lock(order_mutex_);
+    if (event.kind == DEVICE_ADDED)
+        there_.emplace(event.type, event.id);
+    if (event.kind == DEVICE_REMOVED)
+        there_.erase({event.type, event.id});
+    js_channel::post(device_change_event(event));
+}
+
+void device_change_channel::tell_anew()
+{
+    const std::lock_guard lock(order_mutex_);
+    std::deque<device_change_event> events;
+    for (const auto& [type, id] : there_)
+        events.push_back({type, DEVICE_ADDED, id});
+    restart(std::move(events));
+}
+
 void on_device_changed(device_type type, device_event_kind kind, const std::string& id)
 {
     binding_state().device_changes.post({type, kind, id});

@@ -4,7 +4,10 @@
 
 #include <cstdint>
 #include <map>
+#include <mutex>
+#include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include <ko/device_info.h>
@@ -15,6 +18,19 @@ struct device_change_event {
     device_type type = DEVICE_NONE;
     device_event_kind kind = DEVICE_ADDED;
     std::string id;
+};
+
+/// Knows which devices there are: a later callback hears of them, too.
+class device_change_channel : public js_channel<device_change_event> {
+public:
+    /// Any thread.
+    void post(const device_change_event& event);
+    /// In the place of all that waits, the devices that are there come as added ones.
+    void tell_anew();
+
+private:
+    std::mutex order_mutex_;  ///< guards the next one, and is held while a change is queued
+    std::set<std::pair<device_type, std::string>> there_;
 };
 
 struct device_status_event {

@@ -22,7 +22,8 @@ void open_channels()
     state.events.open(loop, flush_call_event);
     state.signaling.open(loop, flush_signaling_event_xmpp);
     state.log.open(loop, flush_log_lines);
-    state.device_changes.open(loop, flush_device_event);
+    if (state.device_changes.open(loop, flush_device_event))
+        state.device_changes.tell_anew();
     state.device_statuses.open(loop, flush_device_status_event);
 }
 

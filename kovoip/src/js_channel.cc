@@ -9,14 +9,15 @@ void call_script(v8::Local<v8::Function> function, int argc, v8::Local<v8::Value
     Nan::AsyncResource("nan:Callback:Call").runInAsyncScope(Nan::GetCurrentContext()->Global(), function, argc, argv);
 }
 
-void js_callback_channel::open(uv_loop_t* loop, uv_async_cb flush)
+bool js_callback_channel::open(uv_loop_t* loop, uv_async_cb flush)
 {
     std::lock_guard lock(mutex_);
     if (handle_)
-        return;
+        return false;
     handle_ = new uv_async_t;
     uv_async_init(loop, handle_, flush);
     wake_up();
+    return true;
 }
 
 void js_callback_channel::close()

@@ -22,8 +22,8 @@ public:
     js_callback_channel(const js_callback_channel&) = delete;
     js_callback_channel& operator=(const js_callback_channel&) = delete;
 
-    /// An open channel stays as it is.
-    void open(uv_loop_t* loop, uv_async_cb flush);
+    /// False, and the channel stays as it is, when it is open.
+    bool open(uv_loop_t* loop, uv_async_cb flush);
     /// Forgets the callback; from then on nothing is queued. Records that wait are delivered to the next callback, once
     /// the channel is open again.
     void close();
@@ -61,6 +61,15 @@ public:
         has_records_ = true;
         wake_up();
         return true;
+    }
+
+    /// These take the place of all that wait. Without a callback none does.
+    void restart(std::deque<Record> records)
+    {
+        std::lock_guard lock(mutex_);
+        queue_ = has_callback() ? std::move(records) : std::deque<Record>();
+        has_records_ = !queue_.empty();
+        wake_up();
     }
 
     /// How many records wait.

@@ -47,6 +47,27 @@ test('devices are listed, chosen, and reported when they come and go', () => {
   });
 });
 
+test('each start of the engine tells of the devices that are there, once', () => {
+  runInHost(() => {
+    const start = (next) => {
+      const seen = [];
+      kovoip.registerAVDeviceChangedCallback((...change) => seen.push(change));
+      kovoip.init(SELF);
+      kovoip.init(SELF);
+      kovoip.getAVDevices(() => setImmediate(() => {
+        assert.deepStrictEqual(seen, [[0, 0, 'microphone'], [1, 0, 'room']]);
+        kovoip.cleanup();
+        next();
+      }));
+    };
+    start(() => {
+      kovoip.init(SELF);  // nobody wants to know
+      kovoip.cleanup();
+      start(() => {});
+    });
+  });
+});
+
 test('without a microphone there is still a choice of speakers', () => {
   server.control('unload-module', 'module-remap-source');
   server.control('load-module', 'module-null-sink', 'sink_name=headphones');
