@@ -10,6 +10,7 @@
 #include <utility>
 
 #include <pj/disk.h>
+#include <pj/file.h>
 #include <pj/status.h>
 
 #include "trace.h"
@@ -94,6 +95,6 @@ void log_file::carry_out(const work& now, const std::string& path)
 /// The file has the addresses of both sides: only its owner may read it, and no child process of the host's gets it.
 bool log_file::open(const std::string& path, int flags)
 {
-    file_ = ::open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | flags, 0600);
+    file_ = pj_file_open_to_write(path.c_str(), O_WRONLY | O_APPEND | flags);
     return file_ >= 0;
 }

@@ -40,6 +40,7 @@ test('log lines reach the file, which each end of a call empties, and script', (
     const path = `${folder}/voip.log`;
     process.on('exit', () => fs.rmSync(folder, { recursive: true }));
 
+    fs.writeFileSync(path, '', { mode: 0o644 });  // an earlier version made it
     const lines = [];
     const end = () => new Promise((resolve) => kovoip.end(true, () => setImmediate(resolve)));
     kovoip.init(SELF);

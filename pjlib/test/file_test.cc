@@ -101,4 +101,22 @@ TEST_F(File, IsFoundByItsPath)
     EXPECT_TRUE(pj_status_is_os_error(pj_file_delete(path.c_str())));
 }
 
+TEST_F(File, IsTheUsersAloneOnceItIsWritten)
+{
+    const std::string link = directory + "/link";
+    std::filesystem::create_symlink(path, link);
+    const auto open_link = [&] { return pj_file_open(pool, link.c_str(), PJ_O_WRONLY, &file); };
+    const auto is_private = [&] { return std::filesystem::status(path).permissions() == std::filesystem::perms(0600); };
+    std::filesystem::permissions(path, std::filesystem::perms(0644));
+    if (lchown(link.c_str(), 1, 1) == 0) {  // as root
+        EXPECT_TRUE(pj_status_is_os_error(open_link())) << "somebody else's link was followed";
+        EXPECT_EQ(content(), "before");
+        EXPECT_FALSE(is_private());
+        ASSERT_EQ(lchown(link.c_str(), geteuid(), 1), 0);
+    }
+    ASSERT_EQ(open_link(), PJ_SUCCESS);
+    pj_file_close(file);
+    EXPECT_TRUE(is_private());
+}
+
 }  // namespace

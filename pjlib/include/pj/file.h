@@ -1,6 +1,6 @@
 #pragma once
 
-/// Files and directories. Paths are UTF-8. What is created can be read by the user alone.
+/// Files and directories. Paths are UTF-8. What is written can be read by the user alone.
 
 #include <string_view>
 
@@ -48,6 +48,9 @@ pj_status_t pj_file_delete(const char* path);
 pj_status_t pj_file_rename(const char* path, const char* new_path);
 /// Writes a file that has this content as a whole or isn't changed at all, even when the computer stops meanwhile.
 pj_status_t pj_file_replace(const char* path, std::string_view content);
+
+/// For those who write by themselves: a descriptor, or -1 with errno. The system's `flags` come on top of O_CREAT.
+int pj_file_open_to_write(const char* path, int flags);
 
 bool pj_directory_exists(const char* path);
 /// The directory above it must exist.

@@ -18,6 +18,7 @@
 #include <utility>
 
 #include <pj/disk.h>
+#include <pj/file.h>
 #include <pj/status.h>
 #include <pj/sync.h>
 #include <pj/thread.h>
@@ -132,7 +133,7 @@ void pj_disk_file::open(bool goes_on)
 {
     if (!goes_on)
         unlink(path.c_str());
-    fd = ::open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
+    fd = pj_file_open_to_write(path.c_str(), O_WRONLY | O_APPEND);
 }
 
 void pj_disk_file::write()

@@ -33,17 +33,16 @@ pj_status_t status_of(int64_t result)
 /// The platform's form of the flags, or -1 when they make no sense.
 int open_mode(uint32_t flags)
 {
-    if (flags & WRITING) {
-        const int creation = flags & APPENDING ? O_CREAT : O_CREAT | O_TRUNC;
-        return creation | (flags & READING ? O_RDWR : O_WRONLY);
-    }
+    if (flags & WRITING)
+        return (flags & APPENDING ? 0 : O_TRUNC) | (flags & READING ? O_RDWR : O_WRONLY);
     return flags == PJ_O_RDONLY ? O_RDONLY : -1;
 }
 
 /// The descriptor, or -1 with errno. A directory is no file.
 int open_file(const char* path, int mode)
 {
-    const int fd = open(path, mode | O_CLOEXEC, 0600);
+    const bool writes = (mode & O_ACCMODE) != O_RDONLY;
+    const int fd = writes ? pj_file_open_to_write(path, mode) : open(path, mode | O_CLOEXEC);
     struct stat info;
     if (fd >= 0 && fstat(fd, &info) == 0 && S_ISDIR(info.st_mode)) {
         close(fd);
@@ -203,7 +202,7 @@ pj_status_t pj_file_replace(const char* path, std::string_view content)
         return pj_invalid_arg();
     // Other processes may do the same at the same time.
     const std::string new_path = std::string(path) + "." + std::to_string(getpid()) + ".new";
-    pj_file_t file{open_file(new_path.c_str(), O_WRONLY | O_CREAT | O_TRUNC)};
+    pj_file_t file{open_file(new_path.c_str(), O_WRONLY | O_TRUNC)};
     if (file.fd < 0)
         return pj_status_from_os(errno);
     auto size = static_cast<int64_t>(content.size());
@@ -214,6 +213,20 @@ pj_status_t pj_file_replace(const char* path, std::string_view content)
     if (status || closing)
         return status ? status : closing;
     return pj_file_rename(new_path.c_str(), path);
+}
+
+int pj_file_open_to_write(const char* path, int flags)
+{
+    flags |= O_CREAT | O_CLOEXEC;
+    int fd = open(path, flags | O_NOFOLLOW, 0600);
+    struct stat info;
+    // The user's own link leads where he wants it; somebody else's could lead to any file of his.
+    if (fd < 0 && errno == ELOOP && lstat(path, &info) == 0 && (info.st_uid == geteuid() || info.st_uid == 0))
+        fd = open(path, flags, 0600);
+    // An earlier version may have left it open to all. Devices and pipes stay as they are.
+    if (fd >= 0 && fstat(fd, &info) == 0 && S_ISREG(info.st_mode) && (info.st_mode & 0077))
+        fchmod(fd, info.st_mode & 0700);
+    return fd;
 }
 
 bool pj_directory_exists(const char* path)
