@@ -11,6 +11,7 @@
 #include "state/call_timers.h"
 #include "state/call_times.h"
 #include "state/group_call.h"
+#include "state/media_health.h"
 #include "state/participant_life.h"
 
 namespace {
@@ -107,6 +108,16 @@ TEST_F(BareCall, ItsResultFollowsFromEvents)
     EXPECT_EQ(outcome.result, kCallResultConnected);
     call_result_from_reject_reason(ctx(), "busy");
     EXPECT_EQ(outcome.result, kCallResultConnected);
+}
+
+TEST_F(BareCall, NoLongerEndsForWantOfPacketsWhenTheyFlowAgain)
+{
+    ctx()->state = kCallStateCallActive;
+    ko_call_send_event<KO_EVENT_RX_TIMEOUT>(ctx());
+    EXPECT_EQ(ctx()->outcome.end_reason, kCallEndReasonMediaTimeout);
+    EXPECT_EQ(get_and_check_stream_stats(ctx()), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->outcome.end_reason, kCallEndReasonNone);
+    ctx()->state = kCallStateNone;
 }
 
 TEST_F(BareCall, TheReasonOfATerminateSaysWhyItEnded)

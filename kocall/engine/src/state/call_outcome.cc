@@ -177,6 +177,13 @@ void report_media_failure(ko_call_ctx* ctx, ko_call_fatal_reason reason, ko_call
         ko_call_raise_event(ctx, event, nullptr);
 }
 
+void forget_media_timeout(ko_call_ctx* ctx)
+{
+    const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+    if (ctx->outcome.end_reason == kCallEndReasonMediaTimeout)
+        ctx->outcome.end_reason = kCallEndReasonNone;
+}
+
 void send_screen_share_event(ko_call_ctx* ctx, const ko_screen_share_event& event)
 {
     ko_call_send_event<KO_EVENT_SCREEN_SHARE>(ctx, &event);

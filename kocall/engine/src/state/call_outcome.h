@@ -17,6 +17,8 @@ void send_call_setup_error(ko_call_ctx* ctx, ko_call_setup_error_type type);
 void report_setup_failure(ko_call_ctx* ctx, ko_call_setup_error_type error, ko_call_event_id event);
 /// Likewise, as the end of the call or as an event of its own.
 void report_media_failure(ko_call_ctx* ctx, ko_call_fatal_reason reason, ko_call_event_id event);
+/// Packets flow again: the call won't end for want of them.
+void forget_media_timeout(ko_call_ctx* ctx);
 void send_screen_share_event(ko_call_ctx* ctx, const ko_screen_share_event& event);
 /// For the runtime's counter of failed checks. `record` may be none: then nothing happens.
 void send_critical_error_event(ko_call_ctx* ctx, const pj_error_counter_record* record);

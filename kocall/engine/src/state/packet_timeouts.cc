@@ -129,5 +129,7 @@ pj_status_t get_and_check_stream_stats(ko_call_ctx* ctx)
                "get_and_check_stream_stats: all peers are rx_timeout in group call, waiting to enter lonely state");
     else if (timeouts.is_receiving)
         report_media_failure(ctx, kCallFatalRxTimeout, KO_EVENT_RX_TIMEOUT);
+    else
+        forget_media_timeout(ctx);
     return call.is_over() ? KO_ECALL_NOT_ACTIVE : PJ_SUCCESS;
 }
