@@ -170,6 +170,8 @@ void pjmedia_vid_port_reset_stats(pjmedia_vid_port* port, bool all)
         return;
     port->figures.stat = {};
     port->figures.history.window_freezes = 0;
+    if (ko_stopwatch_is_running(port->figures.paused_since))
+        port->figures.paused_since = pj_now();  // the time before has been told
 }
 
 uint32_t pjmedia_vid_port_get_freeze_time(pjmedia_vid_port* port, uint32_t half_seconds)

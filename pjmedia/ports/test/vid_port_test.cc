@@ -451,6 +451,12 @@ TEST_F(VidPort, CountsFreezesButNoPauses)
     EXPECT_LT(stat.freeze_ms[0], 30'000);
     EXPECT_EQ(stat.ltr_freeze_ms[0], stat.freeze_ms[0]);
     EXPECT_EQ(stat.resume_latency.count, 1);
+
+    pjmedia_vid_port_pause(port_);
+    pj_timestamp_sub_msec(&port_->figures.paused_since, 60'000);
+    pjmedia_vid_port_reset_stats(port_, true);
+    pjmedia_vid_port_get_stat(port_, &stat);
+    EXPECT_LT(stat.paused_ms, 30'000) << "the rest has been told";
 }
 
 TEST_F(VidPort, TellsItsFirstPictureOnce)
