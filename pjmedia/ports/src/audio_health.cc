@@ -74,6 +74,8 @@ void ko_freeze_counts(ko_audio_health* health, const int16_t* samples, size_t co
         return;
     pj_time_val now;
     pj_gettimeofday(&now);
+    if (health->callback_count == 0)
+        health->last_report_time = now;  // a device that was just opened is silent
     count_callback(health);
     if (is_due(health->last_power_time.msec, now.msec, health->power_interval_ms)) {
         measure_power(health, samples, count);

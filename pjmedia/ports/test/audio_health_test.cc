@@ -31,7 +31,7 @@ TEST(AudioHealth, MeasuresHowLoudTheSoundIs)
 {
     std::vector<int16_t> loud(100, INT16_MAX / 10), silent(100);
     ko_audio_health health;
-    health.report_interval_sec = UINT32_MAX;
+    health.report_interval_sec = 5;
     ko_freeze_counts(&health, silent.data(), silent.size());
     EXPECT_EQ(health.average_power, -120);
     ko_freeze_counts(&health, loud.data(), loud.size());
