@@ -127,20 +127,20 @@ pj_status_t read_text(ko_storage* store, char* text, size_t size)
 
 pj_status_t read_file(const std::string& path, std::string* content)
 {
-    const int64_t size = pj_file_size(path.c_str());
-    if (size < 0) {
+    std::ifstream file(path, std::ios::binary);
+    if (!file) {
         PJ_LOG(3, SENDER, "ko_storage_load : File %s does not exist status:%d. Moving on.", path.c_str(), PJ_EINVAL);
         return PJ_EINVAL;
     }
-    if (size > MAX_FILE_SIZE) {
+    // Its size could already be that of another one: other processes replace the file, too.
+    content->resize(MAX_FILE_SIZE + 1);
+    content->resize(static_cast<size_t>(file.read(content->data(), MAX_FILE_SIZE + 1).gcount()));
+    if (content->size() > MAX_FILE_SIZE) {
         PJ_LOG(1, SENDER, "ko_storage_load : File %s exceeds max limit of %d bytes. Deleting the file.", path.c_str(),
                static_cast<int>(MAX_FILE_SIZE));
         pj_file_delete(path.c_str());
         return PJ_ETOOBIG;
     }
-    std::ifstream file(path, std::ios::binary);
-    content->resize(static_cast<size_t>(size));
-    content->resize(static_cast<size_t>(file.read(content->data(), size).gcount()));
     return file.bad() ? PJ_EUNKNOWN : PJ_SUCCESS;
 }
 
