@@ -57,7 +57,7 @@ pj_status_t set_video(const participant_media& self, const participant_media& pe
         pjmedia_vid_stream_get_rtcp_stat(receiving, &received) != PJ_SUCCESS)
         return PJ_ENOTFOUND;
     out->video_tx_bitrate = bitrate_of(sent.sent.octets, sending);
-    out->video_rx_bitrate = bitrate_of(received.rx.bytes, receiving);
+    out->video_rx_bitrate = bitrate_of(received.rx.payload_bytes, receiving);
     const uint32_t packets = received.sent.packets + received.sent.errors;
     if (packets != 0 && received.tx.lost <= packets)
         out->video_tx_loss = static_cast<uint32_t>(uint64_t{received.tx.lost} * 100 / packets);
