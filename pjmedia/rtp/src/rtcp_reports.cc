@@ -93,7 +93,8 @@ void pjmedia_rtcp_build_report_block(pjmedia_rtcp_session* session, uint32_t est
     std::memset(block, 0, BLOCK_SIZE);
     write_be32(block, session->peer_ssrc);
     block[4] = static_cast<uint8_t>(rx->fraction_lost);
-    write_be24(block + 5, rx->lost);
+    const pjmedia_loss_ring& ring = session->reception.loss_ring;
+    write_be24(block + 5, ring.expected - ring.received);
     write_be32(block + 8, (session->reception.seq.cycles & 0xFFFF0000) + session->reception.seq.max_seq);
     write_be32(block + 12, session->reception.jitter >> 4);
     if (session->last_sr.is_set && session->last_sr.lsr != 0) {

@@ -111,6 +111,13 @@ TEST(Rtcp, ReportsTellThePeerHowItIsReceived)
     b.read(build_report(&a, values));
     EXPECT_EQ(stat.tx.fraction_lost, 0u);
     EXPECT_EQ(stat.tx.lost, 1u);
+
+    // The peer knows an outage by the numbers alone.
+    a.receive(500);
+    b.read(build_report(&a, values));
+    EXPECT_EQ(a.session.stat.rx.lost, 496u);
+    EXPECT_EQ(stat.tx.lost, 1u);
+    EXPECT_EQ(stat.tx.ext_highest_seq, 0x101F4u);
 }
 
 TEST(Rtcp, SenderReportsFollowSentPackets)

@@ -168,7 +168,7 @@ struct pjmedia_rtcp_reception {
     uint32_t transit = 0;
     uint32_t jitter = 0;  ///< RTP units, times 16
     pjmedia_loss_ring loss_ring;
-    uint32_t lost_in_outages = 0;  ///< sound that the ring is too short for
+    uint32_t lost_in_outages = 0;  ///< jumps that the ring is too short for; no peer is told
     bool initial_window_over = false;
 
     /// Of the receive rate: when it began, and the bytes that had come by then.
