@@ -12,19 +12,19 @@
 #include "fec_masks.h"
 #include "fec_parity.h"
 
-namespace webrtc2016 {
+namespace fec {
 namespace {
 
 constexpr char SENDER[] = "webrtc_fec.c";
 
 /// The parity packet that protects what `sum` adds up.
-void write_parity(const fec_packet& sum, uint16_t base_seq, fec_mask mask, size_t header_size, fec_packet* out)
+void write_parity(const packet_data& sum, uint16_t base_seq, packet_mask mask, size_t header_size, packet_data* out)
 {
-    const size_t length = sum.size - FEC_RTP_HEADER_SIZE;
-    fec_parity_header header;
-    header.first = sum.data[0] & FEC_FIRST_BYTE_SUM;
-    if (header_size == FEC_LONG_HEADER_SIZE)
-        header.first |= FEC_LONG_MASK_BIT;
+    const size_t length = sum.size - RTP_HEADER_SIZE;
+    parity_header header;
+    header.first = sum.data[0] & FIRST_BYTE_SUM;
+    if (header_size == LONG_HEADER_SIZE)
+        header.first |= LONG_MASK_BIT;
     header.marker_and_type = sum.data[1];
     write_be16(header.base_seq, base_seq);
     std::memcpy(header.timestamp, sum.data + 4, sizeof(header.timestamp));
@@ -34,28 +34,28 @@ void write_parity(const fec_packet& sum, uint16_t base_seq, fec_mask mask, size_
     write_be32(header.mask + 2, static_cast<uint32_t>(mask >> 16));
 
     std::memcpy(out->data, &header, header_size);
-    std::memcpy(out->data + header_size, sum.data + FEC_RTP_HEADER_SIZE, length);
+    std::memcpy(out->data + header_size, sum.data + RTP_HEADER_SIZE, length);
     out->size = header_size + length;
 }
 
-uint16_t seq_of(const fec_packet& packet)
+uint16_t seq_of(const packet_data& packet)
 {
     return read_be16(packet.data + 2);
 }
 
 }  // namespace
 
-bool fec_encoder::add(const void* packet, size_t size)
+bool encoder::add(const void* packet, size_t size)
 {
-    if (media_count_ == FEC_MAX_PACKETS)
+    if (media_count_ == MAX_PACKETS)
         return false;
-    fec_packet& added = media_[media_count_++];
+    packet_data& added = media_[media_count_++];
     std::memcpy(added.data, packet, size);
     added.size = size;
     return true;
 }
 
-bool fec_encoder::protect(fec_pattern pattern, size_t parity_packets)
+bool encoder::protect(mask_pattern pattern, size_t parity_packets)
 {
     parity_count_ = parity_taken_ = 0;
     if (media_count_ == 0 || parity_packets == 0)
@@ -63,39 +63,39 @@ bool fec_encoder::protect(fec_pattern pattern, size_t parity_packets)
 
     const uint16_t base_seq = seq_of(media_[0]);
     const auto last_place = static_cast<uint16_t>(seq_of(media_[media_count_ - 1]) - base_seq);
-    const size_t header_size = last_place < 16 ? FEC_SHORT_HEADER_SIZE : FEC_LONG_HEADER_SIZE;
+    const size_t header_size = last_place < 16 ? SHORT_HEADER_SIZE : LONG_HEADER_SIZE;
 
     struct {
-        const fec_packet* packet;
+        const packet_data* packet;
         size_t place;  // in the mask that travels: numbers may have been left out
-    } members[FEC_MAX_PACKETS];
+    } members[MAX_PACKETS];
     size_t member_count = 0;
     size_t next_place = 0;
-    for (const fec_packet& packet : std::span(media_, media_count_)) {
+    for (const packet_data& packet : std::span(media_, media_count_)) {
         const size_t place = static_cast<uint16_t>(seq_of(packet) - base_seq);
-        if (place < next_place || place >= FEC_MAX_PACKETS) {
+        if (place < next_place || place >= MAX_PACKETS) {
             PJ_LOG(3, SENDER, "EncodeFec: num_mask_bits < 0, return. num_media_packets %zu, num_fec_packets %zu",
                    media_count_, parity_packets);
             return false;
         }
         next_place = place + 1;
-        if (header_size + packet.size - FEC_RTP_HEADER_SIZE <= FEC_MAX_PACKET_SIZE)
+        if (header_size + packet.size - RTP_HEADER_SIZE <= MAX_PACKET_SIZE)
             members[member_count++] = {&packet, place};
         else
             PJ_LOG(3, SENDER, "EncodeFec: Media packet %zu bytes with overhead is larger than %zu.", packet.size,
-                   FEC_MAX_PACKET_SIZE);
+                   MAX_PACKET_SIZE);
     }
 
     parity_count_ = std::min(parity_packets, member_count);
-    fec_mask rows[FEC_MAX_PACKETS];
-    fec_make_masks(pattern, member_count, parity_count_, rows);
+    packet_mask rows[MAX_PACKETS];
+    make_masks(pattern, member_count, parity_count_, rows);
     for (size_t row = 0; row < parity_count_; ++row) {
-        fec_packet sum;
-        fec_mask mask = 0;
+        packet_data sum;
+        packet_mask mask = 0;
         for (size_t i = 0; i < member_count; ++i) {
-            if (rows[row] & fec_mask_bit(i)) {
-                fec_add(&sum, *members[i].packet);
-                mask |= fec_mask_bit(members[i].place);
+            if (rows[row] & mask_bit(i)) {
+                add_to(&sum, *members[i].packet);
+                mask |= mask_bit(members[i].place);
             }
         }
         write_parity(sum, base_seq, mask, header_size, &parity_[row]);
@@ -103,4 +103,4 @@ bool fec_encoder::protect(fec_pattern pattern, size_t parity_packets)
     return true;
 }
 
-}  // namespace webrtc2016
+}  // namespace fec

@@ -6,27 +6,27 @@
 
 #include "fec_packet.h"
 
-namespace webrtc2016 {
+namespace fec {
 
 /// True when `seq` comes after `than`, wraps included.
-inline bool fec_is_newer(uint16_t seq, uint16_t than)
+inline bool is_newer(uint16_t seq, uint16_t than)
 {
     const auto ahead = static_cast<uint16_t>(seq - than);
     return ahead == 0x8000 ? seq > than : ahead != 0 && ahead < 0x8000;
 }
 
-/// Up to FEC_MAX_PACKETS records by their number `seq`, the oldest first. They stay in their places: a reference holds
+/// Up to MAX_PACKETS records by their number `seq`, the oldest first. They stay in their places: a reference holds
 /// until the next insert(), even when its record is erased.
 template <class Record>
-class fec_list {
+class packet_list {
 public:
-    fec_list()
+    packet_list()
     {
-        for (size_t i = 0; i < FEC_MAX_PACKETS; ++i)
+        for (size_t i = 0; i < MAX_PACKETS; ++i)
             order_[i] = &records_[i];
     }
-    fec_list(const fec_list&) = delete;
-    fec_list& operator=(const fec_list&) = delete;
+    packet_list(const packet_list&) = delete;
+    packet_list& operator=(const packet_list&) = delete;
 
     Record** begin() { return order_; }
     Record** end() { return order_ + size_; }
@@ -41,11 +41,11 @@ public:
     /// The caller fills in the rest of the record. A full list gives up its oldest one.
     Record& insert(uint16_t seq)
     {
-        if (size_ == FEC_MAX_PACKETS)
+        if (size_ == MAX_PACKETS)
             erase(0);
         Record* const record = order_[size_];
         size_t index = size_++;
-        for (; index > 0 && fec_is_newer(order_[index - 1]->seq, seq); --index)
+        for (; index > 0 && is_newer(order_[index - 1]->seq, seq); --index)
             order_[index] = order_[index - 1];
         order_[index] = record;
         record->seq = seq;
@@ -60,9 +60,9 @@ public:
     void clear() { size_ = 0; }
 
 private:
-    Record records_[FEC_MAX_PACKETS];
-    Record* order_[FEC_MAX_PACKETS];  ///< the free records behind the others
+    Record records_[MAX_PACKETS];
+    Record* order_[MAX_PACKETS];  ///< the free records behind the others
     size_t size_ = 0;
 };
 
-}  // namespace webrtc2016
+}  // namespace fec

@@ -5,41 +5,41 @@
 #include <algorithm>
 #include <bit>
 
-namespace webrtc2016 {
+namespace fec {
 namespace {
 
 /// Masks for blocks where they do better than the rules below, without their 40 low bits.
 struct picked_masks {
-    fec_pattern pattern;
+    mask_pattern pattern;
     size_t packets;
     size_t rows;
-    fec_mask masks[4];
+    packet_mask masks[4];
 };
 constexpr picked_masks PICKED[] = {
-    {fec_pattern::random, 2, 2, {0xC00000, 0x800000}},
-    {fec_pattern::random, 3, 2, {0xC00000, 0xA00000}},
-    {fec_pattern::random, 3, 3, {0xC00000, 0xA00000, 0x600000}},
-    {fec_pattern::random, 4, 2, {0xC00000, 0xB00000}},
-    {fec_pattern::random, 4, 4, {0xC00000, 0xA00000, 0x300000, 0x500000}},
-    {fec_pattern::random, 5, 2, {0xA80000, 0xD00000}},
-    {fec_pattern::random, 12, 2, {0xECC000, 0x93B000}},
-    {fec_pattern::random, 24, 4, {0x8B28B2, 0x14B14B, 0x22D22D, 0x455455}},
-    {fec_pattern::bursty, 3, 2, {0xC00000, 0xA00000}},
+    {mask_pattern::random, 2, 2, {0xC00000, 0x800000}},
+    {mask_pattern::random, 3, 2, {0xC00000, 0xA00000}},
+    {mask_pattern::random, 3, 3, {0xC00000, 0xA00000, 0x600000}},
+    {mask_pattern::random, 4, 2, {0xC00000, 0xB00000}},
+    {mask_pattern::random, 4, 4, {0xC00000, 0xA00000, 0x300000, 0x500000}},
+    {mask_pattern::random, 5, 2, {0xA80000, 0xD00000}},
+    {mask_pattern::random, 12, 2, {0xECC000, 0x93B000}},
+    {mask_pattern::random, 24, 4, {0x8B28B2, 0x14B14B, 0x22D22D, 0x455455}},
+    {mask_pattern::bursty, 3, 2, {0xC00000, 0xA00000}},
 };
 
 /// Two losses can be repaired when some row holds only one of them. So the packets run through different shapes of
 /// rows, a bit for each: every round of as many packets as there are rows turns a shape of its own once around.
-fec_mask random_shape(size_t packet, size_t packets, size_t rows)
+packet_mask random_shape(size_t packet, size_t packets, size_t rows)
 {
     // Where parity is plenty, each packet is in two rows or more: losing parity then costs little.
     const bool is_plenty = rows > 3 && packets <= 2 * rows;
-    const fec_mask shape = 2 * (packet / rows) + (is_plenty ? 3 : 1);
-    return shape & ((fec_mask{1} << rows) - 1);
+    const packet_mask shape = 2 * (packet / rows) + (is_plenty ? 3 : 1);
+    return shape & ((packet_mask{1} << rows) - 1);
 }
 
 }  // namespace
 
-void fec_make_masks(fec_pattern pattern, size_t packets, size_t rows, fec_mask* masks)
+void make_masks(mask_pattern pattern, size_t packets, size_t rows, packet_mask* masks)
 {
     for (const picked_masks& picked : PICKED) {
         if (picked.pattern == pattern && picked.packets == packets && picked.rows == rows) {
@@ -51,13 +51,13 @@ void fec_make_masks(fec_pattern pattern, size_t packets, size_t rows, fec_mask* 
 
     std::fill_n(masks, rows, 0);
     for (size_t packet = 0; packet < packets; ++packet) {
-        fec_mask shape = pattern == fec_pattern::random ? random_shape(packet, packets, rows) : 1;
+        packet_mask shape = pattern == mask_pattern::random ? random_shape(packet, packets, rows) : 1;
         // Neighbours are in different rows then; the first rows are chained.
-        if (pattern == fec_pattern::bursty && packet + 1 < rows)
+        if (pattern == mask_pattern::bursty && packet + 1 < rows)
             shape |= 2;
         for (; shape != 0; shape &= shape - 1)
-            masks[(packet + static_cast<size_t>(std::countr_zero(shape))) % rows] |= fec_mask_bit(packet);
+            masks[(packet + static_cast<size_t>(std::countr_zero(shape))) % rows] |= mask_bit(packet);
     }
 }
 
-}  // namespace webrtc2016
+}  // namespace fec

@@ -6,7 +6,7 @@
 
 #include <pj/big_endian.h>
 
-namespace webrtc2016 {
+namespace fec {
 namespace {
 
 void xor_bytes(uint8_t* __restrict into, const uint8_t* __restrict from, size_t count)
@@ -23,14 +23,14 @@ void xor_bytes(uint8_t* __restrict into, const uint8_t* __restrict from, size_t 
 
 }  // namespace
 
-void fec_add(fec_packet* sum, const fec_packet& packet)
+void add_to(packet_data* sum, const packet_data& packet)
 {
-    const size_t length = packet.size - FEC_RTP_HEADER_SIZE;
+    const size_t length = packet.size - RTP_HEADER_SIZE;
     xor_bytes(sum->data, packet.data, 2);
     write_be16(sum->data + 2, static_cast<uint16_t>(read_be16(sum->data + 2) ^ length));
     xor_bytes(sum->data + 4, packet.data + 4, 4);
-    xor_bytes(sum->data + FEC_RTP_HEADER_SIZE, packet.data + FEC_RTP_HEADER_SIZE, length);
+    xor_bytes(sum->data + RTP_HEADER_SIZE, packet.data + RTP_HEADER_SIZE, length);
     sum->size = std::max(sum->size, packet.size);
 }
 
-}  // namespace webrtc2016
+}  // namespace fec

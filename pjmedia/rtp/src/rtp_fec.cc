@@ -12,9 +12,7 @@
 #include "fec_decoder.h"
 #include "fec_encoder.h"
 
-using namespace webrtc2016;
-
-static_assert(PJMEDIA_RTP_FEC_MAX_HEADER == FEC_LONG_HEADER_SIZE);
+static_assert(PJMEDIA_RTP_FEC_MAX_HEADER == fec::LONG_HEADER_SIZE);
 
 namespace {
 
@@ -106,7 +104,7 @@ struct pjmedia_rtp_fec_sender {
     const fec_generation* generation = nullptr;
     fec_protection next;     ///< as last set
     fec_protection current;  ///< of the block
-    fec_encoder block;
+    fec::encoder block;
     uint32_t frames = 0;  ///< whole ones in the block
 };
 
@@ -129,12 +127,12 @@ bool is_block_complete(const pjmedia_rtp_fec_sender& sender)
     return excess < generation.max_excess && packets >= min_packets && parity >= protection.min_parity;
 }
 
-fec_pattern pattern_of(const pjmedia_rtp_fec_sender& sender)
+fec::mask_pattern pattern_of(const pjmedia_rtp_fec_sender& sender)
 {
     constexpr size_t LONG_BLOCK = 13;
     if (sender.block.block_size() >= LONG_BLOCK)
-        return sender.generation->interleaves_long_blocks ? fec_pattern::interleaved : fec_pattern::random;
-    return sender.current.is_bursty ? fec_pattern::bursty : fec_pattern::random;
+        return sender.generation->interleaves_long_blocks ? fec::mask_pattern::interleaved : fec::mask_pattern::random;
+    return sender.current.is_bursty ? fec::mask_pattern::bursty : fec::mask_pattern::random;
 }
 
 }  // namespace
@@ -172,7 +170,7 @@ pj_status_t pjmedia_rtp_fec_sender_add_media_packet(pjmedia_rtp_fec_sender* send
                                                     size_t fec_packets, bool ends_frame)
 {
     const auto* bytes = static_cast<const uint8_t*>(packet);
-    if (size > FEC_MAX_PACKET_SIZE) {
+    if (size > fec::MAX_PACKET_SIZE) {
         PJ_LOG(2, SENDER, "webrtc_%s_ulpfec_sender_add_media_packet packet too big %zu", sender->generation->name,
                size);
         return PJ_ETOOBIG;
@@ -187,7 +185,7 @@ pj_status_t pjmedia_rtp_fec_sender_add_media_packet(pjmedia_rtp_fec_sender* send
         sender->current = sender->next;
     if (!sender->block.add(packet, size))
         PJ_LOG(3, "ulpfec.c", "AddRtpPacketAndGenerateFec: Can't add media packets for the frame. Max is %zu",
-               FEC_MAX_PACKETS);
+               fec::MAX_PACKETS);
     if (!ends_frame && !(bytes[1] & PJMEDIA_RTP_MARKER_BIT))
         return PJ_SUCCESS;
 
@@ -212,7 +210,7 @@ pj_status_t pjmedia_rtp_fec_sender_get_fec_packet(pjmedia_rtp_fec_sender* sender
     *size = 0;
     if (!sender->block.has_parity())
         return PJ_ENOTFOUND;
-    const fec_packet& packet = sender->block.take_parity();
+    const fec::packet_data& packet = sender->block.take_parity();
     *data = packet.data;
     *size = packet.size;
     if (!sender->block.has_parity())
@@ -228,7 +226,7 @@ struct pjmedia_rtp_fec_receiver {
     uint32_t media_ssrc = 0;
     pjmedia_rtp_fec_recovered_cb callback = nullptr;
     void* user_data = nullptr;
-    fec_decoder decoder;
+    fec::decoder decoder;
 };
 
 namespace {
@@ -237,7 +235,7 @@ void hand_over_rebuilt(pjmedia_rtp_fec_receiver* receiver)
 {
     while (auto* rebuilt = receiver->decoder.first_due()) {
         // The decoder still needs the packet as it was.
-        uint8_t copy[FEC_MAX_PACKET_SIZE];
+        uint8_t copy[fec::MAX_PACKET_SIZE];
         std::memcpy(copy, rebuilt->data, rebuilt->size);
         if (receiver->callback(receiver->user_data, copy, rebuilt->size) != PJ_SUCCESS)
             return;
@@ -286,7 +284,7 @@ pj_status_t pjmedia_rtp_fec_receiver_reconfigure(pjmedia_rtp_fec_receiver* recei
 pj_status_t pjmedia_rtp_fec_receiver_add_media_packet(pjmedia_rtp_fec_receiver* receiver, const void* packet,
                                                       size_t size)
 {
-    if (size > FEC_MAX_PACKET_SIZE) {
+    if (size > fec::MAX_PACKET_SIZE) {
         PJ_LOG(2, SENDER, "webrtc_%s_ulpfec_receiver_add_media_packet too big %zu", receiver->generation->name, size);
         return PJ_ETOOBIG;
     }
@@ -301,7 +299,7 @@ pj_status_t pjmedia_rtp_fec_receiver_add_fec_packet(pjmedia_rtp_fec_receiver* re
                                                     const pjmedia_rtp_packet& packet)
 {
     const size_t size = byte_cursor_remaining(&packet.payload);
-    if (size + PJMEDIA_RTP_HEADER_SIZE > FEC_MAX_PACKET_SIZE) {
+    if (size + PJMEDIA_RTP_HEADER_SIZE > fec::MAX_PACKET_SIZE) {
         PJ_LOG(2, SENDER, "webrtc_%s_ulpfec_receiver_add_fec_packet too big %zu", receiver->generation->name, size);
         return PJ_ETOOBIG;
     }

@@ -7,8 +7,6 @@
 #include <pj/big_endian.h>
 #include <pj/log.h>
 
-namespace webrtc2016 {
-
 namespace {
 
 constexpr char SENDER[] = "transport_feedback.cc";
@@ -200,5 +198,3 @@ bool transport_feedback::parse(const uint8_t* data, size_t length, size_t most)
     }
     return true;
 }
-
-}  // namespace webrtc2016

@@ -7,8 +7,6 @@
 
 #include <pj/types.h>
 
-namespace webrtc2016 {
-
 /// The body of one feedback packet, that is everything behind its first four bytes. It is made once, either packet by
 /// packet for sending or by parse(), and not used again.
 class transport_feedback {
@@ -57,5 +55,3 @@ private:
     std::vector<status> statuses_;
     std::vector<int16_t> deltas_;
 };
-
-}  // namespace webrtc2016

@@ -13,8 +13,6 @@
 #include <pj/time.h>
 #include "transport_feedback.h"
 
-using webrtc2016::transport_feedback;
-
 namespace {
 
 constexpr char SENDER[] = "transport_feedback_util.cc";

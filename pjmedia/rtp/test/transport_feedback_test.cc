@@ -6,7 +6,6 @@
 
 using testing::ElementsAre;
 using testing::ElementsAreArray;
-using webrtc2016::transport_feedback;
 
 namespace {
 
