@@ -52,6 +52,13 @@ public:
                         call_id_ + "@call");
     }
 
+    /// Somebody else comes or leaves, who knows nothing of what newer clients can do.
+    void set_older_client(bool is_there)
+    {
+        has_older_client_ = is_there;
+        update();
+    }
+
     std::vector<singer> others() const
     {
         std::vector<singer> all;
@@ -105,6 +112,10 @@ private:
             text += "<user jid='" + user + "@@' state='" + (i == 0 ? own_state : "connected") + "'><device jid='" +
                     user + (i == 0 ? ".0:1" : "") + "@@' pid='" + std::to_string(i) + "'/></user>";
         }
+        if (has_older_client_)
+            text +=
+                "<user jid='99@@' state='connected'><device jid='99@@' pid='99'><capability ver='1'>010101"
+                "</capability></device></user>";
         return text + "</group_info>";
     }
     std::string relays() const
@@ -121,4 +132,5 @@ private:
     std::string settings_;
     std::string call_id_;
     int changes_ = 0;
+    bool has_older_client_ = false;
 };

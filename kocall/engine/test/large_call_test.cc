@@ -4,7 +4,6 @@
 #include <cstdlib>
 #include <thread>
 
-#include <ko/voip_params.h>
 #include <pjmedia/event.h>
 #include <pjmedia/vid_port.h>
 
@@ -78,21 +77,27 @@ TEST_F(LargeCall, EndsAtAnyMoment)
     }
 }
 
-/// It was made before somebody came who doesn't know the server's way, and there will be no other.
-TEST_F(LargeCall, NoLateAllocationPausesTheOwnPictures)
+/// He doesn't know the server's way, which all leave then: nobody would ever get what it has paused.
+TEST_F(LargeCall, AnOlderClientBringsPausedPicturesBack)
 {
     come_in();
     let_sing();
     ASSERT_TRUE(happens([] { return sees_everybody(); }));
+    const auto sends_pictures = [] {
+        const ko_stream_mutex_guard lock;
+        return pjmedia_vid_stream_is_running(call_get_self(ctx())->media->vid_stream_slot[0].vid_stream);
+    };
     ko_bwa_result nobody_gets_anything;
     nobody_gets_anything.stream_count = 1;
-    {
-        const ko_stream_mutex_guard lock;
-        ctx()->voip_params->media.sfu.enable_trov_sfu = false;
-    }
     EXPECT_EQ(allocate(nobody_gets_anything), PJ_SUCCESS);
-    const ko_stream_mutex_guard lock;
-    EXPECT_TRUE(pjmedia_vid_stream_is_running(call_get_self(ctx())->media->vid_stream_slot[0].vid_stream));
+    EXPECT_FALSE(sends_pictures());
+
+    set_older_client(true);
+    EXPECT_TRUE(sends_pictures());
+    allocate(nobody_gets_anything);
+    EXPECT_TRUE(sends_pictures()) << "the server made it before he came";
+    set_older_client(false);
+    EXPECT_TRUE(sends_pictures());
 }
 
 /// One ends when all others talk elsewhere.

@@ -108,9 +108,6 @@ bool stream_schedule::is_possible() const
                "process_stream_scheduling_cb", !call.is_active, !media_.transport, !is_video_call, is_ending);
         return false;
     }
-    // Somebody who has come since doesn't know the server's way: nothing would ever resume what is paused now.
-    if (!params_of(context_).sfu.enable_trov_sfu)
-        return false;
     const ko_video_state state = participant_snapshot_get_video_state(group_call_snapshot_self(group_));
     const bool are_few = group_call_connected_count(group_) <= 2;
     if (state != kVideoStateEnabled || are_few) {

@@ -221,6 +221,7 @@ void pjmedia_voip_capabilities_reset_voip_params_if_no_capability(ko_call_ctx* c
         need(kAbilityVideoOrientation, media.video.lock_video_orientation, true);
         need(kAbilityAudioFecMode, media.rc.fec_mode, 0);
         need(kAbilitySfu, media.sfu.enable_trov_sfu, false);
+        need(kAbilitySfu, media.sfu.enable_trov_sfu_simulcast, false);
         if (participant->info.is_self)
             continue;
 
