@@ -149,12 +149,13 @@ TEST_F(MessageBuffer, KeepsEarlyMessagesUntilTheirCallIsKnown)
     EXPECT_THAT(handled, ElementsAre(std::pair(kCallMessageInterruption, 0), std::pair(kCallMessageNotify, 0)));
 }
 
-/// Any sender can name calls that nobody knows.
-TEST_F(MessageBuffer, ManyEarlyMessagesPushTheOldestOut)
+/// Any sender can name calls that nobody knows, and those whose id he knows.
+TEST_F(MessageBuffer, ManyEarlyMessagesPushTheOldestOfTheirSenderOut)
 {
     notify_message notify;
-    for (int i = 0; i < 101; i++)
-        judge(notify, kCallMessageNotify, i < 2 ? "A" : "B");
+    judge(notify, kCallMessageNotify, "A");
+    for (int i = 0; i < 100; i++)
+        judge(notify, kCallMessageNotify, i < 1 ? "A" : "B", "900@@");
     const ko_stream_mutex_guard lock;
     message_buffer_process_buffered_messages(buffer, ctx(), "A", note);
     EXPECT_EQ(handled.size(), 1u);

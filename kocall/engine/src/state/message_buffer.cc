@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <deque>
 #include <memory>
+#include <string_view>
+#include <unordered_map>
 
 #include <ko/engine.h>
 #include <ko/stopwatch.h>
@@ -228,11 +230,21 @@ void load_settings(ko_message_buffer* buffer, const char* call_id)
            buffer->for_callee, buffer->for_caller, buffer->for_groups, buffer->group_delay_ms, buffer->group_threshold);
 }
 
+/// Anybody can send messages of calls that he makes up, or whose id he knows: whoever has sent the most makes room.
+void make_room(message_list* list)
+{
+    std::unordered_map<std::string_view, uint32_t> counts;
+    const auto count_of = [&](const held_message& held) -> uint32_t& { return counts[held.get()->target_jid_text]; };
+    for (const held_message& held : *list)
+        count_of(held)++;
+    list->erase(std::ranges::max_element(*list, {}, count_of));
+}
+
 void hold(ko_message_buffer* buffer, message_list* list, const call_message_header* message, size_t length)
 {
     std::erase_if(*list, [](const held_message& held) { return held.is_expired(); });
     if (list->size() == MOST_MESSAGES)
-        list->pop_front();
+        make_room(list);
     held_message held(buffer->factory, message, length);
     if (held.get())
         list->push_back(std::move(held));
