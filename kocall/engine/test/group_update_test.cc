@@ -313,6 +313,12 @@ TEST_F(GroupUpdate, MayAskForANewKey)
     EXPECT_EQ(ctx()->relays.transaction_id, 2);
     EXPECT_EQ(std::ranges::count(sent_tags(), "enc_rekey"), 2) << "the others have a key of that number already";
     EXPECT_EQ(present().size(), 3U);
+
+    // Its list and its relays may have come with an acknowledgement.
+    EXPECT_EQ(receive_ack("offer", "<ack>" + group_info(2, {{"100"}, {"200"}, {"300"}}, "call-id='A'") + "</ack>"),
+              PJ_SUCCESS);
+    EXPECT_EQ(update(2, {{"100"}, {"200"}, {"300"}}, newer, "rekey='1'"), PJ_EIGNORED);
+    EXPECT_EQ(ctx()->key.transaction_id, 2);
 }
 
 TEST_F(GroupUpdate, SettingsStayUntilOthersCome)
@@ -330,7 +336,7 @@ TEST_F(GroupUpdate, SettingsStayUntilOthersCome)
 TEST_F(GroupUpdate, AKeyThatCameBeforeItsUpdateIsUsedThen)
 {
     begin();
-    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}, RELAY), PJ_SUCCESS);
     EXPECT_EQ(rekey(1, "11"), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.key[0], 0x11);
     EXPECT_EQ(rekey(1, "12"), PJ_EIGNORED) << "it is old";
@@ -338,39 +344,41 @@ TEST_F(GroupUpdate, AKeyThatCameBeforeItsUpdateIsUsedThen)
     EXPECT_EQ(rekey(3, "33"), PJ_SUCCESS);
     EXPECT_EQ(rekey(2, "22"), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.key[0], 0x11);
-    EXPECT_EQ(update(3, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(3, {{"100"}, {"200"}, {"300"}}, RELAY), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.key[0], 0x33);
     EXPECT_EQ(rekey(4, "44"), PJ_SUCCESS);
-    EXPECT_EQ(update(4, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(4, {{"100"}, {"200"}, {"300"}}, RELAY), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.transaction_id, 4);
 
     // One that is due never keeps nobody else's out.
     EXPECT_EQ(rekey(2147483647, "66", "300@@"), PJ_SUCCESS);
     EXPECT_EQ(rekey(5, "55"), PJ_SUCCESS);
-    EXPECT_EQ(update(5, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(5, {{"100"}, {"200"}, {"300"}}, RELAY), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.key[0], 0x55);
 
-    // The list may also come with the acknowledgement of an invitation.
-    EXPECT_EQ(rekey(6, "66"), PJ_SUCCESS);
+    // Updates with relays alone ask for one. This comes late, after an acknowledgement with its list.
     EXPECT_EQ(receive_ack("offer", "<ack>" + group_info(6, {{"100"}, {"200"}, {"300"}}, "call-id='A'") + "</ack>"),
               PJ_SUCCESS);
+    EXPECT_EQ(rekey(6, "66"), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.key[0], 0x55);
+    EXPECT_EQ(update(6, {{"100"}, {"200"}, {"300"}}, RELAY), PJ_EIGNORED);
     EXPECT_EQ(ctx()->key.key[0], 0x66);
 
     // Who calls others into a call that still rings is listed as its creator until somebody answers.
     EXPECT_EQ(rekey(8, "88"), PJ_SUCCESS);
     EXPECT_EQ(update(7, {{"100"}, {"200", "creating"}, {"300"}}), PJ_SUCCESS);
-    EXPECT_EQ(update(8, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(8, {{"100"}, {"200"}, {"300"}}, RELAY), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.key[0], 0x88);
 }
 
 TEST_F(GroupUpdate, StrangersKeepNoEarlyKeyOut)
 {
     begin();
-    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}, RELAY), PJ_SUCCESS);
     for (size_t i = 0; i < KO_MAX_PARTICIPANTS; i++)
         EXPECT_EQ(rekey(3, "99", (std::to_string(900 + i) + "@@").c_str()), PJ_SUCCESS);
     EXPECT_EQ(rekey(2, "22"), PJ_SUCCESS);
-    EXPECT_EQ(update(2, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(2, {{"100"}, {"200"}, {"300"}}, RELAY), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.key[0], 0x22);
 }
 
@@ -378,15 +386,15 @@ TEST_F(GroupUpdate, StrangersKeepNoEarlyKeyOut)
 TEST_F(GroupUpdate, AKeyMayComeBeforeTheServiceNamesItsSender)
 {
     begin();
-    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    ASSERT_EQ(update(1, {{"100"}, {"200"}, {"300"}}, RELAY), PJ_SUCCESS);
     EXPECT_EQ(rekey(4, "99", "900@@"), PJ_SUCCESS);
     EXPECT_EQ(rekey(4, "44", "300@@"), PJ_SUCCESS);
     EXPECT_EQ(update(2, {{"100"}, {"200"}, {"300", "terminated"}}), PJ_SUCCESS);
     EXPECT_EQ(rekey(6, "66", "300.0:3@@"), PJ_SUCCESS);
     EXPECT_EQ(update(3, {{"100"}, {"200"}, {"300", "receipt"}}), PJ_SUCCESS);
-    EXPECT_EQ(update(4, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(4, {{"100"}, {"200"}, {"300"}}, RELAY), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.key[0], 0x44);
-    EXPECT_EQ(update(6, {{"100"}, {"200"}, {"300.0:3"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(6, {{"100"}, {"200"}, {"300.0:3"}}, RELAY), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.key[0], 0x66) << "he has come back with another device";
 }
 

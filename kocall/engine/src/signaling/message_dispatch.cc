@@ -252,7 +252,7 @@ bool is_callee_open(const ko_call_ctx* ctx)
 }
 
 /// The device through which the participant takes part. Until one has answered, each that was called.
-bool takes_part(const ko_call_ctx* ctx, ko_call_participant* sender, const ko_jid* device)
+bool takes_part_through(const ko_call_ctx* ctx, ko_call_participant* sender, const ko_jid* device)
 {
     if (is_callee_open(ctx))
         return find_called_device(sender, device) && find_offer_destination(sender, device);
@@ -278,7 +278,7 @@ bool may_change_participants(const ko_call_ctx* ctx, const call_message_header* 
         return true;
     if (is_call_ongoing(ctx) && is_of_current_call(ctx, message) && !call_is_group(ctx) && !is_callee_open(ctx)) {
         ko_call_participant* sender = call_find_participant(ctx, message->target_user_jid);
-        if (sender && !sender->info.is_self && takes_part(ctx, sender, message->target_device_jid))
+        if (sender && !sender->info.is_self && takes_part_through(ctx, sender, message->target_device_jid))
             return true;
     }
     PJ_LOG(2, SENDER, "ignore group update from a sender who can't make one, call_id: %s, peer_jid: %.*s",
@@ -302,14 +302,14 @@ bool may_say(const ko_call_ctx* ctx, ko_call_participant* sender, const call_mes
         case kCallMessageAccept:
         case kCallMessagePreaccept:
         case kCallMessageReject:
-            return !is_callee_open(ctx) || takes_part(ctx, sender, message->target_device_jid);
+            return !is_callee_open(ctx) || takes_part_through(ctx, sender, message->target_device_jid);
         case kCallMessageCallRelay:
         case kCallMessageScreenShare:
-            return takes_part(ctx, sender, message->target_device_jid);
+            return takes_part_through(ctx, sender, message->target_device_jid);
         case kCallMessageTerminate:
             if (ctx->group.is_created_on_server)
                 return participant_is_connected(sender) || is_taken_back(ctx, message);
-            return !is_callee_open(ctx) || takes_part(ctx, sender, message->target_device_jid);
+            return !is_callee_open(ctx) || takes_part_through(ctx, sender, message->target_device_jid);
         default:
             return true;
     }

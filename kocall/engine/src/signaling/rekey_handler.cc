@@ -56,19 +56,19 @@ pj_status_t keep_early_rekey(ko_call_ctx* ctx, const rekey_message& message)
     return PJ_SUCCESS;
 }
 
-/// The early key that belongs to the group information that holds now, the newest first. None when there is none.
+/// The early key that the service has asked for since, the newest first. None when there is none.
 early_rekey* find_due_rekey(ko_call_ctx* ctx)
 {
     early_rekey* found = nullptr;
     for (early_rekey& early : ctx->key.early) {
-        if (early.sender && early.transaction_id <= ctx->group_call->transaction_id &&
+        if (early.sender && early.transaction_id <= ctx->key.asked_transaction_id &&
             (!found || early.transaction_id > found->transaction_id))
             found = &early;
     }
     return found;
 }
 
-bool takes_part(const ko_call_ctx* ctx, const ko_jid* device)
+bool is_connected_device(const ko_call_ctx* ctx, const ko_jid* device)
 {
     for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {
         if (participant_is_connected(participant) && ko_jid_equal(participant->device.jid, device))
@@ -97,7 +97,8 @@ pj_status_t handle_enc_rekey(ko_call_ctx* ctx, const rekey_message& message)
         PJ_LOG(2, SENDER, "handle_enc_rekey: ignore rekey msg before call is accepted");
         return PJ_EIGNORED;
     }
-    if (message.transaction_id > ctx->group_call->transaction_id)
+    // Taken without an update that asks for it, a member's own key would cut off whoever gets it.
+    if (message.transaction_id > ctx->key.asked_transaction_id)
         return keep_early_rekey(ctx, message);
     if (message.transaction_id <= ctx->key.transaction_id) {
         PJ_LOG(3, SENDER,
@@ -109,7 +110,7 @@ pj_status_t handle_enc_rekey(ko_call_ctx* ctx, const rekey_message& message)
         PJ_LOG(2, SENDER, "handle_enc_rekey: ignore rekey msg in one to one call");
         return PJ_EIGNORED;
     }
-    if (!takes_part(ctx, message.target_device_jid)) {
+    if (!is_connected_device(ctx, message.target_device_jid)) {
         PJ_LOG(2, SENDER, "handle_enc_rekey: ignore rekey msg from unconnected participant");
         return PJ_EIGNORED;
     }

@@ -72,14 +72,6 @@ pj_status_t apply_voip_params(ko_call_ctx* ctx, const ko_voip_params* params, st
     return call.is_over() ? KO_ECALL_NOT_ACTIVE : PJ_SUCCESS;
 }
 
-/// The service picks one participant that makes the group's new key. A key has the number of the group information that
-/// asked for it, and the others take one with a higher number only: under a number that has a key there is no other.
-pj_status_t rekey(ko_call_ctx* ctx, const call_group_info& group)
-{
-    ctx->key.is_rekey_pending = group.rekey && group.transaction_id > ctx->key.transaction_id;
-    return ctx->key.is_rekey_pending ? make_and_send_rekey_msg(ctx, group.transaction_id) : PJ_SUCCESS;
-}
-
 // ---- media ----
 
 /// A peer that is new knows nothing about this side yet.
@@ -189,6 +181,17 @@ void update_pid_for_device_info(device_info* device, uint16_t pid)
     device->pid = pid;
 }
 
+/// A key has the number of the group information that asked for it, and the others take one with a higher number only:
+/// under a number that has a key there is no other.
+pj_status_t call_follow_key_request(ko_call_ctx* ctx, const call_group_info& group)
+{
+    if (group.transaction_id < ctx->key.asked_transaction_id)
+        return PJ_SUCCESS;  // another one is on its way
+    ctx->key.asked_transaction_id = group.transaction_id;
+    ctx->key.is_rekey_pending = group.rekey && group.transaction_id > ctx->key.transaction_id;
+    return ctx->key.is_rekey_pending ? make_and_send_rekey_msg(ctx, group.transaction_id) : PJ_SUCCESS;
+}
+
 pj_status_t apply_group_relay_info(ko_call_ctx* ctx, const signaling_relay_info* relay_info)
 {
     if (!relay_info || relay_info->relays.count == 0)
@@ -224,7 +227,7 @@ pj_status_t call_update_critical_group_info(ko_call_ctx* ctx, const call_group_i
     if (ctx->group.is_created_on_server && has_joined(ctx) && disable_webrtc_compatibility_markers(ctx))
         streams = {.audio = true, .video = true};
     if (has_relays) {
-        status = rekey(ctx, group);
+        status = call_follow_key_request(ctx, group);
         if (status != PJ_SUCCESS) {
             PJ_LOG(2, SENDER, "call_update_participants handle rekey failed, error %d", status);
             return status;
