@@ -155,6 +155,13 @@ TEST_F(CallOffer, OfAGroupIsTakenBackByItsCallerAlone)
     EXPECT_EQ(ko_call_get_call_state(), kCallStateReceivedCall);
     receive_message("<terminate call-id='A'/>", PEER);
     EXPECT_EQ(ko_call_get_call_state(), kCallStateNone);
+
+    // A call that anybody may join stays open while others talk.
+    std::string others = group_info(3);
+    others.replace(others.rfind("receipt"), 7, "connected");
+    ASSERT_EQ(receive("B", AUDIO + others, "joinable='1'"), PJ_SUCCESS);
+    receive_message("<terminate call-id='B'/>", PEER);
+    EXPECT_EQ(ko_call_get_call_state(), kCallStateReceivedCall);
 }
 
 /// His battery may be empty, for instance.

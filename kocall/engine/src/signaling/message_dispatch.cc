@@ -286,11 +286,15 @@ bool may_change_participants(const ko_call_ctx* ctx, const call_message_header* 
     return false;
 }
 
-/// It rings here, and its caller has given up.
+/// It rings here, and the caller has left. With him go his invitations, but for a call that stays open while others
+/// talk.
 bool is_taken_back(const ko_call_ctx* ctx, const call_message_header* message)
 {
-    return (ctx->state == kCallStateReceivedCall || ctx->state == kCallStateReceivedCallWithoutOffer) &&
-           ko_jid_equal(message->target_user_jid, ctx->identities.peer_user);
+    if ((ctx->state != kCallStateReceivedCall && ctx->state != kCallStateReceivedCallWithoutOffer) ||
+        !ko_jid_equal(message->target_user_jid, ctx->identities.peer_user))
+        return false;
+    const ko_call_participant* caller = call_find_participant(ctx, message->target_user_jid);
+    return !ctx->group.is_joinable || call_count_connected_peers(ctx) == (participant_is_connected(caller) ? 1U : 0U);
 }
 
 /// What changes the call for everybody counts only from those who are in it.
