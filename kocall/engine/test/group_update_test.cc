@@ -561,11 +561,18 @@ TEST_F(GroupUpdate, WhatSomebodySaysCountsEvenBeforeTheServiceTellsThatHeIsThere
     EXPECT_TRUE(participant_of("300")->info.is_muted);
     EXPECT_TRUE(participant_of("400")->info.is_muted);
 
-    receive_message("<mute_v2 call-id='A' mute-state='1'/>", "500@@", 4000);
+    // Who comes for the first time is not taken for somebody who has come back: his clock may be slow.
+    receive_message("<mute_v2 call-id='A' mute-state='1'/>", "500@@", 1000);
+    ASSERT_EQ(update(4, {{"100"}, {"200"}, {"500"}, {"600"}}, "", "", 5000), PJ_SUCCESS);
+    receive_message("<mute_v2 call-id='A' mute-state='1'/>", "600@@", 1000);
+    EXPECT_TRUE(participant_of("500")->info.is_muted);
+    EXPECT_TRUE(participant_of("600")->info.is_muted);
+
+    receive_message("<mute_v2 call-id='A' mute-state='1'/>", "700@@", 6000);
     ko_call_end(0);
     begin();
-    ASSERT_EQ(update(4, {{"100"}, {"200"}, {"500"}}, "", "", 5000), PJ_SUCCESS);
-    EXPECT_FALSE(participant_of("500")->info.is_muted) << "who knows how he is in this call?";
+    ASSERT_EQ(update(5, {{"100"}, {"200"}, {"700"}}, "", "", 7000), PJ_SUCCESS);
+    EXPECT_FALSE(participant_of("700")->info.is_muted) << "who knows how he is in this call?";
 }
 
 /// This side may not know yet that the two have gone over to video, and called a third in then.

@@ -73,7 +73,7 @@ struct ko_call_participant {
     pj_timestamp offer_resend_time;
     int32_t invited_after = 0;  ///< number of the last group information before this side called him into the call
 
-    uint64_t absent_msec = 0;  ///< when the service last told who is there, and he was not
+    uint64_t absent_msec = 0;  ///< he has come back: when the service last told who is there, and he was not
     ko_told_times told_msec;
     bool has_hung_up = false;  ///< he told this device; the service hasn't yet
     pj_timestamp ring_start;

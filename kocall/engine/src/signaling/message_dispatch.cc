@@ -18,6 +18,7 @@
 #include "signaling/call_progress.h"
 #include "signaling/message_handlers.h"
 #include "signaling/reject_maker.h"
+#include "state/call_log.h"
 #include "state/call_outcome.h"
 #include "state/call_terms.h"
 #include "state/engine_state.h"
@@ -339,9 +340,13 @@ bool is_early_report(const ko_call_ctx* ctx, const call_message_header* message)
         default:
             return false;
     }
-    if (is_from_service(*message) || !message->target_user_jid || message->sent_msec <= ctx->group_call->update_msec)
+    const ko_jid* user = message->target_user_jid;
+    if (is_from_service(*message) || !user)
         return false;
-    const ko_call_participant* sender = call_find_participant(ctx, message->target_user_jid);
+    // What somebody says who was never here is news, whatever his clock tells.
+    if (message->sent_msec <= ctx->group_call->update_msec && is_in_call_log(ctx, user))
+        return false;
+    const ko_call_participant* sender = call_find_participant(ctx, user);
     return !sender || (call_is_group(ctx) && !sender->info.is_self && is_device_settled(ctx, sender) &&
                        !ko_jid_equal_typed(message->target_device_jid, sender->device.jid));
 }

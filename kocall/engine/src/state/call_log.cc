@@ -59,6 +59,11 @@ void call_update_call_log_item(ko_call_ctx* ctx, const ko_call_participant* part
            call_log_result_name(result), is_caller ? "front" : "back");
 }
 
+bool is_in_call_log(const ko_call_ctx* ctx, const ko_jid* user)
+{
+    return find_log_item(ctx->group_call, user) != nullptr;
+}
+
 int32_t call_get_group_call_logs(ko_call_ctx* ctx, ko_group_call_log* entries, int32_t capacity)
 {
     ko_group_call* group = ctx->group_call;

@@ -158,7 +158,8 @@ bool fill_participant(ko_call_ctx* ctx, ko_call_participant* participant, const 
     participant->user_jid = user;
     ko_jid_copy_from(&info.jid, user);
     info.state = state;
-    participant->absent_msec = ctx->group_call->update_msec;
+    if (is_in_call_log(ctx, user))
+        participant->absent_msec = ctx->group_call->update_msec;
     info.video_state = ctx->video.is_enabled ? kVideoStateEnabled : kVideoStateDisabled;
     info.is_video_subscribed = true;
     participant->media->vid_stream_slot[0].is_wanted = true;
