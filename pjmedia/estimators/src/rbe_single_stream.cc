@@ -80,7 +80,11 @@ aimd_input rbe_single_stream::judge_together(int64_t now_ms)
     }
     combined_detector_.forget_offset();
     combined_detector_.detect(offset, static_cast<double>(now_ms - last_process_ms_), count, -1);
-    return {combined_detector_.state(), incoming_.rate(now_ms), noise / static_cast<double>(streams_.size())};
+    // Who sees the queue grow isn't outvoted: the voice's few packets hardly tell anything, and count as much.
+    const bool is_seen =
+        std::ranges::any_of(streams_, [](const auto& each) { return each.second.detector.state() == kBweOverusing; });
+    const bwe_usage usage = is_seen ? kBweOverusing : combined_detector_.state();
+    return {usage, incoming_.rate(now_ms), noise / static_cast<double>(streams_.size())};
 }
 
 void rbe_single_stream::update_estimate(int64_t now_ms)
