@@ -78,8 +78,6 @@ void begin_listening(transport_p2p* transport)
     const ko_mutex_guard lock(transport->list_mutex);
     if (transport->network_state->is_receiving && transport->received.last.is_set())
         transport->received.last.mark();
-    // The call engine heeds no event while the transport stops: it is told again that packets come.
-    transport->network_state->is_receiving = false;
 }
 
 pj_status_t media_start(pjmedia_transport* base)

@@ -35,11 +35,13 @@ bool ko_transport_process_cbq(transport_p2p* transport)
 {
     transport_waiting_event event;
     while (transport_take_event(transport->worker, &event)) {
-        if (transport->setting.callback)
-            transport->setting.callback(event.event, event.length > 0 ? event.data : nullptr,
-                                        transport->setting.callback_user_data);
+        const bool was_heeded = !transport->setting.callback ||
+                                transport->setting.callback(event.event, event.length > 0 ? event.data : nullptr,
+                                                            transport->setting.callback_user_data);
         if (transport->worker->is_orphaned)
             return false;
+        if (!was_heeded && transport_put_event_back(transport->worker, event))
+            return true;
     }
     return true;
 }

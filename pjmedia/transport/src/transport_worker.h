@@ -16,7 +16,7 @@ pj_status_t start_worker_thread(transport_p2p* transport);
 /// callback or the transport's timers want.
 void stop_worker_thread_and_timer(transport_p2p* transport);
 
-/// Forgets the events that wait.
+/// Forgets the events that wait, but for what is true on another network, too.
 void ko_transport_drop_events(transport_p2p* transport);
 
 /// Polled by the worker; callbacks run on it and hold nothing.

@@ -48,3 +48,5 @@ struct ko_transport_worker {
 
 /// False when none waits, or the worker is to end.
 bool transport_take_event(ko_transport_worker* worker, transport_waiting_event* out);
+/// The call engine could not heed the event that was taken last. False when it is dropped.
+bool transport_put_event_back(ko_transport_worker* worker, const transport_waiting_event& event);

@@ -27,11 +27,8 @@ public:
     {
         const transport_p2p_setting setting = {
             .endpoint = endpoint,
-            .callback =
-                [](transport_p2p_event event, const void* data, void* self) {
-                    static_cast<transport_end*>(self)->on_event(event, data);
-                    return 0;
-                },
+            .callback = [](transport_p2p_event event, const void* data,
+                           void* self) { return static_cast<transport_end*>(self)->on_event(event, data); },
             .callback_user_data = this,
             .is_caller = is_caller,
         };
@@ -49,6 +46,13 @@ public:
         ko_transport_unbind_relays(transport);
         base->op->destroy(base);
         ko_transport_p2p_destroy(transport);
+    }
+    /// The network is another one, and nobody is known there yet.
+    void leave_network()
+    {
+        stop();
+        pjmedia_transport* base = ko_transport_p2p_base(transport);
+        base->op->destroy(base);
     }
     /// It tells its peer nothing any more.
     void stop()
@@ -150,10 +154,16 @@ public:
     uint32_t rollovers = 0;                 ///< of its packets
     std::atomic<uint32_t> heard_rollovers{0};
     std::atomic<bool> hears_through_relay{true};  ///< the one in use
+    std::atomic<bool> heeds_events{true};         ///< as a call does, unless it waits for the transport
+    std::atomic<transport_p2p_event> last_unheeded{};
 
 private:
-    void on_event(transport_p2p_event event, const void* data)
+    bool on_event(transport_p2p_event event, const void* data)
     {
+        if (!heeds_events) {
+            last_unheeded = event;
+            return false;
+        }
         if (event == kSendRelayLatencyInfo) {
             const auto& info = transport_event_data<kSendRelayLatencyInfo>(data);
             ko_transport_note_latencies_told(transport);
@@ -162,6 +172,7 @@ private:
         if (event == kPeerPathChanged)
             hears_through_relay = transport_event_data<kPeerPathChanged>(data).is_through_relay;
         events_[event]++;
+        return true;
     }
     void on_packet(const uint8_t* packet, size_t)
     {

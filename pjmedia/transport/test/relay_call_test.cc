@@ -332,16 +332,20 @@ TEST(RelayCall, StrangersDontHideThatNothingComes)
     pj_sock_close(stranger);
 }
 
-TEST(RelayCall, TellsAfterEachStartThatPacketsCome)
+/// The first packets come just when the application tells of the network, too.
+TEST(RelayCall, TellsThatPacketsComeWhenItStartsAnewAtThatMoment)
 {
     relay_process relay;
     two_ends ends;
     ASSERT_TRUE(ends.begin_call({&relay}));
+    ends.b.heeds_events = false;
     ASSERT_TRUE(ends.packets_arrive());
-    ASSERT_TRUE(happens([&] { return ends.b.count(kRxTrafficStarted) == 1; }));
-    ends.b.stop();
+    ASSERT_TRUE(happens([&] { return ends.b.last_unheeded == kRxTrafficStarted; }));
+    ends.b.leave_network();
+    ends.b.heeds_events = true;
+    ends.b.meet({&relay}, ends.a, 2);
     ends.b.start_media();
-    EXPECT_TRUE(happens([&] { return ends.packets_arrive() && ends.b.count(kRxTrafficStarted) == 2; }));
+    EXPECT_TRUE(happens([&] { return ends.b.count(kRxTrafficStarted) == 1; }));
 }
 
 TEST(RelayCall, PacketsWithWrongTagsAreNotHeard)

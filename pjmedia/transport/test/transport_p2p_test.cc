@@ -72,7 +72,7 @@ TEST_F(TransportP2P, StartsAnewWhileSomebodyWaitsForItsOldThread)
     const auto callback = [](transport_p2p_event, const void*, void*) {
         events++;
         const std::lock_guard lock(engine);
-        return 0;
+        return true;
     };
     ko_transport_p2p_destroy(transport_);
     ASSERT_EQ(ko_transport_p2p_create({.endpoint = endpoint_, .callback = callback}, &transport_), PJ_SUCCESS);

@@ -68,11 +68,11 @@ public:
     std::atomic<int> packets{0};
 
 private:
-    static int on_event(transport_p2p_event event, const void*, void* self)
+    static bool on_event(transport_p2p_event event, const void*, void* self)
     {
         if (event == kP2PNegotiationSucceeded)
             static_cast<side*>(self)->paths_found++;
-        return 0;
+        return true;
     }
 
     test_pool pool_;

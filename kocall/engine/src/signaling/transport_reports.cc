@@ -128,11 +128,10 @@ void tell_relay_latency(ko_call_ctx* ctx, const transport_relay_latency_info& in
     make_and_send_relay_latency_msg(ctx, info.transaction_id, &info.relay, 1, kRelayLatencyNone);
 }
 
-pj_status_t tell_streams_about_path(ko_call_ctx* ctx, const transport_peer_path& path)
+void tell_streams_about_path(ko_call_ctx* ctx, const transport_peer_path& path)
 {
     constexpr int32_t not_through_relay = 1;
-    return update_streams_on_peer_network_change(&ctx->context, path.ssrc,
-                                                 path.is_through_relay ? 0 : not_through_relay);
+    update_streams_on_peer_network_change(&ctx->context, path.ssrc, path.is_through_relay ? 0 : not_through_relay);
 }
 
 // ---- packets from the peers ----
@@ -268,21 +267,22 @@ void handle_network_test(ko_call_ctx* ctx, alt_network_result result)
 
 // ---- bandwidth ----
 
-pj_status_t handle_peer_bandwidth(ko_call_ctx* ctx, const pjmedia_event_initial_bandwidth& bandwidth)
+void handle_peer_bandwidth(ko_call_ctx* ctx, const pjmedia_event_initial_bandwidth& bandwidth)
 {
     if (call_is_group(ctx) || !ctx->voip_params->media.init_bwe.enable_one_side_mode)
-        return PJ_SUCCESS;
+        return;
     for (const ko_call_participant* participant : ko_participants(ctx->group_call)) {
-        if (device_owns_ssrc(participant->device, bandwidth.peer_ssrc))
-            return take_peer_bandwidth(&ctx->context, ko_jid_get_user_jid_text(participant->device.jid)->ptr,
-                                       bandwidth.uplink, bandwidth.downlink, true);
+        if (!device_owns_ssrc(participant->device, bandwidth.peer_ssrc))
+            continue;
+        take_peer_bandwidth(&ctx->context, ko_jid_get_user_jid_text(participant->device.jid)->ptr, bandwidth.uplink,
+                            bandwidth.downlink, true);
+        return;
     }
-    return PJ_ENOTFOUND;
 }
 
 // ---- all of them ----
 
-pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void* data)
+void handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void* data)
 {
     switch (event) {
         case kReflexiveCandidateGathered:
@@ -311,7 +311,8 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             handle_rx_started(ctx);
             break;
         case kPeriodicTick:
-            return do_periodic_media_work(ctx);
+            do_periodic_media_work(ctx);
+            break;
         case kRelayBindsFailed:
             handle_relay_binds_failed(ctx);
             break;
@@ -339,13 +340,15 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             end_fast_ramp(&ctx->context, transport_event_data<kFastRampStopEvent>(data));
             break;
         case kPeerInitialBandwidth:
-            return handle_peer_bandwidth(ctx, transport_event_data<kPeerInitialBandwidth>(data));
+            handle_peer_bandwidth(ctx, transport_event_data<kPeerInitialBandwidth>(data));
+            break;
         case kFdLeakDetected:
             PJ_LOG(4, SENDER, "transport_p2p_cb: File descriptor leak detected");
             ko_call_send_event<KO_EVENT_FILE_DESCRIPTOR_LEAK>(ctx);
             break;
         case kTrovUplinkReport:
-            return handle_uplink_report(&ctx->context, transport_event_data<kTrovUplinkReport>(data));
+            handle_uplink_report(&ctx->context, transport_event_data<kTrovUplinkReport>(data));
+            break;
         case kSendBatchedRelayLatencies:
             send_batched_relay_latencies(ctx, true);
             break;
@@ -353,7 +356,8 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             handle_no_usable_socket_event(ctx);
             break;
         case kAltAddressFamilyChanged:
-            return handle_ip_version_change_event(ctx, transport_event_data<kAltAddressFamilyChanged>(data));
+            handle_ip_version_change_event(ctx, transport_event_data<kAltAddressFamilyChanged>(data));
+            break;
         case kTransportRestartEvent:
             handle_transport_restart_event(ctx);
             break;
@@ -369,14 +373,15 @@ pj_status_t handle_event(ko_call_ctx* ctx, transport_p2p_event event, const void
             make_and_send_transport_protocol_msg(ctx);
             break;
         case kRelayKeysOutdated:
-            return recreate_and_setup_hbh_srtp(&ctx->context);
+            recreate_and_setup_hbh_srtp(&ctx->context);
+            break;
         case kPeerPathChanged:
-            return tell_streams_about_path(ctx, transport_event_data<kPeerPathChanged>(data));
+            tell_streams_about_path(ctx, transport_event_data<kPeerPathChanged>(data));
+            break;
     }
-    return PJ_SUCCESS;
 }
 
-/// While somebody waits for the end of the transport's thread, what it reports is out of date.
+/// While somebody waits for the end of the transport's thread, nothing that it reports can be answered.
 bool transport_worker_running(const ko_call_ctx* ctx)
 {
     return ctx->media.transport && ctx->media.transport_stops == 0;
@@ -384,10 +389,15 @@ bool transport_worker_running(const ko_call_ctx* ctx)
 
 }  // namespace
 
-int transport_p2p_cb(transport_p2p_event event, const void* data, void* user_data)
+bool transport_p2p_cb(transport_p2p_event event, const void* data, void* user_data)
 {
     auto* ctx = static_cast<ko_call_ctx*>(user_data);
     const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
     const ko_stream_mutex_guard stream_lock;
-    return !ctx->is_ending && transport_worker_running(ctx) ? handle_event(ctx, event, data) : PJ_SUCCESS;
+    if (ctx->is_ending)
+        return true;
+    if (!transport_worker_running(ctx))
+        return false;
+    handle_event(ctx, event, data);
+    return true;
 }

@@ -21,4 +21,5 @@ pj_status_t set_remote_candidates(ko_call_ctx* ctx, const signaling_candidate_li
 pj_status_t set_transport_p2p_keys(ko_call_ctx* ctx);
 
 /// The transport calls it on a thread of its own and without a mutex; `ctx` is the call context.
-int transport_p2p_cb(transport_p2p_event event, const void* data, void* ctx);
+/// False when the event has to wait.
+bool transport_p2p_cb(transport_p2p_event event, const void* data, void* ctx);

@@ -49,8 +49,9 @@ struct transport_event;
 template <transport_p2p_event EVENT>
 using transport_event_record = typename transport_event<EVENT>::record;
 
-/// On a thread of the transport's own and without a lock.
-using transport_p2p_callback = int (*)(transport_p2p_event event, const void* data, void* user_data);
+/// On a thread of the transport's own and without a lock. False: not now, since somebody waits for that thread. What is
+/// told only once then comes again when the transport goes on.
+using transport_p2p_callback = bool (*)(transport_p2p_event event, const void* data, void* user_data);
 
 /// What the callback got with an event of this kind.
 template <transport_p2p_event EVENT>
