@@ -9,7 +9,7 @@
 ///
 ///     in|out|wires [DEVICE] NAME=VALUE...   the way to the relay, from it, or along wires: loss, burst, reordered,
 ///                                           doubled, delay, jitter (ms), rate (bits per second), queue (ms)
-///     mood normal|silent|refusing|rubbish
+///     mood normal|silent|mute|refusing|rubbish
 ///     late MS                               answers and packets leave so much later
 ///     wire ADDRESS:PORT ADDRESS:PORT        two ports that stand for these places: who sends to one reaches that
 ///                                           place, and seems to be at the other
@@ -193,6 +193,7 @@ private:
     {
         const std::map<std::string, relay_mood> moods = {{"normal", relay_mood::NORMAL},
                                                          {"silent", relay_mood::SILENT},
+                                                         {"mute", relay_mood::MUTE},
                                                          {"refusing", relay_mood::REFUSING},
                                                          {"rubbish", relay_mood::TALKING_RUBBISH}};
         std::string name;

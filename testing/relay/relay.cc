@@ -125,7 +125,8 @@ void relay::receive(const endpoint& from, byte_view datagram)
         return;
     } else if (std::ranges::equal(data, HEALTH)) {
         ++sender->counts.pings;
-        send(*sender, from, {reinterpret_cast<const uint8_t*>(OK.data()), OK.size()});
+        if (mood_ != relay_mood::MUTE)
+            send(*sender, from, {reinterpret_cast<const uint8_t*>(OK.data()), OK.size()});
     } else if (!data.empty() && data[0] == MEDIA_CONTROL_MARK) {
         handle_media_control(*sender, data);
     } else {
@@ -149,7 +150,7 @@ void relay::handle_request(const endpoint& from, byte_view datagram, const reque
             break;
         case message_type::PING:
         case message_type::SIZED_PING:
-            if (client)
+            if (client && mood_ != relay_mood::MUTE)
                 answer_ping(*client, from, datagram, message);
             break;
         default:
@@ -197,6 +198,8 @@ void relay::allocate(const endpoint& from, byte_view datagram, const request& me
         }
     }
 
+    if (mood_ == relay_mood::MUTE)
+        return;
     if (mood_ == relay_mood::TALKING_RUBBISH)
         return send(client, from, bytes(datagram.rbegin(), datagram.rend()));
     answer accepted(message_type::ALLOCATED, message.transaction);

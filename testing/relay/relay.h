@@ -61,8 +61,8 @@ struct relay_client {
     client_counts counts;
 };
 
-/// What it answers to requests.
-enum class relay_mood { NORMAL, SILENT, REFUSING, TALKING_RUBBISH };
+/// What it answers to requests. A mute one answers nothing, and still passes packets on; a silent one does neither.
+enum class relay_mood { NORMAL, SILENT, MUTE, REFUSING, TALKING_RUBBISH };
 
 class relay {
 public:

@@ -348,6 +348,23 @@ TEST(RelayCall, TellsThatPacketsComeWhenItStartsAnewAtThatMoment)
     EXPECT_TRUE(happens([&] { return ends.b.count(kRxTrafficStarted) == 1; }));
 }
 
+TEST(RelayCall, ARelayThatOnlyPassesPacketsOnSilencesNobody)
+{
+    relay_process relay;
+    two_ends ends;
+    for (transport_end* end : {&ends.a, &ends.b})
+        end->leaves_silent_relays_soon();
+    ASSERT_TRUE(ends.begin_call({&relay}));
+    ASSERT_TRUE(ends.packets_arrive());
+    relay.tell("mood mute");
+    ASSERT_TRUE(happens([&] { return !ends.b.transport->relays[0].is_allocated; }));
+    for (int i = 0; i < 3; i++) {
+        let_time_pass(std::chrono::seconds(3));
+        ASSERT_TRUE(ends.packets_arrive()) << counts_of(relay);
+    }
+    EXPECT_EQ(ends.b.count(kRxTrafficStopped), 0);
+}
+
 TEST(RelayCall, PacketsWithWrongTagsAreNotHeard)
 {
     for (const char digit : {'7', '8'}) {
