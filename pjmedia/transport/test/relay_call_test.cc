@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include <pj/big_endian.h>
 #include <pj/status.h>
 #include <pjmedia/ko_trov_mcs.h>
 #include <pjmedia/transport_stats.h>
@@ -10,7 +11,9 @@
 #include <testing/test_clock.h>
 
 #include "call_over_relays.h"
+#include "packets/receiving.h"
 #include "packets/relay_messages.h"
+#include "paths/alt_network_state.h"
 #include "relays/relay_state.h"
 #include "transport_p2p_state.h"
 
@@ -363,6 +366,32 @@ TEST(RelayCall, ARelayThatOnlyPassesPacketsOnSilencesNobody)
         ASSERT_TRUE(ends.packets_arrive()) << counts_of(relay);
     }
     EXPECT_EQ(ends.b.count(kRxTrafficStopped), 0);
+}
+
+/// Anybody can write the relay's address on a datagram.
+TEST(RelayCall, UnsignedAnswersToSizedPingsAreRefused)
+{
+    relay_process relay;
+    two_ends ends;
+    ASSERT_TRUE(ends.begin_call({&relay}));
+    transport_p2p* const transport = ends.a.transport;
+    ko_transport_alt_network_set_state(transport, kAltNetworkTesting);
+    constexpr uint8_t other_key[16] = {7};
+    for (const std::span<const uint8_t> key : {std::span<const uint8_t>(), {other_key}, transport->requests.mi_key()}) {
+        uint8_t answer[128];
+        byte_cursor message;
+        byte_cursor_init(&message, answer, sizeof answer);
+        const uint8_t server_time[8] = {};
+        uint8_t own_time[9] = {KO_PING_PAYLOAD_TIME};
+        write_be64(&own_time[1], pj_now().u64);
+        ASSERT_TRUE(ko_stun_write_header(&message, KO_STUN_SIZED_PING_RESPONSE, KO_STUN_COOKIE, {}) &&
+                    ko_stun_add_binary_attr(&message, KO_STUN_SERVER_TIME, server_time) &&
+                    ko_stun_add_binary_attr(&message, KO_STUN_REFLEXIVE_PAYLOAD, own_time) &&
+                    ko_stun_add_xor_relayed_address_and_integrity(&message, nullptr, key));
+        ko_transport_on_data(transport->connections[0].sockets[0], answer, message.position,
+                             transport->relays[0].addresses[0].primary);
+        EXPECT_EQ(transport->alt_network->pongs[0], key.data() == transport->requests.key);
+    }
 }
 
 TEST(RelayCall, PacketsWithWrongTagsAreNotHeard)
