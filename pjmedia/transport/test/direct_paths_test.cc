@@ -144,27 +144,28 @@ TEST_F(DirectPaths, APeerIsKnownByItsCheckBeforeItsAddressesCome)
     EXPECT_EQ(transport_->direct_paths->pairs[0].priority, 2 * 256 + 4);
 }
 
-/// A long call may see more networks than the list has room for.
-TEST_F(DirectPaths, ANewAddressTakesThePlaceOfOneThatIsNotInUse)
+TEST_F(DirectPaths, OnlyAddressesLearntFromChecksMakeRoomInAFullList)
 {
-    add_peer_address(5001, 1);
+    ko_candidate told[KO_MAX_CANDIDATES];
+    for (uint16_t i = 0; i < KO_MAX_CANDIDATES; i++)
+        told[i] = {address("10.0.0.2", static_cast<uint16_t>(6000 + i)), 1};
+    constexpr size_t most = KO_MAX_CANDIDATES - 2;
+    ASSERT_EQ(ko_transport_p2p_add_remote_candidates(transport_, told, most), PJ_SUCCESS);
+    receive(build_binding_request, ko_stun_random_tid(), 5001, own_key_);
     receive(build_binding_response, check(5001), 5001, own_key_);
     ASSERT_EQ(selected_port(), 5001);
-
-    ko_candidate candidates[KO_MAX_CANDIDATES];
-    for (size_t i = 0; i < KO_MAX_CANDIDATES; i++)
-        candidates[i] = {address("10.0.0.2", static_cast<uint16_t>(6000 + i)), 1};
-    EXPECT_EQ(ko_transport_p2p_add_remote_candidates(transport_, candidates, KO_MAX_CANDIDATES), PJ_SUCCESS);
-    EXPECT_EQ(transport_->candidates.remote.count, KO_MAX_CANDIDATES);
-    EXPECT_EQ(selected_port(), 5001);
-    EXPECT_GE(find_pair(6000 + KO_MAX_CANDIDATES - 1), 0);
-
-    // Whoever sends the peer's checks again, from many ports, drives out no address that the peer has told.
-    add_peer_address(5002, 4);
     for (uint16_t port = 7000; port < 7040; port++)
         receive(build_binding_request, ko_stun_random_tid(), port, own_key_);
     EXPECT_GE(find_pair(7039), 0);
-    EXPECT_GE(find_pair(5002), 0);
+
+    // There is one place, since packets go to the other address that he hasn't told.
+    EXPECT_EQ(ko_transport_p2p_add_remote_candidates(transport_, &told[most], 2), PJ_ETOOMANY);
+    EXPECT_LT(find_pair(6000 + most), 0);
+    EXPECT_EQ(ko_transport_p2p_add_remote_candidates(transport_, &told[most], 1), PJ_SUCCESS);
+    EXPECT_LT(find_pair(7039), 0);
+    receive(build_binding_request, ko_stun_random_tid(), 7040, own_key_);
+    for (uint16_t port = 6000; port <= 6000 + most; port++)
+        EXPECT_GE(find_pair(port), 0);
     EXPECT_EQ(selected_port(), 5001);
 }
 

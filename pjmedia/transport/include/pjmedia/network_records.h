@@ -19,6 +19,7 @@ struct ko_candidate {
     uint8_t priority = 0;
     bool is_port_predicting = false;  ///< the peer should also try the ports behind this one
     bool is_host = false;             ///< local ones: the address of a socket, not one that a relay told
+    bool is_learnt = false;           ///< the peer's: a check came from there, and he hasn't told it
 };
 constexpr size_t KO_MAX_CANDIDATES = 20;
 

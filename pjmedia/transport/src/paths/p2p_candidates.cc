@@ -50,6 +50,7 @@ ko_candidate* find_remote_candidate(transport_p2p* transport, const pj_sockaddr&
 void update_remote_candidate(transport_p2p* transport, ko_candidate& known, const ko_candidate& candidate)
 {
     known.address = candidate.address;
+    known.is_learnt &= candidate.is_learnt;
     if (transport->options->tp.enable_port_predicting && candidate.is_port_predicting) {
         known.is_port_predicting = true;
         log_candidate("Update remote candidate with port predicting:", known);
@@ -62,25 +63,29 @@ void update_remote_candidate(transport_p2p* transport, ko_candidate& known, cons
     ko_p2p_update_cand_pair_priority(transport, &known);
 }
 
-/// Of many networks the oldest makes room, unless it is in use. Whoever sends the peer's checks again, from many ports,
-/// drives out only his own: the addresses that the peer has told count more.
-pj_status_t replace_idle_candidate(transport_p2p* transport, const ko_candidate& candidate)
+/// An address that only a check told, unless packets go there. So whoever sends the peer's checks again, from many
+/// ports, drives out nothing but his own.
+bool makes_room(const transport_p2p* transport, const ko_candidate& candidate)
 {
-    ko_direct_paths& paths = *transport->direct_paths;
     const int32_t selected = transport->selected_pair;
-    const ko_candidate* used = selected < 0 ? nullptr : paths.pairs[selected].remote;
-    const auto worth = [&](const ko_candidate& each) { return &each == used ? INT32_MAX : int32_t{each.priority}; };
+    return candidate.is_learnt && (selected < 0 || transport->direct_paths->pairs[selected].remote != &candidate);
+}
+
+/// A place in the list for a new address; none when it is full.
+ko_candidate* find_place(transport_p2p* transport)
+{
     auto& known = transport->candidates.remote;
-    ko_candidate& idle = *std::min_element(std::reverse_iterator(known.end()), std::reverse_iterator(known.begin()),
-                                           [&](const auto& a, const auto& b) { return worth(a) < worth(b); });
-    if (worth(idle) > candidate.priority)
-        return PJ_ETOOMANY;
-    const auto gone = std::ranges::remove(paths.list(), &idle, &ko_cand_pair::remote);
-    paths.pair_count -= gone.size();
-    update_best_cand_pair(transport);
-    idle = candidate;
-    update_cand_pairs_with_remote(transport, &idle);
-    return PJ_SUCCESS;
+    if (known.count < KO_MAX_CANDIDATES)
+        return &known[known.count++];
+    for (size_t i = known.count; i-- > 0;) {
+        if (!makes_room(transport, known[i]))
+            continue;
+        ko_direct_paths& paths = *transport->direct_paths;
+        paths.pair_count -= std::ranges::remove(paths.list(), &known[i], &ko_cand_pair::remote).size();
+        update_best_cand_pair(transport);
+        return &known[i];
+    }
+    return nullptr;
 }
 
 /// Asked after a path was lost.
@@ -159,11 +164,19 @@ pj_status_t ko_transport_p2p_add_remote_candidates(transport_p2p* transport, con
         return pj_invalid_arg();
     }
     const ko_mutex_guard lock(transport->list_mutex);
-    if (count > KO_MAX_CANDIDATES) {
-        PJ_LOG(1, SENDER, "Error: Too many candidates: %zu, ignore", count);
+    const std::span told(candidates, count);
+    const auto staying = std::ranges::count_if(
+        transport->candidates.remote, [transport](const ko_candidate& known) { return !makes_room(transport, known); });
+    const auto added = std::ranges::count_if(told, [transport](const ko_candidate& candidate) {
+        return !find_remote_candidate(transport, candidate.address);
+    });
+    if (added > 0 && staying + added > static_cast<ptrdiff_t>(KO_MAX_CANDIDATES)) {
+        PJ_LOG(1, SENDER, "Error: Too many candidates: %td, ignore", staying + added);
+        // The peer has gone to where no direct path leads: packets of his that come through a relay tell the truth.
+        transport->received.pair_selected.clear();
         return PJ_ETOOMANY;
     }
-    for (const ko_candidate& candidate : std::span(candidates, count))
+    for (const ko_candidate& candidate : told)
         add_remote_candidate(transport, candidate);
     PJ_LOG(3, SENDER, "Remote candidate count now: %zu", transport->candidates.remote.count);
     return PJ_SUCCESS;
@@ -175,11 +188,12 @@ pj_status_t add_remote_candidate(transport_p2p* transport, const ko_candidate& c
         update_remote_candidate(transport, *known, candidate);
         return PJ_SUCCESS;
     }
-    if (transport->candidates.remote.count == KO_MAX_CANDIDATES)
-        return replace_idle_candidate(transport, candidate);
-    ko_candidate& added = transport->candidates.remote[transport->candidates.remote.count++] = candidate;
-    log_candidate("add new remote candidate:", added);
-    update_cand_pairs_with_remote(transport, &added);
+    ko_candidate* place = find_place(transport);
+    if (!place)
+        return PJ_ETOOMANY;
+    *place = candidate;
+    log_candidate("add new remote candidate:", candidate);
+    update_cand_pairs_with_remote(transport, place);
     return PJ_SUCCESS;
 }
 

@@ -204,6 +204,7 @@ int32_t add_peer_reflexive(transport_p2p* transport, const pj_sockaddr& source)
     ko_candidate candidate;
     candidate.address = source;
     candidate.priority = 1;
+    candidate.is_learnt = true;
     add_remote_candidate(transport, candidate);
     return ko_p2p_find_pair(transport, source);
 }
