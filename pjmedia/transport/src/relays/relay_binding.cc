@@ -477,6 +477,8 @@ void set_best_transport_protocol(transport_p2p* transport, int32_t protocol)
         PJ_LOG(3, SENDER, "Switch transport protocol from %s to %s ", transport_protocol_name(transport->protocol),
                transport_protocol_name(protocol));
         transport->protocol = protocol;
+        relay_figures& figures = transport->relay_state->figures;
+        (protocol == kTransportProtocolTCP ? figures.changes_to_tcp : figures.changes_to_udp)++;
         transport_update_route(transport, [&](transport_route& route) { route.protocol = protocol; });
     }
     if (protocol == kTransportProtocolTCP) {

@@ -76,6 +76,8 @@ struct relay_figures {
     uint32_t other_elections = 0;  ///< than those that the service had recommended
     moment last_rebind;
     uint32_t failovers = 0;
+    uint32_t changes_to_tcp = 0;
+    uint32_t changes_to_udp = 0;
     ko_relay_silence_stats rebinds;
     ko_relay_silence_stats resets;
     uint32_t alloc_errors = 0;  ///< a bit for each code with which a relay refused this client
