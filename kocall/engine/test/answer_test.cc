@@ -31,13 +31,16 @@ std::string reject(const std::string& attributes)
 /// The user called somebody, whose devices answer.
 class CalleeAnswers : public engine_fixture {
 protected:
-    static void call(const std::vector<const char*>& devices = {PEER, "200.0:3@@", "200.0:4@@"})
+    static void call(const std::vector<const char*>& devices = {PEER, "200.0:3@@", "200.0:4@@"},
+                     const std::string& parameters = "{}")
     {
         clear();
         ASSERT_EQ(start_call_to_devices("A", devices), PJ_SUCCESS);
-        ASSERT_EQ(receive_ack("offer",
-                              "<ack><user jid='200@@'><device jid='200@@'/></user>" + RELAY + VOIP_SETTINGS + "</ack>"),
-                  PJ_SUCCESS);
+        std::string settings = VOIP_SETTINGS;
+        settings.replace(settings.find("{}"), 2, parameters);
+        ASSERT_EQ(
+            receive_ack("offer", "<ack><user jid='200@@'><device jid='200@@'/></user>" + RELAY + settings + "</ack>"),
+            PJ_SUCCESS);
         reach_relay();
     }
     static std::string peer_device() { return without_user_domain(ctx()->identities.peer_device_jid_text); }
@@ -196,6 +199,22 @@ TEST_F(CalleeAnswers, WithVideoIfTheyHaveTheCodecs)
         EXPECT_EQ(ctx()->state, kCallStateCallActive);
         EXPECT_EQ(ctx()->video.is_enabled, has_codec);
         EXPECT_EQ(count_events(KO_EVENT_VIDEO_CODEC_MISMATCH), !has_codec);
+        ko_call_end(0);
+    }
+}
+
+/// The service may name others by then. Where it hides this side's address, they could as well be the peer's.
+TEST_F(CalleeAnswers, WithOtherRelays)
+{
+    for (const bool is_hidden : {false, true}) {
+        call({PEER}, is_hidden ? R"({"options":{"disable_p2p":"1"}})" : "{}");
+        std::string accept = ACCEPT + RELAY + "</accept>";
+        accept.erase(accept.find("</accept>"), 9);
+        accept.replace(accept.find("id='1'"), 6, "id='2'");
+        EXPECT_EQ(receive_message(PREACCEPT), PJ_SUCCESS);
+        EXPECT_EQ(receive_message(accept), PJ_SUCCESS);
+        EXPECT_EQ(ctx()->state, kCallStateCallActive);
+        EXPECT_EQ(ctx()->relays.transaction_id, is_hidden ? 1 : 2);
         ko_call_end(0);
     }
 }

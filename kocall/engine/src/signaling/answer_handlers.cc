@@ -29,6 +29,7 @@
 #include "state/call_media.h"
 #include "state/call_outcome.h"
 #include "state/call_state.h"
+#include "state/call_terms.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "state/group_info.h"
@@ -116,10 +117,11 @@ pj_status_t take_terms(ko_call_ctx* ctx, ko_call_participant* peer, const accept
     return PJ_SUCCESS;
 }
 
-/// The service may have chosen others since it acknowledged the offer.
+/// The service may have chosen others since it acknowledged the offer. Where it hides this side's address, the peer
+/// could name his own relay instead, and learn it.
 pj_status_t take_relays(ko_call_ctx* ctx, ko_call_participant* peer, const signaling_relay_info& info)
 {
-    if (info.relays.count == 0)
+    if (info.relays.count == 0 || (ctx->relays.relays.count > 0 && is_p2p_disabled(ctx)))
         return PJ_SUCCESS;
     update_pid_for_device_info(&peer->device, info.peer_pid);
     const pj_status_t status = setup_relays_and_start_binds(ctx, info);
