@@ -289,6 +289,9 @@ pj_status_t handle_peer_video_downgrade(ko_call_ctx* ctx, ko_call_participant* p
         return status;
     if (message.voip_params_type == kMediaTypeAudio)
         store_voip_params_of_peer(ctx->voip_settings, false, message.voip_params);
+    // That was about the video before. The own wish for a new one is still on its way.
+    if (message.state == kVideoStateDisabled && call_get_self(ctx)->info.video_state == kVideoStateUpgradeRequest)
+        return PJ_EIGNORED;
     return is_only_audio(ctx, peer, message.state) ? PJ_SUCCESS : go_back_to_audio(ctx, peer, message.state);
 }
 
