@@ -141,6 +141,18 @@ TEST_F(PendingCall, ComesInWhenTheOwnCallEnds)
     EXPECT_FALSE(pending_call_exists());
 }
 
+/// The own call ended while the user turned the other one away.
+TEST_F(PendingCall, IsTurnedAwayAlsoWhenItHasBegunToRing)
+{
+    ctx()->is_caller = false;
+    ctx()->is_from_pending = true;
+    ctx()->state = kCallStateReceivedCall;
+    clear();
+    EXPECT_EQ(ko_call_reject_without_call_ctx("OWN", false, offer_->target_device_jid, nullptr, "", {}), PJ_SUCCESS);
+    EXPECT_THAT(sent_tags(), ElementsAre("reject"));
+    EXPECT_EQ(ctx()->pool, nullptr);
+}
+
 TEST_F(PendingCall, DoesNotComeInOnceItsCallerGaveUp)
 {
     for (const ko_call_event_id moment : {KO_EVENT_CALL_MISSED, KO_EVENT_CALL_WAITING_STATE_CHANGED}) {

@@ -186,6 +186,39 @@ pj_status_t start_call(ko_call_ctx* ctx, const ko_call_start_request& request, c
     return PJ_SUCCESS;
 }
 
+// ---- rejecting ----
+
+/// Under the API and the stream mutex.
+pj_status_t reject_call(ko_call_ctx* ctx, const char* reason)
+{
+    const bool has_no_offer = ctx->state == kCallStateRejoining || ctx->state == kCallStateLink;
+    if (!has_no_offer && ctx->state != kCallStateReceivedCall && ctx->state != kCallStateReceivedCallWithoutOffer)
+        return KO_ECALL_INVALID_STATE;
+    if (ctx->is_ending) {
+        PJ_LOG(1, SENDER, "Failed reject (call ending)");
+        return KO_ECALL_NOT_ACTIVE;
+    }
+    {
+        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+        ctx->outcome.ended_by_me = 1;
+    }
+    pj_status_t status = PJ_SUCCESS;
+    if (has_no_offer)
+        call_result_from_reject_reason(ctx, reason);
+    else
+        status = make_and_send_reject_msg(ctx, reason, reject_target_of_current_call(ctx));
+    end_current_call(ctx);
+    PJ_LOG(3, SENDER, "ko_call_reject end");
+    return status;
+}
+
+/// It waited when the user turned it down, and rings since the other one has ended.
+bool has_begun_to_ring(const ko_call_ctx* ctx, const char* call_id)
+{
+    return ctx->is_from_pending && ctx->state == kCallStateReceivedCall &&
+           std::string_view(ctx->identities.call_id) == call_id;
+}
+
 // ---- incoming stanzas ----
 
 /// Runs the handler under the API mutex, unless the call ends.
@@ -261,26 +294,7 @@ pj_status_t ko_call_reject(const char* reason)
     PJ_LOG(3, SENDER, "ko_call_reject begin");
     const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
     const ko_stream_mutex_guard stream_lock;
-    ko_call_ctx* ctx = ko_call_engine().ctx;
-    const bool has_no_offer = ctx->state == kCallStateRejoining || ctx->state == kCallStateLink;
-    if (!has_no_offer && ctx->state != kCallStateReceivedCall && ctx->state != kCallStateReceivedCallWithoutOffer)
-        return KO_ECALL_INVALID_STATE;
-    if (ctx->is_ending) {
-        PJ_LOG(1, SENDER, "Failed reject (call ending)");
-        return KO_ECALL_NOT_ACTIVE;
-    }
-    {
-        const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
-        ctx->outcome.ended_by_me = 1;
-    }
-    pj_status_t status = PJ_SUCCESS;
-    if (has_no_offer)
-        call_result_from_reject_reason(ctx, reason);
-    else
-        status = make_and_send_reject_msg(ctx, reason, reject_target_of_current_call(ctx));
-    end_current_call(ctx);
-    PJ_LOG(3, SENDER, "ko_call_reject end");
-    return status;
+    return reject_call(ko_call_engine().ctx, reason);
 }
 
 pj_status_t ko_call_reject_without_call_ctx(const char* call_id, bool is_group, const ko_jid* peer_device,
@@ -294,6 +308,8 @@ pj_status_t ko_call_reject_without_call_ctx(const char* call_id, bool is_group, 
     const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
     const ko_stream_mutex_guard stream_lock;
     ko_call_ctx* ctx = ko_call_engine().ctx;
+    if (has_begun_to_ring(ctx, call_id))
+        return reject_call(ctx, reason);
     // A call that waits would ring once the own one is over.
     const pj_status_t status = reject_pending_call(ctx, call_id, reason);
     return status == KO_ECALL_PENDING_CALL_ID_MISMATCH
