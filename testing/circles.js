@@ -3,14 +3,14 @@
 // Tells which source files call each other in a circle, from what their objects define and use. Media ask the call
 // engine through the doors of kocall/context/, behind which tests put a simulated call: those calls don't count.
 //
-//     node testing/circles.js BUILD_FOLDER      fails when a circle has more than ten files
+//     node testing/circles.js BUILD_FOLDER      fails when a circle has more than six files
 
 const { execFileSync } = require('node:child_process');
 const { readFileSync } = require('node:fs');
 const path = require('node:path');
 
 const ENGINE = 'kocall/engine/';
-const MOST_FILES = 10;
+const MOST_FILES = 6;
 const folder = process.argv[2];
 
 const sourceOf = (object) => object.replace(/CMakeFiles\/[^/]+\.dir\/|\.o$/g, '');

@@ -16,6 +16,7 @@
 #include <pjmedia/media_api.h>
 
 #include "signaling/message_dispatch.h"
+#include "state/audio_video_switch.h"
 #include "state/call_summary.h"
 #include "state/engine_state.h"
 #include "state/message_buffer.h"
@@ -93,6 +94,7 @@ pj_status_t start_engine(ko_engine& engine)
         return status;
 
     engine.message_handler = dispatch_incoming_message;
+    engine.take_early_video_request = take_early_video_request;
     engine.tell_call = tell_call_info;
     if (const pj_status_t status = message_buffer_create(engine.pool_factory, &engine.message_buffer))
         return failed("message_buffer_create", status);

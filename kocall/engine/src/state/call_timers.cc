@@ -14,7 +14,6 @@
 #include <pj/time.h>
 
 #include "signaling/message_makers.h"
-#include "state/audio_video_switch.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
 #include "state/group_housekeeping.h"
@@ -56,7 +55,7 @@ void on_periodic(ko_call_ctx* ctx)
     call_check_for_unanswered_mute_requests(ctx);
     call_expire_second_mute_deadline(ctx);
     if (ctx->state == kCallStateCallActive)
-        take_early_video_request(ctx);
+        ko_call_engine().take_early_video_request(ctx);
 }
 
 void on_speaker_status(ko_call_ctx* ctx)

@@ -37,6 +37,8 @@ struct ko_engine {
     ko_message_buffer* message_buffer = nullptr;
     /// dispatch_incoming_message(), for messages that were held back: its own handlers let them go on.
     ko_message_handler message_handler = nullptr;
+    /// For the timers of a call, which end with it: a wish that is taken may end it.
+    void (*take_early_video_request)(ko_call_ctx* ctx) = nullptr;
     /// tell_call_info(), for whoever sends events: it asks files that send some themselves.
     pj_status_t (*tell_call)(ko_call_info* info) = nullptr;
 
