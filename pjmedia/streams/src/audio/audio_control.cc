@@ -132,7 +132,7 @@ pj_status_t pjmedia_stream_resume(pjmedia_stream* stream, uint32_t dirs)
         PJ_LOG(3, SENDER, "Encoder stream resumed");
     }
     if ((dirs & PJMEDIA_DIR_DECODING) && stream->receiver) {
-        const pj_mutex_guard lock(stream->receiver->mutex);
+        const pj_mutex_guard lock(stream->receiver->mutex());
         stream->receiver->is_paused = false;
         stream->receiver->playout.remainder = {};
         pjmedia_jbuf_reset_partial(stream->receiver->jbuf);
@@ -393,7 +393,7 @@ pj_status_t pjmedia_stream_set_jbuf_min_delay(pjmedia_stream* stream, uint32_t r
 {
     if (!stream || !stream->receiver)
         return PJ_ENOTSUP;
-    const pj_mutex_guard lock(stream->receiver->mutex);
+    const pj_mutex_guard lock(stream->receiver->mutex());
     const uint32_t wanted = rtt_ms + stream->receiver->frame_ms * stream->receiver->frames_per_packet;
     pjmedia_jbuf_set_min_delay(stream->receiver->jbuf, rtt_ms > 0 && rtt_ms < most_ms ? std::min(wanted, most_ms) : 0);
     return PJ_SUCCESS;
@@ -403,7 +403,7 @@ pj_status_t pjmedia_stream_set_jbuf_discard_pct(pjmedia_stream* stream, int32_t 
 {
     if (!stream || !stream->receiver)
         return pj_invalid_arg();
-    const pj_mutex_guard lock(stream->receiver->mutex);
+    const pj_mutex_guard lock(stream->receiver->mutex());
     stream->info.jbuf.discard_pct = percent;
     pjmedia_jbuf_set_discard_pct(stream->receiver->jbuf, percent);
     return PJ_SUCCESS;
@@ -446,7 +446,10 @@ uint8_t pjmedia_stream_get_audio_level(const pjmedia_stream* stream)
 
 bool pjmedia_stream_is_speaker_detection_enabled(const pjmedia_stream* stream)
 {
-    return stream && stream->receiver && stream->receiver->speaker;
+    if (!stream || !stream->receiver)
+        return false;
+    const pj_mutex_guard lock(stream->receiver->mutex());
+    return stream->receiver->speaker;
 }
 
 int32_t pjmedia_stream_get_speaker_status(const pjmedia_stream* stream)

@@ -10,7 +10,7 @@ std::recursive_mutex& audio_rtcp_mutex()
 
 audio_settings_guard::audio_settings_guard(const pjmedia_stream* stream)
     : sender_(stream->sender ? stream->sender->cache->mutex : nullptr),
-      receiver_(stream->receiver ? stream->receiver->mutex : nullptr)
+      receiver_(stream->receiver ? stream->receiver->mutex() : nullptr)
 {
     if (sender_)
         pj_mutex_lock(sender_);

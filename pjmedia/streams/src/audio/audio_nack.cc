@@ -35,7 +35,7 @@ uint32_t stream_max_rtt_us(const pjmedia_stream* stream)
     return rtt ? rtt : DEFAULT_RTT_US;
 }
 
-bool stream_nack_allowed(const pjmedia_stream* stream, uint16_t seq, pj_timestamp now)
+bool stream_nack_allowed(const pjmedia_stream* stream, uint16_t seq, pj_timestamp now) PJ_UNDER(audio_receiver_mutex)
 {
     const uint32_t interval = stream->info.tuning.nack.audio_nack_seq_min_delay;
     pj_timestamp asked;
@@ -50,6 +50,7 @@ size_t most_in_one_request(const pjmedia_stream* stream)
 }
 
 void remember(const pjmedia_stream* stream, const audio_nack_list& list, pj_timestamp now)
+    PJ_UNDER(audio_receiver_mutex)
 {
     const int32_t deadline = stream_nack_deadline_us(stream);
     const uint32_t rtt = audio_stream_peer_times(stream).last_rtt;

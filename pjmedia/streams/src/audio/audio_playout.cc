@@ -24,13 +24,13 @@ struct playout_news {
     int32_t aqs = 0;
 };
 
-void play_silence(const pjmedia_stream* stream, pjmedia_frame* out)
+void play_silence(const pjmedia_stream* stream, pjmedia_frame* out) PJ_UNDER(audio_receiver_mutex)
 {
     std::memset(out->buf, 0, stream->received_samples() * sizeof(int16_t));
 }
 
 /// The codec makes up for a frame from those before it.
-void conceal(pjmedia_stream* stream, pjmedia_frame* out)
+void conceal(pjmedia_stream* stream, pjmedia_frame* out) PJ_UNDER(audio_receiver_mutex)
 {
     const size_t size = stream->received_samples() * sizeof(int16_t);
     if (stream->info.param.setting.plc == 0 || stream->codec->op->recover(stream->codec, size, out) != PJ_SUCCESS)
@@ -72,13 +72,14 @@ audio_frame_loss_category category_of(const audio_playout& playout)
 }
 
 /// Silence of the peer's is no gap.
-bool counts_gaps(const audio_receiver& receiver)
+bool counts_gaps(const audio_receiver& receiver) PJ_UNDER(audio_receiver_mutex)
 {
     return receiver.playout.has_begun && !receiver.playout.has_been_silent &&
            pjmedia_jbuf_get_dtx_status(receiver.jbuf) == PJMEDIA_JBUF_SOUND;
 }
 
 void count_gap(const pjmedia_stream* stream, uint32_t msec, bool is_within_speech, pjmedia_audio_gaps* gaps)
+    PJ_UNDER(audio_receiver_mutex)
 {
     add_gap(&gaps[AUDIO_GAP_ALL], msec);
     if (is_within_speech)
@@ -90,6 +91,7 @@ void count_gap(const pjmedia_stream* stream, uint32_t msec, bool is_within_speec
 // ---- the quality score, as the peer is told ----
 
 void set_own_aqs(pjmedia_stream* stream, int32_t score, const char* rule, playout_news* news)
+    PJ_UNDER(audio_receiver_mutex)
 {
     audio_receiver* receiver = stream->receiver;
     receiver->quality.last_change = pj_now();
@@ -101,7 +103,7 @@ void set_own_aqs(pjmedia_stream* stream, int32_t score, const char* rule, playou
     PJ_LOG(4, SENDER, "Updated Self AQS %s = %d", rule, score);
 }
 
-void judge_present_gap(pjmedia_stream* stream, pj_timestamp now, playout_news* news)
+void judge_present_gap(pjmedia_stream* stream, pj_timestamp now, playout_news* news) PJ_UNDER(audio_receiver_mutex)
 {
     audio_receiver* receiver = stream->receiver;
     if (!(receiver->quality.calc.params.aqs_bitmap & AQS_BY_PRESENT_GAPS) || !counts_gaps(*receiver))
@@ -112,7 +114,7 @@ void judge_present_gap(pjmedia_stream* stream, pj_timestamp now, playout_news* n
 }
 
 /// The score falls again while nothing is missing.
-void decay_aqs(pjmedia_stream* stream, pj_timestamp now, playout_news* news)
+void decay_aqs(pjmedia_stream* stream, pj_timestamp now, playout_news* news) PJ_UNDER(audio_receiver_mutex)
 {
     audio_quality& quality = stream->receiver->quality;
     if ((quality.calc.params.aqs_bitmap & (AQS_BY_GAPS | AQS_BY_PRESENT_GAPS)) && quality.told > 0 &&
@@ -120,7 +122,7 @@ void decay_aqs(pjmedia_stream* stream, pj_timestamp now, playout_news* news)
         set_own_aqs(stream, quality.told - 1, "V2", news);
 }
 
-void judge_losses(pjmedia_stream* stream, playout_news* news)
+void judge_losses(pjmedia_stream* stream, playout_news* news) PJ_UNDER(audio_receiver_mutex)
 {
     audio_receiver* receiver = stream->receiver;
     if (!(receiver->quality.calc.params.aqs_bitmap & AQS_BY_LOSS))
@@ -137,6 +139,7 @@ void judge_losses(pjmedia_stream* stream, playout_news* news)
 // ---- frames ----
 
 void stream_playout_gap_end(pjmedia_stream* stream, bool has_voice, pj_timestamp now, playout_news* news)
+    PJ_UNDER(audio_receiver_mutex)
 {
     audio_receiver* receiver = stream->receiver;
     audio_playout& playout = receiver->playout;
@@ -157,6 +160,7 @@ void stream_playout_gap_end(pjmedia_stream* stream, bool has_voice, pj_timestamp
 }
 
 void play_frame(pjmedia_stream* stream, const pjmedia_frame& coded, pjmedia_frame* out, playout_news* news)
+    PJ_UNDER(audio_receiver_mutex)
 {
     audio_receiver* receiver = stream->receiver;
     audio_playout& playout = receiver->playout;
@@ -186,6 +190,7 @@ void play_frame(pjmedia_stream* stream, const pjmedia_frame& coded, pjmedia_fram
 }
 
 void play_gap(pjmedia_stream* stream, pjmedia_jb_frame_type type, pjmedia_frame* out, playout_news* news)
+    PJ_UNDER(audio_receiver_mutex)
 {
     audio_receiver* receiver = stream->receiver;
     receiver->playout.last_type = type;
@@ -201,7 +206,7 @@ void play_gap(pjmedia_stream* stream, pjmedia_jb_frame_type type, pjmedia_frame*
         conceal(stream, out);
 }
 
-void stream_update_speaker(pjmedia_stream* stream, const pjmedia_frame& frame)
+void stream_update_speaker(pjmedia_stream* stream, const pjmedia_frame& frame) PJ_UNDER(audio_receiver_mutex)
 {
     speaker_detector* speaker = stream->receiver->speaker;
     if (!speaker)
@@ -217,7 +222,7 @@ void stream_update_speaker(pjmedia_stream* stream, const pjmedia_frame& frame)
 }
 
 /// The next frame of the peer's, whatever takes its place.
-void stream_decode_frame(pjmedia_stream* stream, int16_t* out, playout_news* news)
+void stream_decode_frame(pjmedia_stream* stream, int16_t* out, playout_news* news) PJ_UNDER(audio_receiver_mutex)
 {
     audio_receiver* receiver = stream->receiver;
     pjmedia_jbuf_sample_delay(receiver->jbuf);
@@ -239,7 +244,7 @@ void stream_decode_frame(pjmedia_stream* stream, int16_t* out, playout_news* new
 
 /// After the network was slow, the buffer may be full of words without a pause. They go a little faster then, in the
 /// same voice.
-void stream_decode_sound(pjmedia_stream* stream, playout_news* news)
+void stream_decode_sound(pjmedia_stream* stream, playout_news* news) PJ_UNDER(audio_receiver_mutex)
 {
     constexpr uint32_t INTERVAL_MS = 60, LEAST_MS = 5;
     constexpr uint32_t SHORTEST_MS = 20;  // in which a voice repeats itself
@@ -263,7 +268,7 @@ void stream_decode_sound(pjmedia_stream* stream, playout_news* news)
 }
 
 /// The device's frames are as long as it likes, and the peer's as he likes.
-void fill(pjmedia_stream* stream, std::span<int16_t> out, playout_news* news)
+void fill(pjmedia_stream* stream, std::span<int16_t> out, playout_news* news) PJ_UNDER(audio_receiver_mutex)
 {
     std::span<const int16_t>& remainder = stream->receiver->playout.remainder;
     while (!out.empty()) {
@@ -290,7 +295,7 @@ pj_status_t stream_port_get_frame(pjmedia_port* port, pjmedia_frame* frame)
         return pj_invalid_arg();
     playout_news news;
     {
-        const pj_mutex_guard lock(receiver->mutex);
+        const pj_mutex_guard lock(receiver->mutex());
         fill(stream, {static_cast<int16_t*>(frame->buf), stream->samples_per_frame}, &news);
     }
     frame->type = PJMEDIA_FRAME_AUDIO;
@@ -320,7 +325,7 @@ uint32_t pjmedia_stream_get_playout_position_ms(const pjmedia_stream* stream)
     const audio_receiver* receiver = stream ? stream->receiver : nullptr;
     if (!receiver)
         return 0;
-    const pj_mutex_guard lock(receiver->mutex);
+    const pj_mutex_guard lock(receiver->mutex());
     if (!receiver->playout.has_begun)
         return 0;
     return receiver->playout.last_ts / stream->info.rtp_clock_khz + pj_msec_since(receiver->playout.last_frame);
@@ -330,7 +335,7 @@ bool pjmedia_stream_is_jbuf_in_dtx(const pjmedia_stream* stream)
 {
     if (!stream || !stream->receiver)
         return false;
-    const pj_mutex_guard lock(stream->receiver->mutex);
+    const pj_mutex_guard lock(stream->receiver->mutex());
     return pjmedia_jbuf_get_dtx_status(stream->receiver->jbuf) != PJMEDIA_JBUF_SOUND;
 }
 
@@ -344,7 +349,7 @@ bool pjmedia_stream_get_capping_state(const pjmedia_stream* stream, pj_timestamp
 {
     if (!stream || !stream->receiver)
         return false;
-    const pj_mutex_guard lock(stream->receiver->mutex);
+    const pj_mutex_guard lock(stream->receiver->mutex());
     *since = stream->receiver->capping.start;
     return stream->receiver->capping.is_on;
 }

@@ -79,7 +79,7 @@ void check_order(pjmedia_stream* stream, pjmedia_rtp_session* rtp, received_pack
 
 // ---- what the header tells ----
 
-void publish_signature(pjmedia_stream* stream, const pjmedia_rtp_ext_info& ext)
+void publish_signature(pjmedia_stream* stream, const pjmedia_rtp_ext_info& ext) PJ_UNDER(audio_receiver_mutex)
 {
     if (ext.flags & PJMEDIA_RTP_HAS_SIGNATURE && stream->info.tuning.zero_rate_sig == 0 &&
         !std::exchange(stream->receiver->told.signature, true))
@@ -87,6 +87,7 @@ void publish_signature(pjmedia_stream* stream, const pjmedia_rtp_ext_info& ext)
 }
 
 void publish_subscription(pjmedia_stream* stream, const pjmedia_rtp_ext_info& ext, uint32_t peer_ssrc)
+    PJ_UNDER(audio_receiver_mutex)
 {
     int32_t& version = stream->receiver->subscription_version;
     if (!(ext.flags & PJMEDIA_RTP_HAS_SUBSCRIPTION) ||
@@ -100,6 +101,7 @@ void publish_subscription(pjmedia_stream* stream, const pjmedia_rtp_ext_info& ex
 }
 
 void take_extensions(pjmedia_stream* stream, pjmedia_rtcp_session* session, const pjmedia_rtp_ext_info& ext)
+    PJ_UNDER(audio_receiver_mutex)
 {
     audio_receiver* receiver = stream->receiver;
     const pjmedia_stream_tuning& tuning = stream->info.tuning;
@@ -142,7 +144,7 @@ pj_status_t parse(pjmedia_stream* stream, std::span<uint8_t> payload, packet_fra
 }
 
 /// The codec reuses its memory with the next packet that it takes apart.
-void keep_earlier_frames(audio_receiver* receiver, packet_frames* out)
+void keep_earlier_frames(audio_receiver* receiver, packet_frames* out) PJ_UNDER(audio_receiver_mutex)
 {
     size_t used = 0;
     for (uint32_t i = 0; i < out->count; i++) {
@@ -160,6 +162,7 @@ void keep_earlier_frames(audio_receiver* receiver, packet_frames* out)
 
 /// See stream_append_opus_fec().
 pj_status_t stream_parse_opus_ext(pjmedia_stream* stream, std::span<uint8_t> payload, packet_frames* out)
+    PJ_UNDER(audio_receiver_mutex)
 {
     constexpr uint8_t NO_FRAMES = 0xFF;
     constexpr uint8_t MARK_MASK = 0x3C, MARK = 0x24, UNKNOWN_KIND = 0xC0;
@@ -204,7 +207,7 @@ pj_status_t stream_parse_opus_ext(pjmedia_stream* stream, std::span<uint8_t> pay
 }
 
 /// The peer goes on with frames of another length. Those that weren't played yet are lost.
-void change_frame_length(pjmedia_stream* stream, uint32_t frame_ms)
+void change_frame_length(pjmedia_stream* stream, uint32_t frame_ms) PJ_UNDER(audio_receiver_mutex)
 {
     audio_receiver* receiver = stream->receiver;
     PJ_LOG(3, SENDER, "%s: frames of %u ms come in place of %u ms", stream->name, frame_ms, receiver->frame_ms);
@@ -216,6 +219,7 @@ void change_frame_length(pjmedia_stream* stream, uint32_t frame_ms)
 
 /// Returns false when the jitter buffer refused a frame.
 bool put_frames(pjmedia_stream* stream, const received_packet& packet, bool is_dtx, packet_frames* frames)
+    PJ_UNDER(audio_receiver_mutex)
 {
     audio_receiver* receiver = stream->receiver;
     const uint32_t last = pjmedia_rtp_timestamp(packet.rtp.header) / stream->rtp_per_received_frame();
@@ -237,7 +241,7 @@ bool put_frames(pjmedia_stream* stream, const received_packet& packet, bool is_d
 
 /// Returns false when the packet was of no use.
 bool stream_codec_parse_and_put(pjmedia_stream* stream, const received_packet& packet, bool is_dtx,
-                                audio_nack_list* nacks)
+                                audio_nack_list* nacks) PJ_UNDER(audio_receiver_mutex)
 {
     audio_receiver* receiver = stream->receiver;
     if (packet.payload_size() <= 1) {
@@ -288,7 +292,7 @@ bool stream_codec_parse_and_put(pjmedia_stream* stream, const received_packet& p
 }
 
 /// Whether the peer sent the packet during silence. The jitter buffer follows.
-bool take_frame_info(pjmedia_stream* stream, const received_packet& packet)
+bool take_frame_info(pjmedia_stream* stream, const received_packet& packet) PJ_UNDER(audio_receiver_mutex)
 {
     constexpr uint8_t DTX = 0x1;
     constexpr uint32_t SILENCE_PACKET_MS = 420;
@@ -315,7 +319,7 @@ bool take_frame_info(pjmedia_stream* stream, const received_packet& packet)
 }
 
 /// The peer's numbers began anew.
-void begin_anew(pjmedia_stream* stream, bool is_recovered)
+void begin_anew(pjmedia_stream* stream, bool is_recovered) PJ_UNDER(audio_receiver_mutex)
 {
     audio_receiver* receiver = stream->receiver;
     pjmedia_jbuf_reset_partial(receiver->jbuf);
@@ -328,6 +332,7 @@ void begin_anew(pjmedia_stream* stream, bool is_recovered)
 
 /// Returns false when the packet was of no use.
 bool take_payload(pjmedia_stream* stream, const received_packet& packet, audio_nack_list* nacks)
+    PJ_UNDER(audio_receiver_mutex)
 {
     audio_receiver* receiver = stream->receiver;
     if (receiver->is_paused)
@@ -354,6 +359,7 @@ bool is_newer(uint16_t seq, uint16_t than)
 }
 
 void stream_end_pause(pjmedia_stream* stream, pjmedia_rtcp_session* session, uint16_t seq)
+    PJ_UNDER(audio_receiver_mutex)
 {
     audio_receiver* receiver = stream->receiver;
     audio_capping_pause& pause = receiver->capping;
@@ -377,7 +383,7 @@ void stream_end_pause(pjmedia_stream* stream, pjmedia_rtcp_session* session, uin
 // ---- statistics ----
 
 void count(pjmedia_stream* stream, pjmedia_rtcp_session* session, const received_packet& packet, size_t size,
-           bool is_used)
+           bool is_used) PJ_UNDER(audio_receiver_mutex)
 {
     const size_t counted = stream->info.tuning.report_header_overhead ? size + AUDIO_BELOW_RTP : packet.payload_size();
     const pjmedia_rtcp_rx_packet record = {.seq = packet.seq(),
@@ -407,7 +413,7 @@ void prepare_estimators(const pjmedia_stream* stream, const received_packet& pac
                                  static_cast<uint32_t>(packet.payload_size()), 0, &news->info);
 }
 
-void ask_for_first_report(pjmedia_stream* stream, const pjmedia_rtcp_session& session)
+void ask_for_first_report(pjmedia_stream* stream, const pjmedia_rtcp_session& session) PJ_UNDER(audio_receiver_mutex)
 {
     constexpr uint32_t ENOUGH_PACKETS = 10;
     constexpr uint8_t FIRST_REPORT = 5;
@@ -420,7 +426,7 @@ void ask_for_first_report(pjmedia_stream* stream, const pjmedia_rtcp_session& se
 
 /// With the receiver's lock and that of the sessions held.
 bool take_packet(pjmedia_stream* stream, uint8_t* data, size_t size, received_packet* packet, packet_news* news)
-    PJ_UNDER(audio_rtcp_mutex())
+    PJ_UNDER(audio_rtcp_mutex()) PJ_UNDER(audio_receiver_mutex)
 {
     audio_receiver* receiver = stream->receiver;
     pjmedia_rtcp_session* session = session_of(stream);
@@ -475,7 +481,7 @@ void on_rx_packet(pjmedia_stream* stream, uint8_t* data, size_t size, packet_ori
     packet.origin = origin;
     packet_news news;
     {
-        const pj_mutex_guard lock(stream->receiver->mutex);
+        const pj_mutex_guard lock(stream->receiver->mutex());
         const std::lock_guard sessions(audio_rtcp_mutex());
         if (!take_packet(stream, data, size, &packet, &news))
             return;
@@ -488,7 +494,7 @@ void on_rx_packet(pjmedia_stream* stream, uint8_t* data, size_t size, packet_ori
 
 /// With both locks held.
 bool take_fec_packet(pjmedia_stream* stream, uint8_t* data, size_t size, received_packet* packet, packet_news* news)
-    PJ_UNDER(audio_rtcp_mutex())
+    PJ_UNDER(audio_rtcp_mutex()) PJ_UNDER(audio_receiver_mutex)
 {
     audio_receiver* receiver = stream->receiver;
     pjmedia_rtcp_session* session = session_of(stream);
@@ -525,7 +531,7 @@ void on_rx_fec(pjmedia_stream* stream, uint8_t* data, size_t size, packet_origin
     packet.origin = origin;
     packet_news news;
     {
-        const pj_mutex_guard lock(stream->receiver->mutex);
+        const pj_mutex_guard lock(stream->receiver->mutex());
         const std::lock_guard sessions(audio_rtcp_mutex());
         if (!take_fec_packet(stream, data, size, &packet, &news))
             return;
@@ -560,7 +566,7 @@ void audio_stream_on_rx_oob_nack(void* user_data, uint8_t* data, size_t size, ui
 {
     auto* stream = static_cast<pjmedia_stream*>(user_data);
     audio_receiver* receiver = stream->receiver;
-    const pj_mutex_guard lock(receiver->mutex);
+    const pj_mutex_guard lock(receiver->mutex());
     const std::lock_guard sessions(audio_rtcp_mutex());
     received_packet packet;
     packet.is_answer = true;
@@ -579,7 +585,7 @@ pj_status_t audio_piggyback(pjmedia_stream* stream, uint8_t* packet, size_t size
     if (size <= PJMEDIA_RTP_HEADER_SIZE)
         return PJ_SUCCESS;
     {
-        const pj_mutex_guard lock(stream->receiver->mutex);
+        const pj_mutex_guard lock(stream->receiver->mutex());
         stream->receiver->counters.piggybacked_packets++;
     }
     const uint8_t pt = pjmedia_rtp_payload_type(reinterpret_cast<const pjmedia_rtp_header*>(packet));
@@ -597,7 +603,7 @@ void pjmedia_stream_capping_pause(pjmedia_stream* stream, uint16_t last_seq)
     audio_receiver* receiver = stream->receiver;
     if (!receiver)
         return;
-    const pj_mutex_guard lock(receiver->mutex);
+    const pj_mutex_guard lock(receiver->mutex());
     const pjmedia_stream_tuning& tuning = stream->info.tuning;
     if (!tuning.capping.enable_audio_capping_on_duvezar)
         return;

@@ -20,7 +20,7 @@ namespace {
 constexpr uint32_t AWAITED_ANSWERS = 16;
 constexpr ko_ts_event TS_EVENTS[] = {KO_TS_AUDIO_FRAME_LOSS, KO_TS_JBUF_DTX_STATE};
 
-pj_status_t create_jitter_buffer(pjmedia_stream* stream)
+pj_status_t create_jitter_buffer(pjmedia_stream* stream) PJ_UNCHECKED
 {
     const pjmedia_jbuf_param& param = stream->info.jbuf;
     // The peer may choose the shortest frames at any time.
@@ -37,7 +37,7 @@ pj_status_t create_jitter_buffer(pjmedia_stream* stream)
     return pjmedia_jbuf_set_frame_time(receiver->jbuf, receiver->frame_ms);
 }
 
-pj_status_t create_error_correction(pjmedia_stream* stream)
+pj_status_t create_error_correction(pjmedia_stream* stream) PJ_UNCHECKED
 {
     const pjmedia_stream_info& info = stream->info;
     audio_receiver* receiver = stream->receiver;
@@ -56,7 +56,7 @@ pj_status_t create_error_correction(pjmedia_stream* stream)
                                                  &receiver->fec);
 }
 
-void attach_to_estimator(pjmedia_stream* stream)
+void attach_to_estimator(pjmedia_stream* stream) PJ_UNCHECKED
 {
     const pjmedia_stream_info& info = stream->info;
     if (!info.receive_bwe)
@@ -78,13 +78,13 @@ void attach_to_estimator(pjmedia_stream* stream)
 
 }  // namespace
 
-pj_status_t audio_receiver_create(pjmedia_stream* stream)
+pj_status_t audio_receiver_create(pjmedia_stream* stream) PJ_UNCHECKED
 {
     const pjmedia_stream_info& info = stream->info;
     auto* receiver = pj_pool_new<audio_receiver>(stream->pool);
     if (!receiver)
         return PJ_ENOMEM;
-    if (const pj_status_t status = pj_mutex_create_simple(stream->pool, "aud_jb_mutex", &receiver->mutex))
+    if (const pj_status_t status = pj_mutex_create_simple(stream->pool, "aud_jb_mutex", &receiver->own_mutex))
         return status;
     stream->receiver = receiver;
     receiver->frame_ms = std::clamp(stream->frame_ms, AUDIO_SHORTEST_FRAME, AUDIO_LONGEST_FRAME);
@@ -131,7 +131,7 @@ void audio_stream_register_parsers(const pjmedia_stream_tuning& tuning)
         rtp_ext_register_fast_remb();
 }
 
-void audio_receiver_destroy(pjmedia_stream* stream)
+void audio_receiver_destroy(pjmedia_stream* stream) PJ_UNCHECKED
 {
     audio_receiver* receiver = stream->receiver;
     bwe_detach_stream(receiver->bwe_stream);
@@ -141,7 +141,7 @@ void audio_receiver_destroy(pjmedia_stream* stream)
         if (receiver->ts_registers[i] >= 0)
             ko_ts_logger_flush_event(stream->info.ts_logger, TS_EVENTS[i], receiver->ts_registers[i]);
     }
-    pj_mutex_destroy(receiver->mutex);
+    pj_mutex_destroy(receiver->mutex());
 }
 
 void audio_stream_update_afb_module(pjmedia_stream* stream)

@@ -1,6 +1,6 @@
 #pragma once
 
-/// The half of an audio stream that receives. Its `mutex` guards all of it but the atomic.
+/// The half of an audio stream that receives.
 
 #include <atomic>
 #include <span>
@@ -60,32 +60,41 @@ struct audio_quality {
     pj_timestamp last_change;
 };
 
+/// A name for rules of locks: the mutex of whichever receiver a function works on. Without it, the check would take two
+/// pointers to one receiver for two mutexes.
+extern pj_mutex_t* const audio_receiver_mutex;
+
 struct audio_receiver {
-    pj_mutex_t* mutex = nullptr;  ///< "aud_jb_mutex"
+    pj_mutex_t* own_mutex = nullptr;  ///< "aud_jb_mutex"
+    pj_mutex_t* mutex() const PJ_LOCK_RULE(lock_returned(audio_receiver_mutex)) { return own_mutex; }
     std::atomic<bool> is_paused{true};
 
-    stream_rtp_sessions rtp;
+    // Made with the stream: they stay as they are.
     audio_attachments attached;
-
-    uint32_t frame_ms = 0;  ///< of the peer's frames, as his packets tell; until then the own length
-    uint32_t frames_per_packet = 1;
-    int32_t silence_seq = -1;  ///< of the last packet that only told of silence: it left no frame. -1: none
-    pjmedia_jbuf* jbuf = nullptr;
-    packet_reorder_buffer* reordering = nullptr;
-    nack_req_history* nacks = nullptr;
     rbwe_stream* bwe_stream = nullptr;
-    pjmedia_rtp_fec_receiver* fec = nullptr;
-    bool fec_needs_reset = false;
-    uint8_t* fec_ext_frames = nullptr;  ///< room for the earlier frames of one packet
 
-    audio_first_news told;
-    int32_t subscription_version = -1;
-    audio_capping_pause capping;
-    speaker_detector* speaker = nullptr;
-    audio_playout playout;
-    audio_quality quality;
+    stream_rtp_sessions rtp PJ_GUARDED_BY(mutex());
 
-    ko_afb_module* afb = nullptr;
-    int32_t ts_registers[2] = {-1, -1};  ///< of the gaps, and of the jitter buffer's silence
-    pjmedia_stream_rx_counters counters;
+    /// Of the peer's frames, as his packets tell; until then the own length
+    uint32_t frame_ms PJ_GUARDED_BY(mutex()) = 0;
+    uint32_t frames_per_packet PJ_GUARDED_BY(mutex()) = 1;
+    /// Of the last packet that only told of silence: it left no frame. -1: none
+    int32_t silence_seq PJ_GUARDED_BY(mutex()) = -1;
+    pjmedia_jbuf* jbuf PJ_GUARDED_BY(mutex()) = nullptr;
+    packet_reorder_buffer* reordering PJ_GUARDED_BY(mutex()) = nullptr;
+    nack_req_history* nacks PJ_GUARDED_BY(mutex()) = nullptr;
+    pjmedia_rtp_fec_receiver* fec PJ_GUARDED_BY(mutex()) = nullptr;
+    bool fec_needs_reset PJ_GUARDED_BY(mutex()) = false;
+    uint8_t* fec_ext_frames PJ_GUARDED_BY(mutex()) = nullptr;  ///< room for the earlier frames of one packet
+
+    audio_first_news told PJ_GUARDED_BY(mutex());
+    int32_t subscription_version PJ_GUARDED_BY(mutex()) = -1;
+    audio_capping_pause capping PJ_GUARDED_BY(mutex());
+    speaker_detector* speaker PJ_GUARDED_BY(mutex()) = nullptr;
+    audio_playout playout PJ_GUARDED_BY(mutex());
+    audio_quality quality PJ_GUARDED_BY(mutex());
+
+    ko_afb_module* afb PJ_GUARDED_BY(mutex()) = nullptr;
+    int32_t ts_registers[2] PJ_GUARDED_BY(mutex()) = {-1, -1};  ///< of the gaps, and of the jitter buffer's silence
+    pjmedia_stream_rx_counters counters PJ_GUARDED_BY(mutex());
 };

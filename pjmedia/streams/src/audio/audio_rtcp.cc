@@ -163,7 +163,7 @@ bool is_remb_due(pjmedia_stream* stream, bool has_fallen, bool has_estimate) PJ_
 
 // ---- from the peers ----
 
-void ask_to_answer_report(pjmedia_stream* stream, pjmedia_rtcp_session* session)
+void ask_to_answer_report(pjmedia_stream* stream, pjmedia_rtcp_session* session) PJ_UNDER(audio_receiver_mutex)
 {
     constexpr uint8_t REPORT_ONLY = 1;
     if (!std::exchange(session->feedback.report, false) || !stream->info.tuning.early_rtt_computation ||
@@ -219,7 +219,7 @@ void stream_send_nack(pjmedia_stream* stream, const audio_nack_list& list)
     if (list.count == 0)
         return;
     {
-        const pj_mutex_guard lock(stream->receiver->mutex);
+        const pj_mutex_guard lock(stream->receiver->mutex());
         stream->receiver->counters.nacks_sent++;
         stream->receiver->counters.retransmits_requested += static_cast<uint32_t>(list.count);
         const std::lock_guard sessions(audio_rtcp_mutex());
@@ -302,7 +302,7 @@ pjmedia_peer_times audio_stream_peer_times(const pjmedia_stream* stream)
 size_t audio_stream_on_rx_rtcp(void* user_data, uint8_t* packet, size_t size, bool, uint32_t)
 {
     auto* stream = static_cast<pjmedia_stream*>(user_data);
-    const pj_mutex_guard receiver(stream->receiver->mutex);
+    const pj_mutex_guard receiver(stream->receiver->mutex());
     const std::lock_guard lock(audio_rtcp_mutex());
     if (stream->peer_count == 0)
         return size;

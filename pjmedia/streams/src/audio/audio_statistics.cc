@@ -213,7 +213,7 @@ pj_status_t pjmedia_stream_get_jbuf_state(pjmedia_stream* stream, pjmedia_jbuf_s
 {
     if (!stream || !stream->receiver)
         return PJ_ENOTSUP;
-    const pj_mutex_guard lock(stream->receiver->mutex);
+    const pj_mutex_guard lock(stream->receiver->mutex());
     pjmedia_jbuf_query_state(stream->receiver->jbuf, out);
     return PJ_SUCCESS;
 }
@@ -239,7 +239,7 @@ pjmedia_stream_counters pjmedia_stream_get_counters(const pjmedia_stream* stream
         counters.tx = stream->sender->counters;
     }
     if (stream->receiver) {
-        const pj_mutex_guard lock(stream->receiver->mutex);
+        const pj_mutex_guard lock(stream->receiver->mutex());
         counters.rx = stream->receiver->counters;
         audio_stream_count_present_gap(stream, counters.rx.gaps);
     }
@@ -286,14 +286,17 @@ pj_status_t stream_reset_stat(pjmedia_stream* stream)
 
 ko_afb_module* pjmedia_stream_get_afb_module(const pjmedia_stream* stream)
 {
-    return stream && stream->receiver ? stream->receiver->afb : nullptr;
+    if (!stream || !stream->receiver)
+        return nullptr;
+    const pj_mutex_guard lock(stream->receiver->mutex());
+    return stream->receiver->afb;
 }
 
 pj_status_t pjmedia_stream_afb_add_event(pjmedia_stream* stream, int32_t event_id, double peer_bandwidth)
 {
     if (!stream || !stream->receiver)
         return PJ_EIGNORED;
-    const pj_mutex_guard lock(stream->receiver->mutex);
+    const pj_mutex_guard lock(stream->receiver->mutex());
     if (!stream->receiver->afb || stream->info.tuning.afb_interval <= 0 || event_id != AUDIO_AFB_PEER_BANDWIDTH)
         return PJ_EIGNORED;
     pjmedia_jbuf_state state;

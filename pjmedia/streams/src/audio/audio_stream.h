@@ -5,7 +5,7 @@
 /// A stream has a half that sends, or one that receives, or both. Each half has a lock, and the RTCP sessions have one
 /// that all streams of the call share. They are taken in this order:
 ///
-///   the sender's cache, `receiver->mutex`, audio_rtcp_mutex()
+///   the sender's cache, `receiver->mutex()`, audio_rtcp_mutex()
 ///
 /// Settings in `info` change under all of them: any is enough to read them.
 
@@ -86,9 +86,15 @@ struct pjmedia_stream {
     std::atomic<ko_trov_mcs*> media_control{nullptr};
 
     uint32_t rtp_per_frame() const { return info.rtp_clock_khz * frame_ms; }
-    uint32_t rtp_per_received_frame() const { return info.rtp_clock_khz * receiver->frame_ms; }
+    uint32_t rtp_per_received_frame() const PJ_UNDER(audio_receiver_mutex)
+    {
+        return info.rtp_clock_khz * receiver->frame_ms;
+    }
     /// In a received frame, for all channels.
-    uint32_t received_samples() const { return clock_khz * receiver->frame_ms * info.fmt.channel_cnt; }
+    uint32_t received_samples() const PJ_UNDER(audio_receiver_mutex)
+    {
+        return clock_khz * receiver->frame_ms * info.fmt.channel_cnt;
+    }
 };
 
 /// The window of the losses that packet headers tell.
@@ -100,7 +106,8 @@ inline pjmedia_rtcp_interval_setting loss_interval_of(const pjmedia_stream_tunin
 /// Holds all locks under which settings change.
 class PJ_GUARD_TYPE audio_settings_guard {
 public:
-    explicit audio_settings_guard(const pjmedia_stream* stream) PJ_LOCKS(audio_rtcp_mutex());
+    explicit audio_settings_guard(const pjmedia_stream* stream) PJ_LOCKS(audio_rtcp_mutex())
+        PJ_LOCKS(audio_receiver_mutex);
     ~audio_settings_guard() PJ_UNLOCKS;
     audio_settings_guard(const audio_settings_guard&) = delete;
     audio_settings_guard& operator=(const audio_settings_guard&) = delete;
@@ -152,11 +159,11 @@ void create_rtp_extenders(pjmedia_stream* stream);
 /// Makes those that are wanted only now, and sets all to the settings.
 void audio_stream_update_extenders(pjmedia_stream* stream, uint32_t wanted_mask);
 void audio_stream_change_encode_mtu(pjmedia_stream* stream);
-void audio_stream_register_ts_events(pjmedia_stream* stream);
+void audio_stream_register_ts_events(pjmedia_stream* stream) PJ_UNDER(audio_receiver_mutex);
 /// What the settings want and the stream doesn't have yet: it finds out who speaks, and keeps the own levels.
-void audio_stream_create_voice_tools(pjmedia_stream* stream);
+void audio_stream_create_voice_tools(pjmedia_stream* stream) PJ_UNDER(audio_receiver_mutex);
 /// Makes the statistics by the peer's bandwidth when they are wanted, or begins them anew.
-void audio_stream_update_afb_module(pjmedia_stream* stream);
+void audio_stream_update_afb_module(pjmedia_stream* stream) PJ_UNDER(audio_receiver_mutex);
 
 // ---- sending ----
 
@@ -215,10 +222,11 @@ struct audio_gap {
     uint32_t frames_per_packet = 0;
     int32_t last_frame = 0;  ///< its last frame's number
 };
-void stream_schedule_nack(pjmedia_stream* stream, const audio_gap& gap, audio_nack_list* out);
+void stream_schedule_nack(pjmedia_stream* stream, const audio_gap& gap, audio_nack_list* out)
+    PJ_UNDER(audio_receiver_mutex);
 /// What is missing in the jitter buffer.
-void stream_nack_on_playout(pjmedia_stream* stream, audio_nack_list* out);
-bool stream_dtx_allows_nack(const pjmedia_stream* stream);
+void stream_nack_on_playout(pjmedia_stream* stream, audio_nack_list* out) PJ_UNDER(audio_receiver_mutex);
+bool stream_dtx_allows_nack(const pjmedia_stream* stream) PJ_UNDER(audio_receiver_mutex);
 /// With no lock of the stream held.
 void stream_send_nack(pjmedia_stream* stream, const audio_nack_list& list);
 
@@ -228,7 +236,7 @@ pj_status_t stream_port_get_frame(pjmedia_port* port, pjmedia_frame* frame);
 
 /// Adds the outage that lasts until now: people hang up because of it.
 void audio_stream_count_present_gap(const pjmedia_stream* stream, pjmedia_audio_gaps* gaps)
-    PJ_UNDER(stream->receiver->mutex);
+    PJ_UNDER(audio_receiver_mutex);
 
 /// What the time-series logger keeps of a stream.
 enum audio_dec_event : int32_t {
@@ -236,7 +244,7 @@ enum audio_dec_event : int32_t {
     AUDIO_DEC_DTX_STATE = 1,
 };
 void audio_stream_log_dec_event(pjmedia_stream* stream, audio_dec_event event, int32_t value, pj_timestamp time,
-                                bool ignore_duplicate);
+                                bool ignore_duplicate) PJ_UNDER(audio_receiver_mutex);
 
 // ---- RTCP ----
 

@@ -91,7 +91,7 @@ pj_status_t attach_sender(pjmedia_stream* stream)
     return status;
 }
 
-pj_status_t attach_receiver(pjmedia_stream* stream)
+pj_status_t attach_receiver(pjmedia_stream* stream) PJ_UNCHECKED
 {
     const pjmedia_stream_info& info = stream->info;
     audio_receiver* receiver = stream->receiver;
@@ -131,7 +131,7 @@ void detach_all(pjmedia_stream* stream)
 
 // ---- making it ----
 
-pj_status_t create_parts(pjmedia_stream* stream)
+pj_status_t create_parts(pjmedia_stream* stream) PJ_UNCHECKED
 {
     pj_status_t status =
         pj_event_create(stream->pool, "put_frame_finished_event", true, true, &stream->put_frame_finished_event);
@@ -193,7 +193,7 @@ void update_mtu(pjmedia_stream* stream, const pjmedia_stream_info& info)
     audio_stream_change_encode_mtu(stream);
 }
 
-void update_feedback(pjmedia_stream* stream, const pjmedia_stream_info& info)
+void update_feedback(pjmedia_stream* stream, const pjmedia_stream_info& info) PJ_UNDER(audio_receiver_mutex)
 {
     if (!stream->receiver)
         return;
@@ -204,19 +204,19 @@ void update_feedback(pjmedia_stream* stream, const pjmedia_stream_info& info)
     audio_stream_update_afb_module(stream);
 }
 
-void update_quality_score(pjmedia_stream* stream, const pjmedia_stream_info& info)
+void update_quality_score(pjmedia_stream* stream, const pjmedia_stream_info& info) PJ_UNDER(audio_receiver_mutex)
 {
     if (stream->receiver)
         stream->receiver->quality.calc.params = stream->info.tuning.aqs_config = info.tuning.aqs_config;
 }
 
-void update_jitter_buffer(pjmedia_stream* stream, const pjmedia_stream_info& info)
+void update_jitter_buffer(pjmedia_stream* stream, const pjmedia_stream_info& info) PJ_UNDER(audio_receiver_mutex)
 {
     if (stream->receiver && pjmedia_jbuf_set_prefetch(stream->receiver->jbuf, info.jbuf) == PJ_SUCCESS)
         stream->info.jbuf = info.jbuf;
 }
 
-void update_speaker(pjmedia_stream* stream, const pjmedia_stream_info& info)
+void update_speaker(pjmedia_stream* stream, const pjmedia_stream_info& info) PJ_UNDER(audio_receiver_mutex)
 {
     const audio_voice_tuning& now = info.tuning.voice;
     audio_voice_tuning& tuning = stream->info.tuning.voice;
@@ -226,7 +226,7 @@ void update_speaker(pjmedia_stream* stream, const pjmedia_stream_info& info)
     audio_stream_create_voice_tools(stream);
 }
 
-void set_ts_logger(pjmedia_stream* stream, ko_ts_logger* logger, int32_t participant_id)
+void set_ts_logger(pjmedia_stream* stream, ko_ts_logger* logger, int32_t participant_id) PJ_UNDER(audio_receiver_mutex)
 {
     if (logger == stream->info.ts_logger)
         return;
@@ -235,7 +235,13 @@ void set_ts_logger(pjmedia_stream* stream, ko_ts_logger* logger, int32_t partici
     audio_stream_register_ts_events(stream);
 }
 
+void update_ts_logger(pjmedia_stream* stream, const pjmedia_stream_info& info) PJ_UNDER(audio_receiver_mutex)
+{
+    set_ts_logger(stream, info.ts_logger, info.participant_id);
+}
+
 void update_levels(pjmedia_stream* stream, const pjmedia_stream_info& info) PJ_UNDER(audio_rtcp_mutex())
+    PJ_UNDER(audio_receiver_mutex)
 {
     const pjmedia_stream_tuning& now = info.tuning;
     pjmedia_stream_tuning& tuning = stream->info.tuning;
@@ -301,10 +307,7 @@ constexpr struct {
     {PJMEDIA_STREAM_UPDATE_FEEDBACK, update_feedback},
     {PJMEDIA_STREAM_UPDATE_JITTER_BUFFER, update_jitter_buffer},
     {PJMEDIA_STREAM_UPDATE_SPEAKER, update_speaker},
-    {PJMEDIA_STREAM_UPDATE_TS_LOGGER,
-     [](pjmedia_stream* stream, const pjmedia_stream_info& info) {
-         set_ts_logger(stream, info.ts_logger, info.participant_id);
-     }},
+    {PJMEDIA_STREAM_UPDATE_TS_LOGGER, update_ts_logger},
     {PJMEDIA_STREAM_UPDATE_LEVELS, update_levels},
     {PJMEDIA_STREAM_UPDATE_ALL, update_all},
 };

@@ -85,10 +85,11 @@ int32_t find_frame(const pjmedia_vid_jbuf* jbuf, IsWanted is_wanted)
 }
 
 /// VP8 has pictures on which others don't depend. The next one of the others can be decoded all the same.
-int32_t get_next_vp8_decodable_frame_offset(const video_receiver* receiver)
+int32_t get_next_vp8_decodable_frame_offset(const video_receiver* receiver) PJ_UNDER(video_receiver_mutex)
 {
     constexpr uint16_t FARTHEST = 256;
-    if (receiver->base_layer.picture < 0)
+    const vp8_base_layer base = receiver->base_layer;
+    if (base.picture < 0)
         return -1;
     const pjmedia_vid_jbuf* jbuf = receiver->jbuf;
     return find_frame(jbuf, [&](const packet_group& group, uint32_t start) {
@@ -97,13 +98,13 @@ int32_t get_next_vp8_decodable_frame_offset(const video_receiver* receiver)
         const pjmedia_vid_codec_frame_info& info = group.first->codec_info;
         const auto first_seq = static_cast<uint16_t>(jbuf->head_seq + start);
         return (info.flags & PJMEDIA_VPX_FRAME_PARTITION_START) && (info.flags & PJMEDIA_VPX_FRAME_HAS_TL0PICIDX) &&
-               info.temporal_layer == 0 && info.tl0picidx == static_cast<uint8_t>(receiver->base_layer.picture + 1) &&
-               static_cast<uint16_t>(first_seq - receiver->base_layer.first_seq) < FARTHEST;
+               info.temporal_layer == 0 && info.tl0picidx == static_cast<uint8_t>(base.picture + 1) &&
+               static_cast<uint16_t>(first_seq - base.first_seq) < FARTHEST;
     });
 }
 
 /// A picture from a long-term reference, which the decoder has.
-int32_t find_ltrp_frame(const pjmedia_vid_stream* stream)
+int32_t find_ltrp_frame(const pjmedia_vid_stream* stream) PJ_UNDER(video_receiver_mutex)
 {
     if (!video_uses_ltr(stream) || !stream->receiver->references.last.is_set)
         return -1;
@@ -111,7 +112,7 @@ int32_t find_ltrp_frame(const pjmedia_vid_stream* stream)
                       [](const packet_group& group, uint32_t) { return is_whole(group) && group.first->is_ltrp; });
 }
 
-int32_t find_decodable(const pjmedia_vid_stream* stream)
+int32_t find_decodable(const pjmedia_vid_stream* stream) PJ_UNDER(video_receiver_mutex)
 {
     int32_t offset = video_find_key_frame(stream->receiver->jbuf);
     if (offset < 0)
@@ -121,7 +122,7 @@ int32_t find_decodable(const pjmedia_vid_stream* stream)
     return offset;
 }
 
-void skip(video_receiver* receiver, uint32_t count)
+void skip(video_receiver* receiver, uint32_t count) PJ_UNDER(video_receiver_mutex)
 {
     pjmedia_vid_jbuf* jbuf = receiver->jbuf;
     uint32_t missing = 0;
@@ -155,7 +156,7 @@ uint32_t coverage(const pjmedia_vid_jbuf* jbuf, const packet_group& group)
 // ---- asking the peer ----
 
 /// What a key frame costs, in packets. One that is coming in tells it better than the last one.
-uint32_t key_frame_cost(const pjmedia_vid_stream* stream, const packet_group& group)
+uint32_t key_frame_cost(const pjmedia_vid_stream* stream, const packet_group& group) PJ_UNDER(video_receiver_mutex)
 {
     const uint32_t last = stream->receiver->references.key_frame_packets;
     if (!group.is_key || !video_uses_ltr(stream) || !stream->receiver->references.last.is_set)
@@ -167,7 +168,7 @@ uint32_t key_frame_cost(const pjmedia_vid_stream* stream, const packet_group& gr
 }
 
 /// So many packets are asked for again; a picture costs less than more of them.
-uint32_t most_nacks(const pjmedia_vid_stream* stream, const packet_group& group)
+uint32_t most_nacks(const pjmedia_vid_stream* stream, const packet_group& group) PJ_UNDER(video_receiver_mutex)
 {
     constexpr uint32_t USUAL = 5, LEAST_RTT_MS = 100;
     const video_receiver* receiver = stream->receiver;
@@ -197,7 +198,7 @@ uint32_t undecoded_ms(const pjmedia_vid_stream* stream)
 }
 
 /// The peer would not be asked for a picture now, and one from a reference has as many packets as are missing.
-bool may_wait_for_reference(pjmedia_vid_stream* stream, size_t missing)
+bool may_wait_for_reference(pjmedia_vid_stream* stream, size_t missing) PJ_UNDER(video_receiver_mutex)
 {
     const video_held_references& references = stream->receiver->references;
     return video_uses_ltr(stream) && references.last.is_set && references.ltrp_packets >= missing &&
@@ -205,6 +206,7 @@ bool may_wait_for_reference(pjmedia_vid_stream* stream, size_t missing)
 }
 
 bool should_send_pli(pjmedia_vid_stream* stream, const packet_group& group, size_t missing)
+    PJ_UNDER(video_receiver_mutex)
 {
     const ko_vid_stream_params& params = stream->info.tuning.strm_param;
     if (missing == 0)
@@ -219,7 +221,7 @@ bool should_send_pli(pjmedia_vid_stream* stream, const packet_group& group, size
 }
 
 /// A picture that needs nothing of what is lost: a key frame, or one from a reference that is here.
-bool ask_for_picture(pjmedia_vid_stream* stream)
+bool ask_for_picture(pjmedia_vid_stream* stream) PJ_UNDER(video_receiver_mutex)
 {
     const video_held_references& references = stream->receiver->references;
     const auto& common = stream->info.codec_param.common_param;
@@ -232,7 +234,7 @@ bool ask_for_picture(pjmedia_vid_stream* stream)
 }
 
 /// The answer to the last request may still be on its way.
-bool may_still_come(const pjmedia_vid_stream* stream, std::span<const uint16_t> missing)
+bool may_still_come(const pjmedia_vid_stream* stream, std::span<const uint16_t> missing) PJ_UNDER(video_receiver_mutex)
 {
     constexpr uint32_t LEAST_MS = 100, FEW = 2;
     const video_last_nack& nack = stream->receiver->nack;
@@ -247,7 +249,7 @@ bool may_still_come(const pjmedia_vid_stream* stream, std::span<const uint16_t> 
     return pj_msec_since(nack.sent) < wait_ms;
 }
 
-void ask_for_packets(pjmedia_vid_stream* stream, std::span<const uint16_t> missing)
+void ask_for_packets(pjmedia_vid_stream* stream, std::span<const uint16_t> missing) PJ_UNDER(video_receiver_mutex)
 {
     video_last_nack& nack = stream->receiver->nack;
     if (may_still_come(stream, missing)) {
@@ -272,6 +274,7 @@ bool is_picture_overdue(const pjmedia_vid_stream* stream)
 /// Both sides hold back pictures that are asked for soon after the last one. A request may also get lost, or a part of
 /// the answer. Until the next one packets help, as far as the peer still has them, where the service allows it.
 void ask_for_packets_meanwhile(pjmedia_vid_stream* stream, std::span<const uint16_t> missing)
+    PJ_UNDER(video_receiver_mutex)
 {
     const auto& params = stream->info.codec_param.decoder_param;
     if (params.nack_if_pli_throttled && missing.size() <= params.max_nacks_throttled &&
@@ -293,20 +296,22 @@ uint16_t find_newest_key_frame(const pjmedia_vid_jbuf* jbuf)
 }
 
 /// The numbers of the packets that are worth asking for: the peer sends none again that is older than a key frame.
-size_t list_missing(const pjmedia_vid_stream* stream, std::span<uint16_t> out)
+size_t list_missing(const pjmedia_vid_stream* stream, std::span<uint16_t> out) PJ_UNDER(video_receiver_mutex)
 {
     const video_receiver* receiver = stream->receiver;
     const uint32_t min_age_ms =
         stream->info.tuning.vid_pkt_reorder_pct != 0 ? packet_reorder_buffer_get_target_delay(receiver->reordering) : 0;
+    const pjmedia_vid_jbuf* jbuf = receiver->jbuf;
     const auto list_from = [&](uint16_t start) {
-        return vid_jbuf_get_missing_seqs(receiver->jbuf, out.data(), out.size(), start, min_age_ms);
+        return vid_jbuf_get_missing_seqs(jbuf, out.data(), out.size(), start, min_age_ms);
     };
     const size_t count = list_from(0);
-    const uint16_t start = count > 0 ? find_newest_key_frame(receiver->jbuf) : uint16_t{0};
+    const uint16_t start = count > 0 ? find_newest_key_frame(jbuf) : uint16_t{0};
     return start > 0 ? list_from(start) : count;
 }
 
 void decode_frame_send_feedback(pjmedia_vid_stream* stream, const packet_group& group, bool is_discontinuous)
+    PJ_UNDER(video_receiver_mutex)
 {
     video_receiver* receiver = stream->receiver;
     const pjmedia_vid_stream_tuning& tuning = stream->info.tuning;
@@ -340,7 +345,7 @@ void decode_frame_send_feedback(pjmedia_vid_stream* stream, const packet_group& 
         ask_for_packets(stream, missing);
 }
 
-void detect_all_ltrp(pjmedia_vid_stream* stream, const packet_group& group)
+void detect_all_ltrp(pjmedia_vid_stream* stream, const packet_group& group) PJ_UNDER(video_receiver_mutex)
 {
     const bool uses = stream->info.codec_param.common_param.enable_all_ltrp && group.first && group.first->is_ltrp;
     if (!group.first || std::exchange(stream->receiver->references.peer_uses_all_ltrp, uses) == uses)

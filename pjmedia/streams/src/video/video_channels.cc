@@ -76,7 +76,7 @@ pj_status_t attach(pjmedia_vid_stream* stream, uint8_t pt, uint32_t ssrc, pjmedi
 void on_rx_unexpected_vp8(void* user_data, uint8_t*, size_t, uint8_t, uint32_t)
 {
     auto* stream = static_cast<pjmedia_vid_stream*>(user_data);
-    const pj_mutex_guard lock(stream->receiver->mutex);
+    const pj_mutex_guard lock(stream->receiver->mutex());
     if (stream->destroying || std::exchange(stream->receiver->told.vp8, true))
         return;
     PJ_LOG(4, SENDER, "peer is sending VP8 while local codec is H264, publishing PJMEDIA_EVENT_VIDEO_SWITCH_TO_VPX");
@@ -256,7 +256,7 @@ void video_sender_destroy(video_sender* sender)
     }
 }
 
-pj_status_t video_receiver_create(pjmedia_vid_stream* stream)
+pj_status_t video_receiver_create(pjmedia_vid_stream* stream) PJ_UNCHECKED
 {
     const pjmedia_vid_stream_info& info = stream->info;
     pj_pool_t* pool = stream->pool;
@@ -265,7 +265,7 @@ pj_status_t video_receiver_create(pjmedia_vid_stream* stream)
         return PJ_ENOMEM;
     stream->receiver = receiver;
     for (const auto& [name, mutex] :
-         {std::pair("vid-decode", &receiver->mutex), {"stream-stat", &receiver->state_mutex}}) {
+         {std::pair("vid-decode", &receiver->own_mutex), {"stream-stat", &receiver->state_mutex}}) {
         if (const pj_status_t status = pj_mutex_create_recursive(pool, name, mutex))
             return status;
     }
@@ -279,10 +279,10 @@ pj_status_t video_receiver_create(pjmedia_vid_stream* stream)
     init_port(stream, receiver, "vid_dec_", format);
     receiver->port.get_frame = vid_stream_decoder_get_frame;
     receiver->port.lock = [](pjmedia_port* port) {
-        return pj_mutex_lock(static_cast<pjmedia_vid_stream*>(port->owner)->receiver->mutex);
+        return pj_mutex_lock(static_cast<pjmedia_vid_stream*>(port->owner)->receiver->mutex());
     };
     receiver->port.unlock = [](pjmedia_port* port) {
-        return pj_mutex_unlock(static_cast<pjmedia_vid_stream*>(port->owner)->receiver->mutex);
+        return pj_mutex_unlock(static_cast<pjmedia_vid_stream*>(port->owner)->receiver->mutex());
     };
     receiver->rate.begin(info.codec_param.dec_fmt.vid.fps);
 
@@ -319,12 +319,12 @@ pj_status_t video_receiver_create(pjmedia_vid_stream* stream)
     return status;
 }
 
-void video_receiver_destroy(video_receiver* receiver)
+void video_receiver_destroy(video_receiver* receiver) PJ_UNCHECKED
 {
     if (receiver->jbuf)
         pjmedia_vid_jbuf_log_summary(receiver->jbuf);
     bwe_detach_stream(receiver->bwe_stream);
-    for (pj_mutex_t* mutex : {receiver->mutex, receiver->state_mutex}) {
+    for (pj_mutex_t* mutex : {receiver->mutex(), receiver->state_mutex}) {
         if (mutex)
             pj_mutex_destroy(mutex);
     }

@@ -62,12 +62,14 @@ void update_retransmitter(pjmedia_vid_stream* stream)
 }
 
 /// Holds all locks under which settings are read.
-class settings_guard {
+class PJ_GUARD_TYPE settings_guard {
 public:
-    explicit settings_guard(const pjmedia_vid_stream* stream)
-        : channel_(stream->sender ? stream->sender->mutex : stream->receiver->mutex), sessions_(video_rtcp_mutex())
+    explicit settings_guard(const pjmedia_vid_stream* stream) PJ_LOCKS(video_receiver_mutex) PJ_UNCHECKED
+        : channel_(stream->mutex()),
+          sessions_(video_rtcp_mutex())
     {
     }
+    ~settings_guard() PJ_UNLOCKS {}
 
 private:
     pj_mutex_guard channel_;
@@ -110,7 +112,7 @@ void update_simulcast(pjmedia_vid_stream* stream, const pjmedia_vid_stream_info&
     tuning.min_passive_rx_pkt_to_flip = info.tuning.min_passive_rx_pkt_to_flip;
 }
 
-void update_feedback(pjmedia_vid_stream* stream, const pjmedia_vid_stream_info& info)
+void update_feedback(pjmedia_vid_stream* stream, const pjmedia_vid_stream_info& info) PJ_UNDER(video_receiver_mutex)
 {
     if (!stream->receiver)
         return;
@@ -343,6 +345,7 @@ pj_status_t pjmedia_vid_stream_set_fec_ratio(pjmedia_vid_stream* stream, float r
 void pjmedia_vid_stream_get_fec_stat(const pjmedia_vid_stream* stream, pjmedia_rtp_fec_setting* out, bool* is_on)
 {
     if (!stream->sender) {
+        const pj_mutex_guard lock(stream->receiver->mutex());
         *out = stream->info.fec;
         *is_on = stream->receiver->fec.receiver != nullptr;
         return;

@@ -25,7 +25,7 @@ struct picture_packets {
 
 // ---- before decoding ----
 
-picture_packets take_packets(pjmedia_vid_stream* stream, uint32_t count)
+picture_packets take_packets(pjmedia_vid_stream* stream, uint32_t count) PJ_UNDER(video_receiver_mutex)
 {
     video_receiver* receiver = stream->receiver;
     const pjmedia_vid_jbuf* jbuf = receiver->jbuf;
@@ -41,7 +41,7 @@ picture_packets take_packets(pjmedia_vid_stream* stream, uint32_t count)
 }
 
 /// The peer told which of the own references it has.
-void tell_acknowledged_reference(pjmedia_vid_stream* stream, const pjmedia_frame& packet)
+void tell_acknowledged_reference(pjmedia_vid_stream* stream, const pjmedia_frame& packet) PJ_UNDER(video_receiver_mutex)
 {
     video_ltr& told = stream->receiver->references.last_told_ack;
     if (!packet.has_ext_value8 || !packet.has_ext_value16 || !video_uses_ltr(stream) ||
@@ -51,7 +51,7 @@ void tell_acknowledged_reference(pjmedia_vid_stream* stream, const pjmedia_frame
     video_stream_publish<PJMEDIA_EVENT_LTR_ACK>(stream, {.ltr_index = told.index, .ltr_rtp_id = told.rtp_id});
 }
 
-void note_key_frame(pjmedia_vid_stream* stream, const picture_packets& picture)
+void note_key_frame(pjmedia_vid_stream* stream, const picture_packets& picture) PJ_UNDER(video_receiver_mutex)
 {
     video_receiver* receiver = stream->receiver;
     video_layers& layers = receiver->layers;
@@ -71,7 +71,7 @@ void note_key_frame(pjmedia_vid_stream* stream, const picture_packets& picture)
 }
 
 /// How long it took until a picture came that a kept reference suffices for.
-void note_reference_picture(video_receiver* receiver, const picture_packets& picture)
+void note_reference_picture(video_receiver* receiver, const picture_packets& picture) PJ_UNDER(video_receiver_mutex)
 {
     if (receiver->references.requested_at.u64 == 0 || (!picture.is_ltrp && !picture.is_key))
         return;
@@ -82,7 +82,7 @@ void note_reference_picture(video_receiver* receiver, const picture_packets& pic
         running_stat_add(&receiver->stat.ltrp_delay_ms, static_cast<int32_t>(pj_msec_since(asked)));
 }
 
-void note_picture(pjmedia_vid_stream* stream, const picture_packets& picture)
+void note_picture(pjmedia_vid_stream* stream, const picture_packets& picture) PJ_UNDER(video_receiver_mutex)
 {
     video_receiver* receiver = stream->receiver;
     pjmedia_vid_dec_stat& stat = receiver->stat;
@@ -114,7 +114,7 @@ void note_picture(pjmedia_vid_stream* stream, const picture_packets& picture)
 
 // ---- after decoding ----
 
-void tell_kept_reference(pjmedia_vid_stream* stream, const pjmedia_frame& picture)
+void tell_kept_reference(pjmedia_vid_stream* stream, const pjmedia_frame& picture) PJ_UNDER(video_receiver_mutex)
 {
     if (!picture.ltr_info_valid)
         return;
@@ -123,7 +123,7 @@ void tell_kept_reference(pjmedia_vid_stream* stream, const pjmedia_frame& pictur
         stream, {.ltr_index = picture.ltr_index, .ltr_rtp_id = picture.ltr_rtp_id});
 }
 
-void note_success(pjmedia_vid_stream* stream, const pjmedia_frame& picture)
+void note_success(pjmedia_vid_stream* stream, const pjmedia_frame& picture) PJ_UNDER(video_receiver_mutex)
 {
     video_receiver* receiver = stream->receiver;
     pjmedia_vid_dec_stat& stat = receiver->stat;
@@ -145,7 +145,7 @@ void note_success(pjmedia_vid_stream* stream, const pjmedia_frame& picture)
 enum class decode_result { PICTURE, NOTHING, AGAIN };
 
 /// Either a later key frame is here, or the peer is asked for one.
-decode_result go_on_with_key_frame(pjmedia_vid_stream* stream, bool is_urgent)
+decode_result go_on_with_key_frame(pjmedia_vid_stream* stream, bool is_urgent) PJ_UNDER(video_receiver_mutex)
 {
     video_receiver* receiver = stream->receiver;
     const int32_t offset = video_find_key_frame(receiver->jbuf);
@@ -168,6 +168,7 @@ decode_result go_on_with_key_frame(pjmedia_vid_stream* stream, bool is_urgent)
 }
 
 decode_result vid_handle_decode_error(pjmedia_vid_stream* stream, pj_status_t status, bool was_key)
+    PJ_UNDER(video_receiver_mutex)
 {
     video_receiver* receiver = stream->receiver;
     pjmedia_vid_dec_stat& stat = receiver->stat;
@@ -208,7 +209,7 @@ decode_result vid_handle_decode_error(pjmedia_vid_stream* stream, pj_status_t st
 
 // ---- one picture ----
 
-decode_result decode_next(pjmedia_vid_stream* stream, pjmedia_frame* out)
+decode_result decode_next(pjmedia_vid_stream* stream, pjmedia_frame* out) PJ_UNDER(video_receiver_mutex)
 {
     video_receiver* receiver = stream->receiver;
     pjmedia_vid_jbuf* jbuf = receiver->jbuf;
@@ -238,7 +239,7 @@ decode_result decode_next(pjmedia_vid_stream* stream, pjmedia_frame* out)
 // ---- the port ----
 
 /// The renderer follows the size and the rate of the pictures.
-void update_format(pjmedia_vid_stream* stream, const pjmedia_frame& picture)
+void update_format(pjmedia_vid_stream* stream, const pjmedia_frame& picture) PJ_UNDER(video_receiver_mutex)
 {
     video_receiver* receiver = stream->receiver;
     pjmedia_format& format = receiver->port.info.fmt;
@@ -260,7 +261,7 @@ void update_format(pjmedia_vid_stream* stream, const pjmedia_frame& picture)
 }
 
 /// Tells when pictures have stayed away for long, and when they come again.
-void watch_decoding(pjmedia_vid_stream* stream, bool has_picture)
+void watch_decoding(pjmedia_vid_stream* stream, bool has_picture) PJ_UNDER(video_receiver_mutex)
 {
     constexpr uint32_t PAUSE_MS = 4999;
     video_receiver* receiver = stream->receiver;
@@ -289,7 +290,7 @@ void watch_decoding(pjmedia_vid_stream* stream, bool has_picture)
 
 /// What piled up would stay as delay: then one picture is left out. But pictures after `unhurried` wait for their
 /// sound.
-bool take_picture(pjmedia_vid_stream* stream, pj_timestamp unhurried, pjmedia_frame* out)
+bool take_picture(pjmedia_vid_stream* stream, pj_timestamp unhurried, pjmedia_frame* out) PJ_UNDER(video_receiver_mutex)
 {
     constexpr uint32_t MOST_WAITING = 2;
     video_receiver* receiver = stream->receiver;
@@ -322,7 +323,7 @@ pj_status_t vid_stream_decoder_get_frame(pjmedia_port* port, pjmedia_frame* fram
 {
     auto* stream = static_cast<pjmedia_vid_stream*>(port->owner);
     video_receiver* receiver = stream->receiver;
-    const pj_mutex_guard lock(receiver->mutex);
+    const pj_mutex_guard lock(receiver->mutex());
     frame->type = PJMEDIA_FRAME_NONE;
     frame->size = 0;
     if (stream->destroying || vid_stream_check_auto_resume(stream) || video_peer_count(stream) == 0)

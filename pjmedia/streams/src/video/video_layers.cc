@@ -21,7 +21,7 @@ bool is_stale(const pjmedia_vid_stream* stream, uint32_t rtp_ts, uint32_t now_ts
     return std::abs(int64_t{static_cast<int32_t>(now_ts - rtp_ts)}) > most;
 }
 
-void set_fec_ssrcs(pjmedia_vid_stream* stream, int32_t layer)
+void set_fec_ssrcs(pjmedia_vid_stream* stream, int32_t layer) PJ_UNDER(video_receiver_mutex)
 {
     video_receiver* receiver = stream->receiver;
     if (!receiver->fec.receiver || receiver->fec.is_busy)
@@ -35,7 +35,7 @@ void set_fec_ssrcs(pjmedia_vid_stream* stream, int32_t layer)
         PJ_LOG(1, SENDER, "Not able to recreate fec receiver with new ssrcs after simulcast session flip");
 }
 
-void replay_cached_packets_for_simulcast(pjmedia_vid_stream* stream, uint32_t now_ts)
+void replay_cached_packets_for_simulcast(pjmedia_vid_stream* stream, uint32_t now_ts) PJ_UNDER(video_receiver_mutex)
 {
     video_receiver* receiver = stream->receiver;
     pjmedia_vid_switch_stat& stat = receiver->stat.switches;
@@ -50,6 +50,7 @@ void replay_cached_packets_for_simulcast(pjmedia_vid_stream* stream, uint32_t no
 }
 
 void switch_to(pjmedia_vid_stream* stream, int32_t layer, const received_video_packet& packet)
+    PJ_UNDER(video_receiver_mutex)
 {
     video_receiver* receiver = stream->receiver;
     video_layers& layers = receiver->layers;
@@ -119,7 +120,7 @@ void pjmedia_vid_stream_set_simulcast_flag(pjmedia_vid_stream* stream, bool shar
 {
     if (!stream || !stream->receiver)
         return;
-    const pj_mutex_guard lock(stream->receiver->mutex);
+    const pj_mutex_guard lock(stream->receiver->mutex());
     stream->receiver->shows_screen = shares_screen;
 }
 
@@ -131,7 +132,7 @@ pj_status_t pjmedia_vid_stream_handle_simulcast_upgrade(pjmedia_vid_stream* stre
         return PJ_EBUG;
     PJ_LOG(3, SENDER, "pjmedia_vid_stream_handle_simulcast_upgrade : stream %s", stream->name);
     {
-        const pj_mutex_guard lock(stream->receiver->mutex);
+        const pj_mutex_guard lock(stream->receiver->mutex());
         if (!stream->info.simulcast)
             return pj_invalid_arg();
         for (int32_t layer = 0; layer < KO_VIDEO_STREAMS; layer++) {
@@ -153,7 +154,7 @@ pj_status_t pjmedia_vid_stream_handle_simulcast_downgrade(pjmedia_vid_stream* st
     video_receiver* receiver = stream ? stream->receiver : nullptr;
     if (!receiver || stream->info.stream_id != 0)
         return PJ_EBUG;
-    const pj_mutex_guard lock(receiver->mutex);
+    const pj_mutex_guard lock(receiver->mutex());
     const std::lock_guard sessions(video_rtcp_mutex());
     if (stream->info.simulcast)
         return pj_invalid_arg();
@@ -178,7 +179,7 @@ pj_status_t pjmedia_vid_stream_get_ltr_stat(const pjmedia_vid_stream* stream, pj
 {
     if (!stream || !stream->receiver || !out)
         return pj_invalid_arg();
-    const pj_mutex_guard lock(stream->receiver->mutex);
+    const pj_mutex_guard lock(stream->receiver->mutex());
     *out = stream->receiver->layers.switch_window;
     return PJ_SUCCESS;
 }

@@ -36,9 +36,10 @@ struct video_packet_news {
 // With the receiver's lock and that of the sessions held.
 
 /// -1 for an SSRC that isn't the peer's.
-int32_t video_find_layer(const pjmedia_vid_stream* stream, uint32_t ssrc);
+int32_t video_find_layer(const pjmedia_vid_stream* stream, uint32_t ssrc) PJ_UNDER(video_receiver_mutex);
 /// A packet of the layer that isn't decoded waits in the cache: then the result is true. Or else the receiver has gone
 /// over to that layer, and the packet is the next one.
-bool video_keep_for_other_layer(pjmedia_vid_stream* stream, int32_t layer, const received_video_packet& packet);
+bool video_keep_for_other_layer(pjmedia_vid_stream* stream, int32_t layer, const received_video_packet& packet)
+    PJ_UNDER(video_receiver_mutex);
 /// Like one that comes now.
-void video_replay_packet(pjmedia_vid_stream* stream, const rx_cached_packet& cached);
+void video_replay_packet(pjmedia_vid_stream* stream, const rx_cached_packet& cached) PJ_UNDER(video_receiver_mutex);

@@ -36,7 +36,7 @@ void on_running(pjmedia_vid_stream* stream, uint32_t paused_ms)
         begin_with_key_frame(stream);
         return;
     }
-    const pj_mutex_guard lock(receiver->mutex);
+    const pj_mutex_guard lock(receiver->mutex());
     receiver->decoding.resumed_at = pj_now();
     empty_after_pause(stream, paused_ms);
 }
@@ -67,7 +67,7 @@ void resume(pjmedia_vid_stream* stream, uint32_t types)
 
 void video_empty_jitter_buffer(pjmedia_vid_stream* stream)
 {
-    const pj_mutex_guard lock(stream->receiver->mutex);
+    const pj_mutex_guard lock(stream->receiver->mutex());
     pjmedia_vid_jbuf_reset(stream->receiver->jbuf);
     stream->receiver->has_early_frame = false;
 }
@@ -175,7 +175,7 @@ void pjmedia_vid_stream_set_capture_active(pjmedia_vid_stream* stream, bool is_p
         pj_invalid_arg();
         return;
     }
-    const pj_mutex_guard lock(receiver->mutex);
+    const pj_mutex_guard lock(receiver->mutex());
     if (std::exchange(receiver->decoding.is_unseen, is_paused) == is_paused)
         return;
     if (is_paused)

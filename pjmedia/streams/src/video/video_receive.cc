@@ -84,7 +84,7 @@ void take_fast_remb(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, u
     video_stream_publish<PJMEDIA_EVENT_FAST_REMB>(stream, {.bitrate = bitrate, .peer_ssrc = peer_ssrc});
 }
 
-void take_signature(pjmedia_vid_stream* stream, const pjmedia_rtp_ext_info& ext)
+void take_signature(pjmedia_vid_stream* stream, const pjmedia_rtp_ext_info& ext) PJ_UNDER(video_receiver_mutex)
 {
     if (ext.flags & PJMEDIA_RTP_HAS_SIGNATURE && stream->info.tuning.zero_rate_sig == 0 &&
         !std::exchange(stream->receiver->told.signature, true))
@@ -92,6 +92,7 @@ void take_signature(pjmedia_vid_stream* stream, const pjmedia_rtp_ext_info& ext)
 }
 
 void take_extensions(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, const received_video_packet& packet)
+    PJ_UNDER(video_receiver_mutex)
 {
     const pjmedia_rtp_ext_info& ext = packet.ext;
     const uint32_t peer_ssrc = pjmedia_rtp_ssrc(packet.rtp.header);
@@ -157,7 +158,7 @@ pjmedia_frame make_frame(pjmedia_vid_stream* stream, const received_video_packet
 }
 
 /// The peer's numbers began anew.
-void begin_anew(video_receiver* receiver)
+void begin_anew(video_receiver* receiver) PJ_UNDER(video_receiver_mutex)
 {
     pjmedia_vid_jbuf_reset(receiver->jbuf);
     if (receiver->fec.receiver && receiver->fec.is_busy)
@@ -169,6 +170,7 @@ void begin_anew(video_receiver* receiver)
 
 /// Returns false when the packet was of no use.
 bool put_into_jitter_buffer(pjmedia_vid_stream* stream, const received_video_packet& packet)
+    PJ_UNDER(video_receiver_mutex)
 {
     video_receiver* receiver = stream->receiver;
     if (receiver->pauses || packet.rtp.payload.length == 0)
@@ -191,7 +193,7 @@ bool put_into_jitter_buffer(pjmedia_vid_stream* stream, const received_video_pac
 
 /// Whether the packet came because it was asked for.
 bool is_answer(const pjmedia_vid_stream* stream, const pjmedia_rtcp_session* session,
-               const received_video_packet& packet)
+               const received_video_packet& packet) PJ_UNDER(video_receiver_mutex)
 {
     if (packet.origin == video_packet_origin::RESENT_APART)
         return true;
@@ -207,6 +209,7 @@ bool is_answer(const pjmedia_vid_stream* stream, const pjmedia_rtcp_session* ses
 }
 
 void classify_loss(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, const received_video_packet& packet)
+    PJ_UNDER(video_receiver_mutex)
 {
     plrh_packet record = {.seq = packet.seq(),
                           .is_recovered = packet.origin == video_packet_origin::RECOVERED,
@@ -218,7 +221,7 @@ void classify_loss(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session, co
     session->stat.rx.receiver_state = plrh_take_packet(stream->receiver->losses, record);
 }
 
-void count_bytes(video_receiver* receiver, size_t size)
+void count_bytes(video_receiver* receiver, size_t size) PJ_UNDER(video_receiver_mutex)
 {
     constexpr uint32_t WINDOWS_MS[] = {2000, 4000, 8000, 16'000};
     const pj_timestamp now = pj_now();
@@ -262,6 +265,7 @@ void prepare_estimators(const pjmedia_vid_stream* stream, const received_video_p
 }
 
 void ask_for_first_report(pjmedia_vid_stream* stream, const pjmedia_rtcp_session& session)
+    PJ_UNDER(video_receiver_mutex)
 {
     constexpr uint32_t ENOUGH_PACKETS = 10;
     constexpr uint8_t FIRST_REPORT = 5;
@@ -284,7 +288,7 @@ void take_probe(const pjmedia_vid_stream* stream, const received_video_packet& p
 
 /// Rebuilt packets come back while the receiver is at work.
 template <class Take>
-void with_fec(video_receiver* receiver, Take take)
+void with_fec(video_receiver* receiver, Take take) PJ_UNDER(video_receiver_mutex)
 {
     if (!receiver->fec.receiver || receiver->pauses || receiver->fec.is_busy)
         return;
@@ -299,6 +303,7 @@ void with_fec(video_receiver* receiver, Take take)
 
 /// With the receiver's lock and that of the sessions held.
 void take_packet(pjmedia_vid_stream* stream, received_video_packet* packet, video_packet_news* news)
+    PJ_UNDER(video_receiver_mutex)
 {
     video_receiver* receiver = stream->receiver;
     pjmedia_rtcp_session* session = video_session_of(stream);
@@ -357,7 +362,7 @@ void take_packet(pjmedia_vid_stream* stream, received_video_packet* packet, vide
 }
 
 /// Pictures may be decoded before the renderer wants them.
-void decode_early(pjmedia_vid_stream* stream, const received_video_packet& packet)
+void decode_early(pjmedia_vid_stream* stream, const received_video_packet& packet) PJ_UNDER(video_receiver_mutex)
 {
     video_receiver* receiver = stream->receiver;
     const int32_t mode = stream->info.tuning.vid_dec_on_net_thread;
@@ -390,7 +395,7 @@ void on_rx_packet(pjmedia_vid_stream* stream, uint8_t* data, size_t size, uint32
     }
     video_packet_news news;
     {
-        const pj_mutex_guard lock(stream->receiver->mutex);
+        const pj_mutex_guard lock(stream->receiver->mutex());
         received_video_packet packet = {.data = data, .size = size, .ssrc = ssrc, .origin = origin};
         {
             const std::lock_guard sessions(video_rtcp_mutex());
@@ -403,6 +408,7 @@ void on_rx_packet(pjmedia_vid_stream* stream, uint8_t* data, size_t size, uint32
 
 /// With both locks held.
 void take_fec_packet(pjmedia_vid_stream* stream, received_video_packet* packet, video_packet_news* news)
+    PJ_UNDER(video_receiver_mutex)
 {
     video_receiver* receiver = stream->receiver;
     pjmedia_rtcp_session* session = video_session_of(stream);
@@ -456,7 +462,7 @@ void vid_stream_on_rx_fec(void* user_data, uint8_t* data, size_t size, uint8_t, 
     }
     video_packet_news news;
     {
-        const pj_mutex_guard lock(stream->receiver->mutex);
+        const pj_mutex_guard lock(stream->receiver->mutex());
         const std::lock_guard sessions(video_rtcp_mutex());
         received_video_packet packet = {.data = data, .size = size, .ssrc = ssrc};
         take_fec_packet(stream, &packet, &news);

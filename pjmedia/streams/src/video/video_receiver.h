@@ -1,6 +1,6 @@
 #pragma once
 
-/// The half of a video stream that receives. Its `mutex` guards all of it but the atomic.
+/// The half of a video stream that receives.
 
 #include <pjmedia/rtp_fec.h>
 
@@ -78,33 +78,38 @@ struct video_first_seconds {
     uint32_t bytes[4] = {};
 };
 
+/// A name for rules of locks: the mutex of whichever receiver a function works on. Without it, the check would take two
+/// pointers to one receiver for two mutexes.
+extern pj_mutex_t* const video_receiver_mutex;
+
 struct video_receiver : video_channel {
-    pj_mutex_t* mutex = nullptr;  ///< "vid-decode"
+    pj_mutex_t* own_mutex = nullptr;  ///< "vid-decode"
+    pj_mutex_t* mutex() const PJ_LOCK_RULE(lock_returned(video_receiver_mutex)) { return own_mutex; }
+    rbwe_stream* bwe_stream = nullptr;  ///< made with the stream; it stays as it is
 
-    video_layers layers;
-    pjmedia_vid_jbuf* jbuf = nullptr;
-    packet_reorder_buffer* reordering = nullptr;
-    ko_pkt_loss_recovery_helper* losses = nullptr;
-    rbwe_stream* bwe_stream = nullptr;
-    video_repair fec;
-    ko_afb_module* afb = nullptr;
-    video_first_news told;
-    bool shows_screen = false;  ///< the peer shares its screen
+    video_layers layers PJ_GUARDED_BY(mutex());
+    pjmedia_vid_jbuf* jbuf PJ_GUARDED_BY(mutex()) = nullptr;
+    packet_reorder_buffer* reordering PJ_GUARDED_BY(mutex()) = nullptr;
+    ko_pkt_loss_recovery_helper* losses PJ_GUARDED_BY(mutex()) = nullptr;
+    video_repair fec PJ_GUARDED_BY(mutex());
+    ko_afb_module* afb PJ_GUARDED_BY(mutex()) = nullptr;
+    video_first_news told PJ_GUARDED_BY(mutex());
+    bool shows_screen PJ_GUARDED_BY(mutex()) = false;  ///< the peer shares its screen
 
-    std::span<pjmedia_frame> packets;  ///< of one picture, for the codec
-    uint16_t last_seq = 0;             ///< of the last packet that the codec got
-    bool has_decoded = false;
-    bool is_in_error = false;
+    std::span<pjmedia_frame> packets PJ_GUARDED_BY(mutex());  ///< of one picture, for the codec
+    uint16_t last_seq PJ_GUARDED_BY(mutex()) = 0;             ///< of the last packet that the codec got
+    bool has_decoded PJ_GUARDED_BY(mutex()) = false;
+    bool is_in_error PJ_GUARDED_BY(mutex()) = false;
     std::atomic<uint32_t> dec_fmt_id{0};
-    bool has_early_frame = false;
-    pjmedia_frame early_frame;  ///< decoded before it was asked for
+    bool has_early_frame PJ_GUARDED_BY(mutex()) = false;
+    pjmedia_frame early_frame PJ_GUARDED_BY(mutex());  ///< decoded before it was asked for
 
-    vp8_base_layer base_layer;
-    video_held_references references;
-    video_last_nack nack;
-    video_received_rate rate;
-    video_decoding decoding;
+    vp8_base_layer base_layer PJ_GUARDED_BY(mutex());
+    video_held_references references PJ_GUARDED_BY(mutex());
+    video_last_nack nack PJ_GUARDED_BY(mutex());
+    video_received_rate rate PJ_GUARDED_BY(mutex());
+    video_decoding decoding PJ_GUARDED_BY(mutex());
 
-    pjmedia_vid_dec_stat stat;
-    video_first_seconds first_seconds;
+    pjmedia_vid_dec_stat stat PJ_GUARDED_BY(mutex());
+    video_first_seconds first_seconds PJ_GUARDED_BY(mutex());
 };

@@ -423,7 +423,7 @@ pj_status_t pjmedia_vid_stream_dissociate_rtcp_session(pjmedia_vid_stream* strea
     if (!stream || !peer_name)
         return pj_invalid_arg();
     // The camera's or the renderer's thread may be using the session.
-    const pj_mutex_guard channel(stream->sender ? stream->sender->mutex : stream->receiver->mutex);
+    const pj_mutex_guard channel(stream->mutex());
     const int32_t index = pjmedia_vid_stream_find_rtcp_session(stream, peer_name);
     if (index < 0)
         return PJ_EIGNORED;

@@ -22,7 +22,7 @@ bool is_duplicate(pjmedia_vid_stream* stream, retxr_kind kind, uint32_t feature,
            ko_rtcp_pkt_retxr_is_dup(stream->retxr, kind, seq);
 }
 
-void take_report(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
+void take_report(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session) PJ_UNDER(video_receiver_mutex)
 {
     constexpr uint8_t REPORT_ONLY = 1;
     constexpr uint32_t RTT_STEP_US = 25000;
@@ -101,7 +101,7 @@ void take_nacks(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
     video_stream_publish<PJMEDIA_EVENT_NACK_RECEIVED>(stream, nack);
 }
 
-void take_peer_state(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session)
+void take_peer_state(pjmedia_vid_stream* stream, pjmedia_rtcp_session* session) PJ_UNDER(video_receiver_mutex)
 {
     if (std::exchange(session->feedback.video_pause, false)) {
         uint32_t& count = stream->receiver->stat.peer_vid_pause_count;
@@ -145,7 +145,7 @@ size_t vid_stream_on_rx_rtcp(void* user_data, uint8_t* packet, size_t size, bool
     bool is_asked = false;
     uint16_t seq = 0;
     {
-        const pj_mutex_guard receiver(stream->receiver->mutex);
+        const pj_mutex_guard receiver(stream->receiver->mutex());
         const std::lock_guard lock(video_rtcp_mutex());
         pjmedia_rtcp_session* session = video_session_of(stream);
         if (!session)

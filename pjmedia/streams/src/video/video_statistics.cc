@@ -37,7 +37,7 @@ pjmedia_vid_enc_stat sender_stat(const pjmedia_vid_stream* stream)
 
 pjmedia_vid_dec_stat receiver_stat(pjmedia_vid_stream* stream)
 {
-    const pj_mutex_guard lock(stream->receiver->mutex);
+    const pj_mutex_guard lock(stream->receiver->mutex());
     pjmedia_vid_dec_stat stat = stream->receiver->stat;
     stat.fatal_errors += stream->info.carried.dec_fatal_errors;
     std::ranges::copy(stream->receiver->first_seconds.bytes, stat.initial_bytes);
@@ -135,6 +135,7 @@ void pjmedia_vid_stream_get_stat(pjmedia_vid_stream* stream, vid_stream_carried_
     if (pjmedia_vid_stream_get_rtcp_stat(stream, &out->rtcp) != PJ_SUCCESS)
         PJ_LOG(4, SENDER, "rtcp stats not accumulated");
     const uint32_t active_ms = pjmedia_vid_stream_get_total_active_time(stream);
+    const pj_mutex_guard lock(stream->mutex());
     if (const video_receiver* receiver = stream->receiver) {
         out->dec_active_ms = active_ms;
         out->dec_fatal_errors = receiver->stat.fatal_errors + before.dec_fatal_errors;
@@ -143,7 +144,7 @@ void pjmedia_vid_stream_get_stat(pjmedia_vid_stream* stream, vid_stream_carried_
     video_sender* sender = stream->sender;
     out->enc_active_ms = active_ms;
     out->enc_fatal_errors = sender->stat.fatal_errors + before.enc_fatal_errors;
-    const pj_mutex_guard lock(sender->packet_mutex);
+    const pj_mutex_guard packet_lock(sender->packet_mutex);
     const auto last = [](const pjmedia_rtp_session& rtp) { return static_cast<uint16_t>(rtp.out_extended_seq); };
     out->last_tx_seq[0] = last(sender->rtp.media);
     out->last_tx_seq[1] = last(sender->rtp.fec);
@@ -238,7 +239,7 @@ pj_status_t pjmedia_vid_stream_get_jbuf_state(pjmedia_vid_stream* stream, pjmedi
         return pj_invalid_arg();
     if (!stream->receiver)
         return PJ_ENOTSUP;
-    const pj_mutex_guard lock(stream->receiver->mutex);
+    const pj_mutex_guard lock(stream->receiver->mutex());
     pjmedia_vid_jbuf_get_state(stream->receiver->jbuf, out);
     return PJ_SUCCESS;
 }
@@ -250,7 +251,7 @@ pj_status_t pjmedia_vid_stream_take_loss_stats(pjmedia_vid_stream* stream, plrh_
     if (!stream->receiver)
         return PJ_ENOTSUP;
     const pj_timestamp now = pj_now();
-    const pj_mutex_guard lock(stream->receiver->mutex);
+    const pj_mutex_guard lock(stream->receiver->mutex());
     *out = plrh_get_stats(stream->receiver->losses, now);
     plrh_reset_stats(stream->receiver->losses, now);
     return PJ_SUCCESS;
@@ -262,7 +263,7 @@ pj_status_t vid_stream_reset_stat(pjmedia_vid_stream* stream)
         return pj_invalid_arg();
     video_channel* channel = stream->channel();
     {
-        const pj_mutex_guard lock(stream->sender ? stream->sender->mutex : stream->receiver->mutex);
+        const pj_mutex_guard lock(stream->mutex());
         if (video_sender* sender = stream->sender) {
             const pjmedia_vid_enc_stat before = sender->stat;
             sender->stat = {};
@@ -325,7 +326,10 @@ void video_update_afb_module(pjmedia_vid_stream* stream)
 
 ko_afb_module* pjmedia_vid_stream_get_afb_module(const pjmedia_vid_stream* stream)
 {
-    return stream && stream->receiver ? stream->receiver->afb : nullptr;
+    if (!stream || !stream->receiver)
+        return nullptr;
+    const pj_mutex_guard lock(stream->receiver->mutex());
+    return stream->receiver->afb;
 }
 
 pj_status_t pjmedia_vid_stream_afb_add_event(pjmedia_vid_stream* stream, int32_t event_id, double value)
@@ -333,7 +337,8 @@ pj_status_t pjmedia_vid_stream_afb_add_event(pjmedia_vid_stream* stream, int32_t
     constexpr uint32_t ALL_FREEZES = 1;
     if (!stream || !stream->receiver)
         return pj_invalid_arg();
-    if (!stream->receiver->afb || stream->info.tuning.afb_interval <= 0)
+    ko_afb_module* const module = pjmedia_vid_stream_get_afb_module(stream);
+    if (!module || stream->info.tuning.afb_interval <= 0)
         return PJ_ENOTSUP;
     if (event_id != VIDEO_AFB_FREEZE) {
         PJ_LOG(3, SENDER, "event_id %d not defined", event_id);
@@ -344,5 +349,5 @@ pj_status_t pjmedia_vid_stream_afb_add_event(pjmedia_vid_stream* stream, int32_t
         return PJ_SUCCESS;
     const double counter = frozen_ms;
     const pj_timestamp now = pj_now();
-    return ko_afb_module_update_counter(stream->receiver->afb, VIDEO_AFB_FREEZE, value, {&counter, 1}, now);
+    return ko_afb_module_update_counter(module, VIDEO_AFB_FREEZE, value, {&counter, 1}, now);
 }

@@ -4,7 +4,7 @@
 ///
 /// A stream sends or receives: it has one of two halves. The locks are taken in this order:
 ///
-///   `sender->mutex` or `receiver->mutex`, video_rtcp_mutex(), `sender->packet_mutex`
+///   `sender->mutex` or `receiver->mutex()`, video_rtcp_mutex(), `sender->packet_mutex`
 ///
 /// Settings in `info` change under the first two: either is enough to read them.
 
@@ -84,6 +84,10 @@ struct pjmedia_vid_stream {
     {
         return sender ? static_cast<video_channel*>(sender) : static_cast<video_channel*>(receiver);
     }
+    pj_mutex_t* mutex() const PJ_LOCK_RULE(lock_returned(video_receiver_mutex))
+    {
+        return sender ? sender->mutex : receiver->mutex();
+    }
     bool is_running() const { return channel()->pauses == 0; }
 };
 
@@ -120,7 +124,8 @@ void video_receiver_destroy(video_receiver* receiver);
 pj_status_t attach_vid_stream_transport_callbacks(pjmedia_vid_stream* stream);
 void video_stream_detach(pjmedia_vid_stream* stream);
 /// The sessions for one of the peer's streams.
-void video_setup_layer(pjmedia_vid_stream* stream, int32_t layer, const ko_ssrc_set& ssrcs);
+void video_setup_layer(pjmedia_vid_stream* stream, int32_t layer, const ko_ssrc_set& ssrcs)
+    PJ_UNDER(video_receiver_mutex);
 /// The kinds that `info` names; once.
 void video_create_rtp_extenders(pjmedia_vid_stream* stream);
 /// PJ_EINVAL when packets would have no room for pictures; nothing changes then.
@@ -206,9 +211,9 @@ void video_retransmit_rtcp(pjmedia_vid_stream* stream, bool is_report);
 bool send_rtcp_pli(pjmedia_vid_stream* stream, bool force);
 bool send_rtcp_fir(pjmedia_vid_stream* stream);
 /// PJ_ENOTFOUND when the decoder doesn't have the reference any more.
-pj_status_t send_rtcp_rpsi(pjmedia_vid_stream* stream, const video_ltr& reference);
+pj_status_t send_rtcp_rpsi(pjmedia_vid_stream* stream, const video_ltr& reference) PJ_UNDER(video_receiver_mutex);
 pj_status_t send_rtcp_npsi(pjmedia_vid_stream* stream, const video_ltr& reference, std::span<const uint16_t> missing);
-void video_send_nack(pjmedia_vid_stream* stream, std::span<const uint16_t> missing);
+void video_send_nack(pjmedia_vid_stream* stream, std::span<const uint16_t> missing) PJ_UNDER(video_receiver_mutex);
 
 // ---- receiving ----
 
@@ -216,7 +221,7 @@ void vid_stream_on_rx_rtp(void* stream, uint8_t* packet, size_t size, uint8_t pa
 void vid_stream_on_rx_fec(void* stream, uint8_t* packet, size_t size, uint8_t payload_type, uint32_t ssrc);
 void vid_stream_on_rx_oob_nack(void* stream, uint8_t* packet, size_t size, uint8_t payload_type, uint32_t ssrc);
 /// From the receiver's error correction.
-pj_status_t video_on_fec_recovered(void* stream, uint8_t* packet, size_t size);
+pj_status_t video_on_fec_recovered(void* stream, uint8_t* packet, size_t size) PJ_UNDER(video_receiver_mutex);
 /// What is waiting belongs to pictures that nobody can decode any more.
 void video_empty_jitter_buffer(pjmedia_vid_stream* stream);
 
@@ -229,9 +234,10 @@ inline pjmedia_fraction video_render_rate(pjmedia_fraction fps)
     return {fps.num * 11, fps.den * 10};
 }
 /// Takes the next picture that can be decoded out of the jitter buffer. PJ_ENOTFOUND when there is none.
-pj_status_t vid_stream_decoder_decode_frames(pjmedia_vid_stream* stream, pjmedia_frame* out);
+pj_status_t vid_stream_decoder_decode_frames(pjmedia_vid_stream* stream, pjmedia_frame* out)
+    PJ_UNDER(video_receiver_mutex);
 /// Packets of the next picture that can be decoded, from the head; 0: none yet. Asks the peer for what is missing.
-uint32_t video_find_picture(pjmedia_vid_stream* stream);
+uint32_t video_find_picture(pjmedia_vid_stream* stream) PJ_UNDER(video_receiver_mutex);
 /// Packets before the next complete key frame; -1: there is none.
 int32_t video_find_key_frame(const pjmedia_vid_jbuf* jbuf);
 /// Frames that wait at the head and could be decoded one after the other.
@@ -265,4 +271,4 @@ enum video_ts_value : uint32_t {
 };
 void vid_stream_log_ts_value(pjmedia_vid_stream* stream, video_ts_value series, int32_t value);
 /// Makes the statistics by the peer's bandwidth when they are wanted, or begins them anew.
-void video_update_afb_module(pjmedia_vid_stream* stream);
+void video_update_afb_module(pjmedia_vid_stream* stream) PJ_UNDER(video_receiver_mutex);
