@@ -86,6 +86,16 @@ TEST(delay_estimation, the_rate_control_keeps_its_limits)
     EXPECT_EQ(started.latest(), 501'000);
 }
 
+TEST(delay_estimation, who_is_silent_at_first_has_a_clear_voice_all_the_same)
+{
+    aimd_rate_control control;
+    for (int64_t now = 0; now <= 800; now += 200) {
+        control.update({kBweNormal, 6000}, now);
+        control.update_estimate(now);
+    }
+    EXPECT_GE(control.latest(), 24'000);
+}
+
 /// A sender who follows the estimate, over a path with a queue. `add` tells the estimator of a packet, with the times
 /// of sending and arrival, and gives the estimate or 0. Gives the last estimate at each capacity.
 template <class Add>
