@@ -21,6 +21,7 @@ constexpr size_t WINDOW = 4096;  ///< samples of played sound; of captured sound
 constexpr size_t LONGEST_DELAY = WINDOW / 2;
 constexpr int PERIOD = 25;                        ///< blocks from one look to the next
 constexpr float SILENCE = 0.001F;                 ///< rms; full scale is 1
+constexpr float VOICE = 0.01F;                    ///< the same; what lies between is the noise of a room
 constexpr size_t LOWEST = WINDOW * 100 / RATE;    ///< below, rooms hum
 constexpr size_t HIGHEST = WINDOW * 1850 / RATE;  ///< above, the low rate distorts
 constexpr float FAINT = 0.1F;                     ///< of the usual power; fainter frequencies hardly count
@@ -150,6 +151,7 @@ bool echo_finder::take_sounds()
         const float share = static_cast<float>(i) / static_cast<float>(captured_.size());
         values_[WINDOW / 2 + i].imag(captured_[i] * (1 - std::cos(2 * std::numbers::pi_v<float> * share)));
     }
+    is_voice_played_ = energy > WINDOW * VOICE * VOICE;
     return energy > WINDOW * SILENCE * SILENCE &&
            std::ranges::any_of(captured_, [](float sample) { return sample != 0; });  // else the microphone is muted
 }
@@ -194,6 +196,10 @@ std::optional<int> echo_finder::find_delay()
 
 void echo_finder::judge(std::optional<int> delay_ms)
 {
+    if (delay_ms)
+        looks_without_trace_ = 0;
+    else if (is_voice_played_)
+        looks_without_trace_++;
     if (delay_ms) {
         times_seen_ = is_same(delay_ms, seen_) ? times_seen_ + 1 : 1;
         seen_ = delay_ms;

@@ -17,6 +17,8 @@ public:
     bool add(std::span<const float> played, std::span<const float> captured);
     /// How much later the echo is added than what was played; none when there is no echo.
     std::optional<int> delay_ms() const { return delay_ms_; }
+    /// So many times in a row it looked while the other side spoke, and saw no trace of an echo.
+    int looks_without_trace() const { return looks_without_trace_; }
 
 private:
     bool take_sounds();
@@ -36,5 +38,7 @@ private:
     std::optional<int> seen_;  ///< the delay at the last look
     int times_seen_ = 0;       ///< in a row
     int looks_in_vain_ = 0;
+    bool is_voice_played_ = false;
+    int looks_without_trace_ = 0;
     std::optional<int> delay_ms_;
 };

@@ -55,7 +55,6 @@ struct echo_backend {
     std::vector<float> captured;
     bool does_filter_suffice = false;  ///< since the reference was last shifted
     int looks_at_both = 0;             ///< in a row, at which hardly any of the captured sound was echo
-    int looks_without_echo = 0;        ///< in a row
 };
 
 namespace {
@@ -251,7 +250,6 @@ void choose_suppression(echo_backend* backend)
 {
     constexpr int SURE = 4;  // looks
     read_metrics(backend);
-    backend->looks_without_echo = backend->finder.delay_ms() ? 0 : backend->looks_without_echo + 1;
     EchoCancellation::SuppressionLevel level = backend->suppression;
     if (!backend->finder.delay_ms() || backend->looks_at_both >= SURE)
         level = EchoCancellation::kLowSuppression;
@@ -271,7 +269,7 @@ pj_status_t process_captured(echo_backend* backend, int16_t* samples, bool* flag
             hold_back_until_echo(backend, *delay_ms);
         choose_suppression(backend);
     }
-    if (backend->looks_without_echo > HEADSET_LOOKS)  // even the filter alone would take words along
+    if (backend->finder.looks_without_trace() > HEADSET_LOOKS)  // even the filter alone would take words along
         std::ranges::fill(backend->reference, 0.0F);
     float* const reference = backend->reference.data();
     float* const block = backend->captured.data();

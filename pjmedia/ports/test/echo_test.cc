@@ -167,6 +167,55 @@ TEST(Echo, WordsStayWholeWhileBothSpeak)
     }
 }
 
+/// A canceller that was idle must notice at once when it is needed.
+TEST(Echo, IsHardlyHeardWhenItComesLate)
+{
+    constexpr uint32_t CLOCK_RATE = 16000, FRAME = 320;
+    constexpr size_t LATE = 15 * 50;  // frames
+    const std::vector<int16_t> voice = spoken_words(CLOCK_RATE);
+    const std::vector<int16_t> own_voice = make_voice(15, CLOCK_RATE);
+    struct {
+        const char* before;
+        bool has_headset;
+        double loudness;
+        size_t heard_frames;
+    } cases[] = {{"the other side spoke into a headset", true, 0.5, 45},
+                 {"only this side spoke, and the other one's room hummed", false, 0.1, 20}};
+    for (const auto& c : cases) {
+        test_pool pool;
+        pjmedia_echo_state* echo = nullptr;
+        const pjmedia_echo_settings settings = settings_for(PJMEDIA_ECHO_CLASSIC);
+        ASSERT_EQ(pjmedia_echo_create2(pool, CLOCK_RATE, 1, FRAME, 128, &settings, &echo), PJ_SUCCESS);
+        simulated_room room(CLOCK_RATE, 60, c.loudness);
+        std::minstd_rand random(1);
+        std::normal_distribution<double> noise(0, 100);
+        double played = 0, left = 0;
+        for (size_t i = 0; i < LATE + 100; i++) {
+            std::vector<int16_t> said(FRAME), heard(FRAME);
+            const std::span<const int16_t> words = std::span(voice).subspan(i * FRAME % (voice.size() - FRAME), FRAME);
+            if (c.has_headset || i >= LATE)
+                std::ranges::copy(words, said.begin());
+            else
+                std::copy_n(own_voice.begin() + static_cast<ptrdiff_t>(i * FRAME), FRAME, heard.begin());
+            for (size_t k = 0; k < FRAME; k++) {
+                said[k] = static_cast<int16_t>(std::clamp(said[k] + noise(random), -32768.0, 32767.0));
+                heard[k] = static_cast<int16_t>(std::clamp(heard[k] + noise(random), -32768.0, 32767.0));
+            }
+            room.play(c.has_headset && i < LATE ? std::vector<int16_t>(FRAME) : said);
+            EXPECT_EQ(pjmedia_echo_playback(echo, said.data()), PJ_SUCCESS);
+            room.capture(heard);
+            bool flag = false;
+            EXPECT_EQ(pjmedia_echo_capture(echo, heard.data(), &flag), PJ_SUCCESS);
+            if (i >= LATE + c.heard_frames) {
+                played += energy(said);
+                left += energy(heard);
+            }
+        }
+        EXPECT_GT(10 * std::log10(played / std::max(left, 1.0)), 30) << c.before;
+        pjmedia_echo_destroy(echo);
+    }
+}
+
 TEST(Echo, GainControlMakesQuietVoicesLouder)
 {
     constexpr uint32_t CLOCK_RATE = 16000, FRAME = 320;
