@@ -120,11 +120,20 @@ void device_manager_base::select_again(device_type type, const std::string& id)
         open_selected(type);
 }
 
+/// Many a desktop chooses its default device only when the one before is gone.
 void device_manager_base::select_stand_in(device_type type)
 {
     const std::lock_guard order(selection_order_mutex_);
-    const std::string selected = get_current_device_id(type);
-    if (get_device_for_call(type) != selected)
+    const std::string before = get_current_device_id(type);
+    get_device_for_call(type);
+    const std::string default_id = get_default_device(type);
+    std::unique_lock lock(selection_mutex_);
+    selection& current = selections_[type];
+    if (!current.missed_id.empty() && !default_id.empty() && default_id != current.missed_id)
+        current.id = default_id;
+    const bool is_other = current.id != before;
+    lock.unlock();
+    if (is_other)
         open_selected(type);
 }
 

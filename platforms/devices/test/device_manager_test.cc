@@ -111,8 +111,11 @@ TEST_F(DeviceManager, ACallWithoutItsDeviceGetsTheDefaultOneForThatTime)
     EXPECT_THAT(opened, ElementsAre("laptop"));
     EXPECT_EQ(manager->get_device_for_call(DEVICE_AUDIO_CAPTURE), "laptop");
     EXPECT_THAT(list(*manager, DEVICE_AUDIO_CAPTURE), ElementsAre(listed("laptop", true, true)));
+    sound->plug_in(DEVICE_AUDIO_CAPTURE, "monitor");
+    sound->make_default(DEVICE_AUDIO_CAPTURE, "monitor");
     sound->plug_in(DEVICE_AUDIO_CAPTURE, "headset");
-    EXPECT_THAT(opened, ElementsAre("laptop", "headset"));
+    sound->make_default(DEVICE_AUDIO_CAPTURE, "laptop");
+    EXPECT_THAT(opened, ElementsAre("laptop", "monitor", "headset"));
 }
 
 /// It is plugged in just when the call looks for another one.

@@ -66,7 +66,7 @@ protected:
                              const std::string& video_id);
     /// When nothing is selected. A call that runs gets it too.
     void select_if_none(device_type type, const std::string& id);
-    /// A call that runs gets the default device when the selected one is gone.
+    /// A call that runs gets the default device while the selected one is gone, whichever that is.
     void select_stand_in(device_type type);
     /// The selected device was gone and is back: a call that runs opens it at once.
     void select_again(device_type type, const std::string& id);
