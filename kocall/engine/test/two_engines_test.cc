@@ -18,6 +18,7 @@
 #include "signaling/transport_setup.h"
 #include "state/engine_state.h"
 #include "state/group_call.h"
+#include "state/media_health.h"
 #include "two_engines.h"
 
 namespace {
@@ -194,6 +195,40 @@ TEST_F(TwoEngines, StartADeviceAnewThatStops)
         headset().take_played();
         headset().tick();
         EXPECT_GT(headset().take_played().size(), 0);
+    }
+    EXPECT_TRUE(end_call());
+}
+
+/// A host that lends its headset to others for a while.
+TEST_F(TwoEngines, LeaveADeviceAloneThatTheApplicationStops)
+{
+    EXPECT_EQ(ko_call_aud_stream_restart(), KO_ECALL_NOT_ACTIVE);
+    ASSERT_TRUE(begin_call());
+    if (is_caller()) {
+        const auto plays = [] {
+            headset().take_played();
+            headset().tick();
+            return headset().take_played().size() > 0;
+        };
+        for (const bool closes_device : {false, true}) {
+            SCOPED_TRACE(closes_device);
+            EXPECT_TRUE(plays());
+            EXPECT_EQ(ko_call_aud_stream_stop(closes_device), PJ_SUCCESS);
+            EXPECT_EQ(headset().open_streams, closes_device ? 0 : 1);
+            let_time_pass(std::chrono::seconds(6));
+            {
+                const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
+                const ko_stream_mutex_guard lock;
+                check_audio_callback_health(ctx());
+            }
+            EXPECT_FALSE(plays());
+            EXPECT_EQ(ko_call_aud_stream_start(closes_device), PJ_SUCCESS);
+            EXPECT_GE(ctx()->times.audio_stopped_ms, 6000);
+        }
+        EXPECT_EQ(ko_call_aud_stream_restart(), PJ_SUCCESS);
+        EXPECT_TRUE(plays());
+        EXPECT_EQ(headset().open_streams, 1);
+        EXPECT_EQ(count_events(KO_EVENT_AUDIO_DRIVER_RESTART), 0);
     }
     EXPECT_TRUE(end_call());
 }

@@ -242,7 +242,8 @@ std::optional<ko_sound_restart> check_sound_device(ko_system_context* context, u
 {
     call_media_state* media = ko_system_context_get_call_media(context);
     pjmedia_snd_port_stat port;
-    if (!media->snd_port || pjmedia_snd_port_get_stat(media->snd_port, &port) != PJ_SUCCESS)
+    if (!media->snd_port || media->sound_health.is_stopped ||
+        pjmedia_snd_port_get_stat(media->snd_port, &port) != PJ_SUCCESS)
         return std::nullopt;
     const device_health health = measure_device(media, port, active_ms, since_restart_ms);
     const ko_call_info_view call = call_info_of(context);
@@ -275,4 +276,41 @@ pj_status_t restart_sound_device(ko_system_context* context, const ko_sound_rest
     if (pjmedia_stream* stream = ko_system_context_get_self_audio_stream(context))
         send_bwe_reset(stream);
     return PJ_SUCCESS;
+}
+
+pj_status_t stop_sound(ko_system_context* context, bool closes_device)
+{
+    call_media_state* media = ko_system_context_get_call_media(context);
+    if (!media->snd_port)
+        return KO_ECALL_NO_AUDIO_STREAM;
+    {
+        const ko_conf_mutex_guard lock;
+        if (const pj_status_t status = closes_device ? pjmedia_snd_port_close_audio_stream(media->snd_port)
+                                                     : pjmedia_snd_port_stop_audio_stream(media->snd_port))
+            return status;
+    }
+    media->sound_health.is_stopped = true;
+    note_stream_pause(context, nullptr, true);
+    return PJ_SUCCESS;
+}
+
+pj_status_t start_sound(ko_system_context* context, bool opens_device)
+{
+    call_media_state* media = ko_system_context_get_call_media(context);
+    if (!media->snd_port)
+        return KO_ECALL_NO_AUDIO_STREAM;
+    media->sound_health.is_stopped = false;  // one that fails is tried again
+    pj_status_t status = PJ_SUCCESS;
+    {
+        const ko_conf_mutex_guard lock;
+        status = opens_device ? start_sound_device(media->snd_port, ko_system_context_get_call_pool(context))
+                              : pjmedia_snd_port_start_audio_stream(media->snd_port);
+    }
+    if (status == PJ_SUCCESS) {
+        media->sound_health.sample_count = 0;
+        note_stream_pause(context, nullptr, false);
+    }
+    if (pjmedia_stream* stream = ko_system_context_get_self_audio_stream(context))
+        send_bwe_reset(stream);
+    return status;
 }

@@ -86,6 +86,17 @@ pj_status_t ko_call_process_pip_mode_change(bool is_on);
 /// Looks anew which audio devices there are. Also without a call.
 pj_status_t ko_call_aud_dev_refresh();
 
+// The sound device, which the engine also lets start anew by itself when it fails. KO_ECALL_NO_AUDIO_STREAM while the
+// call has none yet.
+
+/// Nobody is heard until it is started, here or at the peers. `closes_device` gives it back to others; otherwise it
+/// stands still.
+pj_status_t ko_call_aud_stream_stop(bool closes_device);
+/// `opens_device` goes with a stop that closed it.
+pj_status_t ko_call_aud_stream_start(bool opens_device);
+/// Closes the device and opens it again.
+pj_status_t ko_call_aud_stream_restart();
+
 // ---- video ----
 
 pj_status_t ko_call_video_request_upgrade();

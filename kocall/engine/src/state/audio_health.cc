@@ -46,6 +46,41 @@ void restart_device(ko_call_ctx* ctx, const ko_sound_restart& restart)
         account_audio_stream_restart(ctx);
 }
 
+// ---- the application's own wishes ----
+
+pj_status_t stop_device(ko_call_ctx* ctx, bool closes_device)
+{
+    if (const pj_status_t status = stop_sound(&ctx->context, closes_device))
+        return status;
+    const ko_mutex_guard lock(ko_call_engine().call_info_mutex);
+    if (!ko_stopwatch_is_running(ctx->times.audio_stopped))
+        ko_stopwatch_start(&ctx->times.audio_stopped);
+    return PJ_SUCCESS;
+}
+
+pj_status_t start_device(ko_call_ctx* ctx, bool opens_device)
+{
+    const pj_status_t status = start_sound(&ctx->context, opens_device);
+    if (status == PJ_SUCCESS)
+        account_audio_stream_restart(ctx);
+    return status;
+}
+
+/// `operation` works on the device of the call that there is.
+template <class Operation>
+pj_status_t use_device(const char* name, const Operation& operation)
+{
+    if (const pj_status_t status = ko_call_enter_api())
+        return status;
+    const ko_mutex_guard api_lock(ko_call_engine().api_mutex);
+    const ko_stream_mutex_guard stream_lock;
+    ko_call_ctx* ctx = ko_call_engine().ctx;
+    if (is_call_ongoing(ctx))
+        return operation(ctx);
+    PJ_LOG(3, SENDER, "%s should only be called after voip call is started", name);
+    return KO_ECALL_NOT_ACTIVE;
+}
+
 }  // namespace
 
 void check_audio_callback_health(ko_call_ctx* ctx)
@@ -71,4 +106,23 @@ pj_status_t ko_call_aud_dev_refresh()
     const pj_status_t status = pjmedia_aud_dev_refresh();
     PJ_LOG(4, SENDER, "pjmedia_aud_dev_refresh Exit");
     return status;
+}
+
+pj_status_t ko_call_aud_stream_stop(bool closes_device)
+{
+    return use_device(__func__, [&](ko_call_ctx* ctx) { return stop_device(ctx, closes_device); });
+}
+
+pj_status_t ko_call_aud_stream_start(bool opens_device)
+{
+    return use_device(__func__, [&](ko_call_ctx* ctx) { return start_device(ctx, opens_device); });
+}
+
+pj_status_t ko_call_aud_stream_restart()
+{
+    return use_device(__func__, [](ko_call_ctx* ctx) {
+        PJ_LOG(3, SENDER, "Audio stream restarting");
+        const pj_status_t status = stop_device(ctx, true);
+        return status ? status : start_device(ctx, true);
+    });
 }

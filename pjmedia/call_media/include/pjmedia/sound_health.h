@@ -20,3 +20,8 @@ std::optional<ko_sound_restart> check_sound_device(ko_system_context* context, u
                                                    uint32_t since_restart_ms);
 /// Gives the network transport a rest meanwhile, unless one direction goes on.
 pj_status_t restart_sound_device(ko_system_context* context, const ko_sound_restart& restart);
+
+/// For the application: what it has stopped isn't checked until it starts it. KO_ECALL_NO_AUDIO_STREAM without a sound
+/// port.
+pj_status_t stop_sound(ko_system_context* context, bool closes_device);
+pj_status_t start_sound(ko_system_context* context, bool opens_device);

@@ -83,6 +83,7 @@ struct ko_sound_health {
     uint32_t sample_count = 0;  ///< taken so far
     uint32_t restarts = 0;
     uint16_t restart_reasons = 0;  ///< bit n: reason n
+    bool is_stopped = false;       ///< by the application
 };
 
 /// Reports about the streams.
