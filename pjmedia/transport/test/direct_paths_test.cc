@@ -159,7 +159,8 @@ TEST_F(DirectPaths, OnlyAddressesLearntFromChecksMakeRoomInAFullList)
     EXPECT_GE(find_pair(7039), 0);
 
     // There is one place, since packets go to the other address that he hasn't told.
-    EXPECT_EQ(ko_transport_p2p_add_remote_candidates(transport_, &told[most], 2), PJ_ETOOMANY);
+    const ko_candidate both[] = {{address("10.0.0.2", 7039), 1}, told[most]};
+    EXPECT_EQ(ko_transport_p2p_add_remote_candidates(transport_, both, 2), PJ_ETOOMANY);
     EXPECT_LT(find_pair(6000 + most), 0);
     EXPECT_EQ(ko_transport_p2p_add_remote_candidates(transport_, &told[most], 1), PJ_SUCCESS);
     EXPECT_LT(find_pair(7039), 0);

@@ -167,10 +167,12 @@ pj_status_t ko_transport_p2p_add_remote_candidates(transport_p2p* transport, con
     const std::span told(candidates, count);
     const auto staying = std::ranges::count_if(
         transport->candidates.remote, [transport](const ko_candidate& known) { return !makes_room(transport, known); });
+    // One that was learnt from a check needs its place from now on, too.
     const auto added = std::ranges::count_if(told, [transport](const ko_candidate& candidate) {
-        return !find_remote_candidate(transport, candidate.address);
+        const ko_candidate* known = find_remote_candidate(transport, candidate.address);
+        return !known || makes_room(transport, *known);
     });
-    if (added > 0 && staying + added > static_cast<ptrdiff_t>(KO_MAX_CANDIDATES)) {
+    if (staying + added > static_cast<ptrdiff_t>(KO_MAX_CANDIDATES)) {
         PJ_LOG(1, SENDER, "Error: Too many candidates: %td, ignore", staying + added);
         // The peer has gone to where no direct path leads: packets of his that come through a relay tell the truth.
         transport->received.pair_selected.clear();
