@@ -437,6 +437,23 @@ TEST(RelayCall, TcpTakesOverWhereUdpGetsBlockedInMidCall)
     EXPECT_TRUE(ends.packets_arrive()) << counts_of(relay);
 }
 
+/// The peer's packets still come, and a relay that nobody uses hasn't been asked since.
+TEST(RelayCall, TcpTakesOverWhereOnlyOwnPacketsGetBlocked)
+{
+    relay_process relay, other;
+    two_ends ends;
+    for (transport_end* end : {&ends.a, &ends.b}) {
+        end->leaves_silent_relays_soon();
+        end->options.tp.relay_unresponsive_reset_timeout = 60'000;
+        end->options.tp.transport_protocol_policy = 3;
+    }
+    ASSERT_TRUE(ends.begin_call({&relay, &other}));
+    ASSERT_TRUE(happens([&] { return ends.are_settled(); }));
+    for (relay_process* each : {&relay, &other})
+        each->tell("in a@@ loss=1");  // TCP is not lost, only later
+    EXPECT_TRUE(ends.packets_arrive()) << counts_of(relay);
+}
+
 /// A relay sends to where it was asked from last. Here another socket stands for the connection that was closed.
 TEST(RelayCall, ALateQuestionOverTcpCostsNoSoundWhenUdpIsFreeAgain)
 {

@@ -210,13 +210,23 @@ bool is_bound_over_udp(const transport_relay& relay)
     return relay.binds[kTransportProtocolUDP].is_bound;
 }
 
-/// A relay has let this client in over UDP, and the one in use hasn't fallen silent.
+/// It was asked anew, and is late with the answer.
+bool is_rebind_late(const transport_relay& relay)
+{
+    const moment& rebind = relay.binds[kTransportProtocolUDP].rebind;
+    return rebind.is_set() && !rebind.is_within_ms(PATIENCE_IN_CALL_MS);
+}
+
+/// A relay has let this client in over UDP, and the one in use still answers. Where only this client's packets are
+/// blocked, the peers' go on coming: then nothing but the missing answers tells.
 bool is_udp_open(const transport_p2p* transport)
 {
-    const auto& relays = transport->relays;
-    const int32_t elected = transport->elected_relay;
-    return !(elected >= 0 && transport_is_way_silent(transport, transport->relays[elected])) &&
-           std::ranges::any_of(relays, is_bound_over_udp);
+    if (transport->elected_relay >= 0) {
+        const transport_relay& elected = transport->relays[transport->elected_relay];
+        if (transport_is_way_silent(transport, elected) || is_rebind_late(elected))
+            return false;
+    }
+    return std::ranges::any_of(transport->relays, is_bound_over_udp);
 }
 
 /// Relays answer on UDP in most networks. Where they don't, or no longer, they are asked over TCP too.
