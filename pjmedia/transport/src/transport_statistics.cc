@@ -56,8 +56,9 @@ ko_transport_relay_stats get_relay_stats(transport_p2p* transport)
     stats.bind_errors = state.figures.alloc_errors;
     stats.other_elections = state.figures.other_elections;
     stats.failovers = state.figures.failovers;
-    stats.changes_to_tcp = state.figures.changes_to_tcp;
+    stats.tcp_sockets = transport->traffic.tcp_sockets;
     stats.changes_to_udp = state.figures.changes_to_udp;
+    stats.socket_errors = transport->traffic.socket_errors;
     if (const pj_sockaddr* elected = transport_relay_address(transport, transport->elected_relay))
         stats.elected = *elected;
     stats.bound_ms = elapsed_ms(state.figures.first_binds_started, state.figures.first_bound);

@@ -78,8 +78,9 @@ void fill_relays(const media_report& report, const ko_transport_relay_stats& rel
     }
     report.add(call_transport_max_alloc_retries, relays.bind_retries);
     if (report.params().re.enable_adaptive_tcp_fs) {
-        report.add(call_transport_tcp_used_count, relays.changes_to_tcp);
+        report.add(call_transport_tcp_used_count, relays.tcp_sockets);
         report.add(call_transport_tcp_fallback_to_udp_count, relays.changes_to_udp);
+        report.add(adaptive_tcp_error_bitmap, relays.socket_errors);
     }
     if (relays.pings != 0) {
         report.add(pings_sent, relays.pings);

@@ -36,8 +36,9 @@ struct ko_transport_relay_stats {
     uint32_t bind_errors = 0;      ///< a bit for each code with which a relay refused this client
     uint32_t other_elections = 0;  ///< the service elected another relay than it had recommended
     uint32_t failovers = 0;        ///< all relays were bound anew
-    uint32_t changes_to_tcp = 0;   ///< since UDP fell silent
-    uint32_t changes_to_udp = 0;   ///< and back
+    uint32_t tcp_sockets = 0;      ///< that were opened: where UDP is silent, or TCP alone is wanted
+    uint32_t changes_to_udp = 0;   ///< from TCP, since UDP answers
+    uint32_t socket_errors = 0;    ///< a bit for each ko_transport_protocol whose socket could not be opened
     pj_sockaddr elected;           ///< without a family: none
 
     // Milliseconds since the first bind was sent; none while it hasn't happened

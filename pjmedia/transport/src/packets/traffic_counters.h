@@ -53,4 +53,7 @@ struct transport_traffic {
     std::atomic<uint32_t> stale_hbh_packets{0};  ///< RTCP from a relay that is no longer in use
     std::atomic<uint64_t> rx_bind_bytes{0};
     std::atomic<uint32_t> no_free_slot{0};  ///< sends that found every slot busy
+
+    std::atomic<uint32_t> tcp_sockets{0};    ///< that were opened
+    std::atomic<uint32_t> socket_errors{0};  ///< a bit for each ko_transport_protocol whose socket could not be opened
 };

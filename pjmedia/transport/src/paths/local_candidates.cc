@@ -76,6 +76,7 @@ pj_status_t ko_transport_create_asock(transport_p2p* transport, int32_t protocol
         PJ_LOG(1, SENDER, "ko_transport_active_sock_create error: %d", status);
         return status;
     }
+    transport->traffic.tcp_sockets += protocol == kTransportProtocolTCP;
     const pj_mutex_guard lock(transport->send_mutex);
     place = sock;
     return PJ_SUCCESS;
@@ -94,6 +95,7 @@ pj_status_t ko_transport_set_protocol(transport_p2p* transport, int32_t protocol
     const char* name = transport_protocol_name(protocol);
     if (const pj_status_t status = ko_transport_create_asock(transport, protocol)) {
         PJ_LOG(3, SENDER, "Set transport to protocol %s failed", name);
+        transport->traffic.socket_errors |= 1u << protocol;
         return status;
     }
     const transport_lock_all locks(transport);

@@ -243,10 +243,12 @@ void start_or_stop_tcp(transport_p2p* transport)
                                                                               : patience))
         return;
     state.binding.has_tcp_started = true;
-    if (ko_transport_create_asock(transport, kTransportProtocolTCP) == PJ_SUCCESS)
+    if (ko_transport_create_asock(transport, kTransportProtocolTCP) == PJ_SUCCESS) {
         PJ_LOG(3, SENDER, "Start TCP bind after %u ms with no UDP bind succeeds", state.binding.started.age_ms());
-    else
+    } else {
         PJ_LOG(1, SENDER, "Create TCP asock failed for simultaneous TCP bind");
+        transport->traffic.socket_errors |= 1u << kTransportProtocolTCP;
+    }
 }
 
 /// Calls it for the elected relay, then for those on which peers send.
@@ -487,8 +489,7 @@ void set_best_transport_protocol(transport_p2p* transport, int32_t protocol)
         PJ_LOG(3, SENDER, "Switch transport protocol from %s to %s ", transport_protocol_name(transport->protocol),
                transport_protocol_name(protocol));
         transport->protocol = protocol;
-        relay_figures& figures = transport->relay_state->figures;
-        (protocol == kTransportProtocolTCP ? figures.changes_to_tcp : figures.changes_to_udp)++;
+        transport->relay_state->figures.changes_to_udp += protocol == kTransportProtocolUDP;
         transport_update_route(transport, [&](transport_route& route) { route.protocol = protocol; });
     }
     if (protocol == kTransportProtocolTCP) {

@@ -76,7 +76,6 @@ struct relay_figures {
     uint32_t other_elections = 0;  ///< than those that the service had recommended
     moment last_rebind;
     uint32_t failovers = 0;
-    uint32_t changes_to_tcp = 0;
     uint32_t changes_to_udp = 0;
     ko_relay_silence_stats rebinds;
     ko_relay_silence_stats resets;
