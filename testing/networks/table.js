@@ -28,6 +28,14 @@ const NETWORKS = [
     stages: [[0, { rate: 300 * KBIT, queue: 200 }]],
   },
   {
+    name: '300k-300ms', text: '300 kbit/s with a queue of 300 ms', seconds: 60,
+    stages: [[0, { rate: 300 * KBIT, queue: 300 }]],
+    promises: [
+      { text: 'frozen after 15 s', unit: 's', limit: 9, of: frozen(15) },
+      { text: 'of the voice is lost', unit: '%', limit: 3, of: soundLost },
+    ],
+  },
+  {
     name: '150k', text: '150 kbit/s', seconds: 60, stages: [[0, { rate: 150 * KBIT }]],
     promises: [{ text: 'of the voice is lost', unit: '%', limit: 1, of: soundLost }],
   },
@@ -37,6 +45,14 @@ const NETWORKS = [
       { text: 'from one picture to the next after 15 s', unit: 'ms', limit: 77, of: pictureInterval(15) },
       { text: 'frozen after 15 s', unit: 's', limit: 2, of: frozen(15) },
       { text: 'of the voice is lost', unit: '%', limit: 1, of: soundLost },
+    ],
+  },
+  {
+    name: 'uplink-300ms', text: '250 kbit/s with a queue of 300 ms, and a free way back', seconds: 60,
+    stages: [[0, { rate: 250 * KBIT, queue: 300 }, {}]],
+    promises: [
+      { text: 'frozen after 15 s', unit: 's', limit: 9, of: frozen(15) },
+      { text: 'of the voice is lost', unit: '%', limit: 4, of: soundLost },
     ],
   },
   {
