@@ -117,6 +117,8 @@ async function main(count, ...options) {
     throw new Error(`the engine of ${to} refuses the stanza "${tag}" (status ${status})`);
   });
   const people = Person.gather(service, count);
+  for (const { user, host } of people)
+    host.on('log', (line) => console.log(`${user}  ${line.trimEnd()}`));
   console.log(`${count} people talk, each with an engine in a process of its own.\n`);
   await talk(people, withVideo);
   if (withVideo) {

@@ -47,6 +47,8 @@ async function main() {
   });
   const sides = ['caller', 'callee'].map((name, i) => ({ name, user: 1001 + i, host: service.join(1001 + i) }));
   const [caller, callee] = sides;
+  for (const { name, host } of sides)
+    host.on('log', (line) => console.log(`${name}  ${line.trimEnd()}`));
 
   await caller.host.startCall('C1', [callee.host], true);
   await callee.host.untilState(RINGS);
