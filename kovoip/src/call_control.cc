@@ -155,7 +155,7 @@ void js_api::resend_offer_on_decryption_failure_md(const js_call_info& info)
 void js_api::resend_enc_rekey_retry(const js_call_info& info)
 {
     const function_trace_scope trace("resend_enc_rekey_retry");
-    if (argument_count(info) < 1 || !info[0]->IsObject())
+    if (!info[0]->IsObject() || info[0]->IsFunction())
         return refuse_api_task(info, "resendEncRekeyRetry");
     const std::string device = convert_to_std_string(read_property(info[0], "peerDeviceRawJid"));
     const uint32_t retry_count = uint32_from_number(read_property(info[0], "retryCount")) & 0xFF;

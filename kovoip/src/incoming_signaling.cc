@@ -71,7 +71,7 @@ void js_api::handle_incoming_signaling_receipt(const js_call_info& info)
 void js_api::get_num_participants_from_call_offer(const js_call_info& info)
 {
     const function_trace_scope trace("get_num_participants_from_call_offer");
-    if (argument_count(info) < 1)
+    if (!info[0]->IsObject() || info[0]->IsFunction())
         return refuse_api_task(info, "getNumParticipantsFromCallOffer", -1);
     const auto pool = stanza_pool::create(POOL_NAME);
     if (!pool)

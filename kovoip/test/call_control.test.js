@@ -54,6 +54,7 @@ test('who calls a function in a wrong way is told', async () => {
     ['startCall', users, [[PEER]], 'C9'],
     ['startCall', users, [[PEER]], 'C'.repeat(64), false, new Uint8Array(0)],
     ['acceptCall'],
+    ['resendEncRekeyRetry'],
     ['inviteToGroupCallMD', 'nobody', []],
     ['resendOfferOnDecryptionFailureMD', PEER, 'C9'],
     ['notifyDeviceIdentityChangedOrDeletedMD', { _jid: { type: 1, user: '2002', device: 0 } }],
@@ -67,6 +68,7 @@ test('a call ends whatever stands in the place of the flag', async () => {
   await ring('C5');
   kovoip.end(() => {});
   await hasEnded();
+  await until(() => seen.stanzas.length === 2);
 });
 
 test('only the call that is named ends', async () => {
