@@ -137,6 +137,7 @@ TEST_F(AudioVideoSwitch, MessagesThatCrossLeaveNobodyAlone)
          OFF,
          {"state='0'"}},
         {"without video was the peer before this wish reached him", ASKS, OFF, OFF, ASKS, OFF, {}},
+        {"who ends the video may ask for it again at once, and an answer would end that", DARK, ON, OFF, OFF, OFF, {}},
         {"the wish was taken back before it was granted", ON, ON, kVideoStateUpgradeCancel, OFF, OFF, {"state='0'"}},
         {"the user is asked for what nobody wants any more", OFF, ASKS, OFF, OFF, OFF, {}},
         {"who refuses doesn't ask any more", OFF, ASKS, kVideoStateUpgradeReject, OFF, OFF, {}},

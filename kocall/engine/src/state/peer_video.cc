@@ -153,7 +153,8 @@ bool is_only_audio(const ko_call_ctx* ctx, const ko_call_participant* peer, ko_v
 }
 
 /// The wish for video, or the video itself, is over. Wishes and answers cross: by now the peer may have video, or ask
-/// its user. So it learns that this side has gone back.
+/// its user. So it learns that this side has gone back. Who has ended the video himself knows, and may have asked for a
+/// new one: older clients would take an answer for one to that.
 pj_status_t go_back_to_audio(ko_call_ctx* ctx, ko_call_participant* peer, ko_video_state state)
 {
     const bool had_part = call_get_self(ctx)->info.video_state != kVideoStateDisabled;
@@ -161,7 +162,7 @@ pj_status_t go_back_to_audio(ko_call_ctx* ctx, ko_call_participant* peer, ko_vid
     const pj_status_t status = do_video_downgrade(ctx);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
-    if (had_part)
+    if (had_part && state != kVideoStateDisabled)
         answer(ctx, peer, kVideoStateDisabled);
     tell_peer_state(ctx, state);
     return status;
@@ -289,7 +290,7 @@ pj_status_t handle_peer_video_downgrade(ko_call_ctx* ctx, ko_call_participant* p
         return status;
     if (message.voip_params_type == kMediaTypeAudio)
         store_voip_params_of_peer(ctx->voip_settings, false, message.voip_params);
-    // That was about the video before. The own wish for a new one is still on its way.
+    // That was about the video before, or about a wish that was refused. The own one is still on its way.
     if (message.state == kVideoStateDisabled && call_get_self(ctx)->info.video_state == kVideoStateUpgradeRequest)
         return PJ_EIGNORED;
     return is_only_audio(ctx, peer, message.state) ? PJ_SUCCESS : go_back_to_audio(ctx, peer, message.state);
