@@ -129,13 +129,13 @@ TEST_F(AudioVideoSwitch, MessagesThatCrossLeaveNobodyAlone)
         ko_video_state own, peers, message, own_then, peers_then;
         std::vector<const char*> answers;
     } cases[] = {
-        {"refused was an earlier wish, and there they ask for this one",
+        {"who refuses may ask himself at once, and an answer would end that",
          ASKS,
          OFF,
          kVideoStateUpgradeReject,
          OFF,
          OFF,
-         {"state='0'"}},
+         {}},
         {"without video was the peer before this wish reached him", ASKS, OFF, OFF, ASKS, OFF, {}},
         {"who ends the video may ask for it again at once, and an answer would end that", DARK, ON, OFF, OFF, OFF, {}},
         {"the wish was taken back before it was granted", ON, ON, kVideoStateUpgradeCancel, OFF, OFF, {"state='0'"}},

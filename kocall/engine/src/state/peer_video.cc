@@ -152,9 +152,9 @@ bool is_only_audio(const ko_call_ctx* ctx, const ko_call_participant* peer, ko_v
     return true;
 }
 
-/// The wish for video, or the video itself, is over. Wishes and answers cross: by now the peer may have video, or ask
-/// its user. So it learns that this side has gone back. Who has ended the video himself knows, and may have asked for a
-/// new one: older clients would take an answer for one to that.
+/// The wish for video, or the video itself, is over. When the peer takes a wish back, it may have been granted by now:
+/// he learns that this side has gone back. Who has ended the video or refused it knows, and may have asked for a new
+/// one: older clients would take an answer for one to that.
 pj_status_t go_back_to_audio(ko_call_ctx* ctx, ko_call_participant* peer, ko_video_state state)
 {
     const bool had_part = call_get_self(ctx)->info.video_state != kVideoStateDisabled;
@@ -162,7 +162,9 @@ pj_status_t go_back_to_audio(ko_call_ctx* ctx, ko_call_participant* peer, ko_vid
     const pj_status_t status = do_video_downgrade(ctx);
     if (call.is_over())
         return KO_ECALL_NOT_ACTIVE;
-    if (had_part && state != kVideoStateDisabled)
+    const bool is_last_word =
+        state == kVideoStateDisabled || state == kVideoStateUpgradeReject || state == kVideoStateUpgradeRejectByTimeout;
+    if (had_part && !is_last_word)
         answer(ctx, peer, kVideoStateDisabled);
     tell_peer_state(ctx, state);
     return status;
