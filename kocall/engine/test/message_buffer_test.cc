@@ -156,9 +156,20 @@ TEST_F(MessageBuffer, ManyEarlyMessagesPushTheOldestOfTheirSenderOut)
     judge(notify, kCallMessageNotify, "A");
     for (int i = 0; i < 100; i++)
         judge(notify, kCallMessageNotify, i < 1 ? "A" : "B", "900@@");
-    const ko_stream_mutex_guard lock;
-    message_buffer_process_buffered_messages(buffer, ctx(), "A", note);
-    EXPECT_EQ(handled.size(), 1u);
+    const auto count_waiting = [&](const char* call_id) {
+        const ko_stream_mutex_guard lock;
+        handled.clear();
+        message_buffer_process_buffered_messages(buffer, ctx(), call_id, note);
+        return handled.size();
+    };
+    EXPECT_EQ(count_waiting("A"), 1u);
+
+    ASSERT_EQ(start_call("OWN"), PJ_SUCCESS);
+    for (int i = 0; i < 3; i++)
+        judge(notify, kCallMessageNotify, "OWN");
+    for (int i = 0; i < 100; i++)
+        judge(notify, kCallMessageNotify, "B", std::to_string(900 + i) + "@@");
+    EXPECT_EQ(count_waiting("OWN"), 3u) << "many senders took the place of what the present call waits for";
 }
 
 TEST_F(MessageBuffer, GathersTheUpdatesOfLargeGroupCalls)

@@ -430,7 +430,7 @@ bool is_sender_valid(ko_call_ctx* ctx, const call_message_header* message, size_
         return false;
     }
     if (is_early_report(ctx, message)) {
-        message_buffer_keep(ko_call_engine().message_buffer, message, length);
+        message_buffer_keep(ko_call_engine().message_buffer, ctx, message, length);
         return false;
     }
     return is_sender_in_call(ctx, message) && (!is_offer(message) || is_awaited_offer(ctx, as<offer_message>(message)));

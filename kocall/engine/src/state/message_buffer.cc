@@ -230,21 +230,25 @@ void load_settings(ko_message_buffer* buffer, const char* call_id)
            buffer->for_callee, buffer->for_caller, buffer->for_groups, buffer->group_delay_ms, buffer->group_threshold);
 }
 
-/// Anybody can send messages of calls that he makes up, or whose id he knows: whoever has sent the most makes room.
-void make_room(message_list* list)
+/// Anybody can send messages of calls that he makes up, or whose id he knows: whoever has sent the most makes room. Of
+/// the present call few know the id, so its messages stay the longest, however many senders there are.
+void make_room(message_list* list, std::string_view present_call)
 {
     std::unordered_map<std::string_view, uint32_t> counts;
     const auto count_of = [&](const held_message& held) -> uint32_t& { return counts[held.get()->target_jid_text]; };
     for (const held_message& held : *list)
         count_of(held)++;
-    list->erase(std::ranges::max_element(*list, {}, count_of));
+    list->erase(std::ranges::max_element(*list, {}, [&](const held_message& held) {
+        return std::pair(held.get()->call_id != present_call, count_of(held));
+    }));
 }
 
-void hold(ko_message_buffer* buffer, message_list* list, const call_message_header* message, size_t length)
+void hold(ko_message_buffer* buffer, const ko_call_ctx* ctx, message_list* list, const call_message_header* message,
+          size_t length)
 {
     std::erase_if(*list, [](const held_message& held) { return held.is_expired(); });
     if (list->size() == MOST_MESSAGES)
-        make_room(list);
+        make_room(list, ctx->identities.call_id);
     held_message held(buffer->factory, message, length);
     if (held.get())
         list->push_back(std::move(held));
@@ -275,7 +279,7 @@ bool hold_for_group(ko_message_buffer* buffer, ko_call_ctx* ctx, const call_mess
     const bool is_gathering = group_window_left_ms(buffer) > 0 || !buffer->group.empty();
     if (is_gathering && buffer->group.size() < MOST_MESSAGES) {
         PJ_LOG(3, SENDER, "group_message_buffer: buffering message, type=%s", call_message_type_name(message->type));
-        hold(buffer, &buffer->group, message, length);
+        hold(buffer, ctx, &buffer->group, message, length);
         return true;
     }
     if (!ko_stopwatch_is_running(buffer->group_window) && message->type == kCallMessageGroupUpdate &&
@@ -400,12 +404,12 @@ message_buffer_verdict judge_of_known_call(ko_message_buffer* buffer, const ko_c
     if (is_joining && message->type == kCallMessageGroupUpdate &&
         std::string_view(message_group_info(message)->link_token) == ctx->link.token) {
         PJ_LOG(3, SENDER, "Buffering group_update during link joining");
-        hold(buffer, &buffer->waiting, message, length);
+        hold(buffer, ctx, &buffer->waiting, message, length);
         return kMessageConsumed;
     }
     if (is_early_answer(ctx, message)) {
         PJ_LOG(3, SENDER, "Buffering %s until an invitation is acknowledged", call_message_type_name(message->type));
-        hold(buffer, &buffer->waiting, message, length);
+        hold(buffer, ctx, &buffer->waiting, message, length);
         return kMessageConsumed;
     }
     return kMessageProcess;
@@ -422,7 +426,7 @@ void keep_early_message(ko_message_buffer* buffer, const ko_call_ctx* ctx, const
             message_buffer_settle_call(buffer, message->call_id);
         return;
     }
-    hold(buffer, &buffer->waiting, message, length);
+    hold(buffer, ctx, &buffer->waiting, message, length);
     PJ_LOG(3, SENDER, "buffering message %s for call-id: %s, size of cache: %zu", call_message_type_name(message->type),
            message->call_id, buffer->waiting.size());
 }
@@ -516,10 +520,11 @@ message_buffer_verdict message_buffer_preprocess_message(ko_message_buffer* buff
     return verdict;
 }
 
-void message_buffer_keep(ko_message_buffer* buffer, const call_message_header* message, size_t length)
+void message_buffer_keep(ko_message_buffer* buffer, const ko_call_ctx* ctx, const call_message_header* message,
+                         size_t length)
 {
     PJ_LOG(3, SENDER, "Buffering %s until the next group update", call_message_type_name(message->type));
-    hold(buffer, &buffer->waiting, message, length);
+    hold(buffer, ctx, &buffer->waiting, message, length);
 }
 
 void message_buffer_flush_before_terminate(ko_message_buffer* buffer, ko_call_ctx* ctx,

@@ -31,7 +31,8 @@ bool message_buffer_is_enabled(const ko_message_buffer* buffer);
 message_buffer_verdict message_buffer_preprocess_message(ko_message_buffer* buffer, ko_call_ctx* ctx,
                                                          const call_message_header* message, size_t length);
 /// Until the service tells more about who is in the call.
-void message_buffer_keep(ko_message_buffer* buffer, const call_message_header* message, size_t length);
+void message_buffer_keep(ko_message_buffer* buffer, const ko_call_ctx* ctx, const call_message_header* message,
+                         size_t length);
 /// A group call ends, which makes all but the newest of the updates that were gathered worthless: `take` gets that one.
 /// Before the Terminate is judged itself.
 using ko_group_update_taker = void (*)(ko_call_ctx* ctx, const group_update_message& update);
