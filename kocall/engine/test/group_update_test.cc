@@ -356,7 +356,7 @@ TEST_F(GroupUpdate, AKeyThatCameBeforeItsUpdateIsUsedThen)
     EXPECT_EQ(update(5, {{"100"}, {"200"}, {"300"}}, RELAY), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.key[0], 0x55);
 
-    // Updates with relays alone ask for one. This comes late, after an acknowledgement with its list.
+    // An acknowledgement asks for none. The update with its list and its relays comes late.
     EXPECT_EQ(receive_ack("offer", "<ack>" + group_info(6, {{"100"}, {"200"}, {"300"}}, "call-id='A'") + "</ack>"),
               PJ_SUCCESS);
     EXPECT_EQ(rekey(6, "66"), PJ_SUCCESS);
@@ -364,11 +364,19 @@ TEST_F(GroupUpdate, AKeyThatCameBeforeItsUpdateIsUsedThen)
     EXPECT_EQ(update(6, {{"100"}, {"200"}, {"300"}}, RELAY), PJ_EIGNORED);
     EXPECT_EQ(ctx()->key.key[0], 0x66);
 
-    // Who calls others into a call that still rings is listed as its creator until somebody answers.
+    // Nor does a list do that tells of nobody else who talks.
+    EXPECT_EQ(update(7, {{"100"}, {"200"}, {"300"}, {"400", "receipt"}}), PJ_SUCCESS);
+    EXPECT_EQ(rekey(7, "77"), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.key[0], 0x66);
+    EXPECT_EQ(update(8, {{"100"}, {"200"}, {"300"}, {"400"}}), PJ_SUCCESS);
     EXPECT_EQ(rekey(8, "88"), PJ_SUCCESS);
-    EXPECT_EQ(update(7, {{"100"}, {"200", "creating"}, {"300"}}), PJ_SUCCESS);
-    EXPECT_EQ(update(8, {{"100"}, {"200"}, {"300"}}, RELAY), PJ_SUCCESS);
-    EXPECT_EQ(ctx()->key.key[0], 0x88);
+    EXPECT_EQ(ctx()->key.key[0], 0x88) << "the relays may have gone to the newcomer and the key's maker alone";
+
+    // Who calls others into a call that still rings is listed as its creator until somebody answers.
+    EXPECT_EQ(rekey(10, "AA"), PJ_SUCCESS);
+    EXPECT_EQ(update(9, {{"100"}, {"200", "creating"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(10, {{"100"}, {"200"}, {"300"}}, RELAY), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.key[0], 0xAA);
 }
 
 TEST_F(GroupUpdate, StrangersKeepNoEarlyKeyOut)
@@ -490,6 +498,8 @@ TEST_F(GroupUpdate, BetweenTwoTheOtherSideTellsAtMostWhoIsThere)
     EXPECT_TRUE(ctx()->group.is_created_on_server);
     EXPECT_EQ(ctx()->relays.relays.count, 0);
     EXPECT_FALSE(ctx()->video.is_enabled || ctx()->key.is_rekey_pending);
+    EXPECT_EQ(rekey(1, "11"), PJ_SUCCESS);
+    EXPECT_NE(ctx()->key.key[0], 0x11) << "its number would keep the service's keys out";
     EXPECT_EQ(update(1, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS) << "his number keeps the service out";
     EXPECT_TRUE(participant_of("300"));
 }

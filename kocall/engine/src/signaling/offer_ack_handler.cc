@@ -174,8 +174,9 @@ pj_status_t update_participants(ko_call_ctx* ctx, const offer_ack_message& ack)
     if (measures_first)
         PJ_LOG(3, SENDER, "Enable one side int bwe for group call");
     set_measures_relay_first(&ctx->context, measures_first);
-    return call_update_participants(ctx, ack.group_info, kCallMessageOfferAck, nullptr,
-                                    measures_first ? &ack.relay_info : nullptr);
+    const pj_status_t status = call_update_participants(ctx, ack.group_info, kCallMessageOfferAck, nullptr,
+                                                        measures_first ? &ack.relay_info : nullptr);
+    return status == PJ_SUCCESS ? process_early_rekey(ctx) : status;
 }
 
 // ---- the caller's first acknowledgement ----

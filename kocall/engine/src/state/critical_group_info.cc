@@ -185,9 +185,7 @@ void update_pid_for_device_info(device_info* device, uint16_t pid)
 /// under a number that has a key there is no other.
 pj_status_t call_follow_key_request(ko_call_ctx* ctx, const call_group_info& group)
 {
-    if (group.transaction_id < ctx->key.asked_transaction_id)
-        return PJ_SUCCESS;  // another one is on its way
-    ctx->key.asked_transaction_id = group.transaction_id;
+    ctx->key.asked_transaction_id = std::max(ctx->key.asked_transaction_id, group.transaction_id);
     ctx->key.is_rekey_pending = group.rekey && group.transaction_id > ctx->key.transaction_id;
     return ctx->key.is_rekey_pending ? make_and_send_rekey_msg(ctx, group.transaction_id) : PJ_SUCCESS;
 }

@@ -29,7 +29,7 @@ pj_status_t call_update_critical_group_info(ko_call_ctx* ctx, const call_group_i
                                             call_message_type source, const critical_group_changes& changes);
 
 /// With each update that has relays, the service picks one participant who makes the group's new key. From now on keys
-/// with the update's number are taken.
+/// with the update's number are taken, as they are when somebody has come or left.
 pj_status_t call_follow_key_request(ko_call_ctx* ctx, const call_group_info& group);
 
 /// Only the relays of an update; there may be none.
