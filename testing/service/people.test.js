@@ -83,6 +83,33 @@ for (const enable_webrtc_compatibility of [0, 1]) {
   });
 }
 
+/** The acknowledgement of his answer brings relays, and names the caller alone. */
+test('who answers before he has heard of somebody else in the call is heard by both', async () => {
+  const isLate = ({ tag, to }) => tag === 'group_update' && to === '1003:0';
+  const service = await Service.start({ route: (delivery) => [isLate(delivery) ? 500 : 0] });
+  const people = Person.gather(service, 3);
+  const [ann, ben, cat] = people;
+  const equipment = service.equipment.bind(service);
+  service.equipment = (call, device) => {
+    const [relay, settings] = equipment(call, device);
+    if (device === '1003:0')
+      relay[1].peer_pid = 0;
+    return [relay, settings];
+  };
+  try {
+    await ann.host.startCall('C1', [cat.host]);
+    await cat.host.untilState(RINGS);
+    await ann.host.run('inviteToGroupCallMD', `${ben.user}@${USERS}`, [ben.host.device]);
+    await ben.host.untilState(RINGS);
+    await ben.host.run('acceptCall', true, false);
+    await untilTheyHear([ann, ben], [ann, ben]);
+    await cat.host.run('acceptCall', true, false);
+    await untilTheyHear(people, people);
+  } finally {
+    await service.close();
+  }
+});
+
 function watchEachOther(people) {
   const users = people.map(({ user }) => `${user}@${USERS}`);
   return Promise.all(people.map(({ host }, own) => host.watch(users.filter((_, i) => i !== own))));

@@ -148,8 +148,7 @@ void apply_obsolete_update(ko_call_ctx* ctx, const group_update_message& message
             return;
         }
         ctx->signaling.dropped_critical_updates++;
-        // An acknowledgement may have brought its list and its relays. The new key is still wanted.
-        if (call_count_connected_peers(ctx) > 0 && call_follow_key_request(ctx, message.group_info) == PJ_SUCCESS)
+        if (call_count_connected_peers(ctx) > 0 && call_update_for_known_relays(ctx, message.group_info) == PJ_SUCCESS)
             process_early_rekey(ctx);
     }
     PJ_LOG(2, SENDER, "handle_group_update: dropping obsolete %s group update message", kind);

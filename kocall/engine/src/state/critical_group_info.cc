@@ -32,9 +32,10 @@ constexpr char SENDER[] = "ko_call";
 
 void update_device_pids(ko_call_ctx* ctx, const call_group_info& group)
 {
+    const bool is_old = group.transaction_id < ctx->group_call->transaction_id;
     for (const group_participant_info& entry : std::span(group.participants).first(group.participant_count)) {
         ko_call_participant* participant = call_find_participant(ctx, entry.jid);
-        if (!participant_is_connected(participant))
+        if (!participant_is_connected(participant) || (is_old && participant->device.pid != KO_NO_PID))
             continue;
         for (const group_device_info& device : std::span(entry.devices).first(entry.device_count)) {
             if (ko_jid_equal(participant->device.jid, device.jid))
@@ -70,6 +71,16 @@ pj_status_t apply_voip_params(ko_call_ctx* ctx, const ko_voip_params* params, st
     const int32_t is_video_call = video;
     ko_call_send_event<KO_EVENT_UPDATE_VOIP_SETTINGS>(ctx, &is_video_call);
     return call.is_over() ? KO_ECALL_NOT_ACTIVE : PJ_SUCCESS;
+}
+
+/// With relays, the service picks one participant who makes the group's new key. It has the number of the group
+/// information that asked for it, and the others take one with a higher number only: under a number that has a key
+/// there is no other.
+pj_status_t rekey(ko_call_ctx* ctx, const call_group_info& group)
+{
+    ctx->key.asked_transaction_id = std::max(ctx->key.asked_transaction_id, group.transaction_id);
+    ctx->key.is_rekey_pending = group.rekey && group.transaction_id > ctx->key.transaction_id;
+    return ctx->key.is_rekey_pending ? make_and_send_rekey_msg(ctx, group.transaction_id) : PJ_SUCCESS;
 }
 
 // ---- media ----
@@ -181,15 +192,6 @@ void update_pid_for_device_info(device_info* device, uint16_t pid)
     device->pid = pid;
 }
 
-/// A key has the number of the group information that asked for it, and the others take one with a higher number only:
-/// under a number that has a key there is no other.
-pj_status_t call_follow_key_request(ko_call_ctx* ctx, const call_group_info& group)
-{
-    ctx->key.asked_transaction_id = std::max(ctx->key.asked_transaction_id, group.transaction_id);
-    ctx->key.is_rekey_pending = group.rekey && group.transaction_id > ctx->key.transaction_id;
-    return ctx->key.is_rekey_pending ? make_and_send_rekey_msg(ctx, group.transaction_id) : PJ_SUCCESS;
-}
-
 pj_status_t apply_group_relay_info(ko_call_ctx* ctx, const signaling_relay_info* relay_info)
 {
     if (!relay_info || relay_info->relays.count == 0)
@@ -201,7 +203,18 @@ pj_status_t apply_group_relay_info(ko_call_ctx* ctx, const signaling_relay_info*
     if (ctx->relays.relays.count > 0)
         relay_list_equals(ctx->relays.relays, relay_info->relays);  // logs what is new
     const pj_status_t status = setup_relays_and_start_binds(ctx, *relay_info);
-    return status == PJ_EIGNORED ? PJ_SUCCESS : status;
+    if (status != PJ_EIGNORED)
+        return status;
+    // They came with an acknowledgement, before this side knew all who are to get its streams.
+    send_stream_subscription_request(&ctx->context);
+    return PJ_SUCCESS;
+}
+
+pj_status_t call_update_for_known_relays(ko_call_ctx* ctx, const call_group_info& group)
+{
+    update_device_pids(ctx, group);
+    send_stream_subscription_request(&ctx->context);
+    return rekey(ctx, group);
 }
 
 pj_status_t call_update_critical_group_info(ko_call_ctx* ctx, const call_group_info& group,
@@ -225,7 +238,7 @@ pj_status_t call_update_critical_group_info(ko_call_ctx* ctx, const call_group_i
     if (ctx->group.is_created_on_server && has_joined(ctx) && disable_webrtc_compatibility_markers(ctx))
         streams = {.audio = true, .video = true};
     if (has_relays) {
-        status = call_follow_key_request(ctx, group);
+        status = rekey(ctx, group);
         if (status != PJ_SUCCESS) {
             PJ_LOG(2, SENDER, "call_update_participants handle rekey failed, error %d", status);
             return status;

@@ -28,9 +28,9 @@ pj_status_t call_update_critical_group_info(ko_call_ctx* ctx, const call_group_i
                                             const ko_voip_params* voip_params, const signaling_relay_info* relay_info,
                                             call_message_type source, const critical_group_changes& changes);
 
-/// With each update that has relays, the service picks one participant who makes the group's new key. From now on keys
-/// with the update's number are taken, as they are when somebody has come or left.
-pj_status_t call_follow_key_request(ko_call_ctx* ctx, const call_group_info& group);
+/// Of an update whose list and relays have come with an acknowledgement: the members' numbers at the relays, and the
+/// wish for a new key.
+pj_status_t call_update_for_known_relays(ko_call_ctx* ctx, const call_group_info& group);
 
 /// Only the relays of an update; there may be none.
 pj_status_t apply_group_relay_info(ko_call_ctx* ctx, const signaling_relay_info* relay_info);
