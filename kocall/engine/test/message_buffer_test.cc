@@ -90,7 +90,10 @@ TEST_F(MessageBuffer, KnowsCallsThatEndedBeforeTheirOfferCame)
     EXPECT_EQ(judge_terminate("G", 4, "G@call"), kMessageConsumed) << "older than the offer";
     EXPECT_EQ(judge_terminate("G", 6, "G@call"), kMessageForCallLog);
     EXPECT_EQ(judge_group<offer_message>(kCallMessageOffer, "G", 6), kMessageExpiredOffer);
-    EXPECT_EQ(judge_group<offer_message>(kCallMessageOffer, "G", 7), kMessageProcess);
+    EXPECT_EQ(judge_terminate("G", 8, "G@call"), kMessageDropped);
+    EXPECT_EQ(judge_group<offer_message>(kCallMessageOffer, "G", 7), kMessageExpiredOffer)
+        << "the end came first again";
+    EXPECT_EQ(judge_group<offer_message>(kCallMessageOffer, "G", 9), kMessageProcess);
 
     // Only the last thirty are kept.
     for (int i = 0; i < 30; i++)

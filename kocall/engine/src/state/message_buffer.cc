@@ -311,6 +311,14 @@ void record_terminate(call_table* ended, const call_message_header* terminate)
     }
 }
 
+/// It has overtaken the offer that it takes back.
+void keep_early_terminate(ko_message_buffer* buffer, call_table* ended, const call_message_header* message)
+{
+    record_terminate(ended, message);
+    if (is_answered_elsewhere(*static_cast<const terminate_message*>(message)))
+        message_buffer_settle_call(buffer, message->call_id);
+}
+
 /// A message of a call that has ended. Only a newer invitation brings it back, also to a call of two that has become a
 /// group since.
 message_buffer_verdict judge_after_end(ko_message_buffer* buffer, const ko_call_ctx* ctx, const call_entry& end,
@@ -320,6 +328,9 @@ message_buffer_verdict judge_after_end(ko_message_buffer* buffer, const ko_call_
     if (!is_offer && message->type != kCallMessageLinkJoinAck) {
         PJ_LOG(3, SENDER, "Ignoring message: %s because call has been terminated",
                call_message_type_name(message->type));
+        if (message->type == kCallMessageTerminate)  // the user may have been called into the group once more
+            keep_early_terminate(buffer, buffer->ended.find(message->call_id) ? &buffer->ended : &buffer->called_off,
+                                 message);
         return kMessageDropped;
     }
     const call_entry* const known = buffer->known.find(message->call_id);
@@ -421,9 +432,7 @@ void keep_early_message(ko_message_buffer* buffer, const ko_call_ctx* ctx, const
 {
     const bool is_of_own_call = std::string_view(message->call_id) == ctx->identities.call_id;
     if (message->type == kCallMessageTerminate && !is_of_own_call) {
-        record_terminate(&buffer->called_off, message);
-        if (is_answered_elsewhere(*static_cast<const terminate_message*>(message)))
-            message_buffer_settle_call(buffer, message->call_id);
+        keep_early_terminate(buffer, &buffer->called_off, message);
         return;
     }
     hold(buffer, ctx, &buffer->waiting, message, length);
