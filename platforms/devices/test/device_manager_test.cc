@@ -116,6 +116,12 @@ TEST_F(DeviceManager, ACallWithoutItsDeviceGetsTheDefaultOneForThatTime)
     sound->plug_in(DEVICE_AUDIO_CAPTURE, "headset");
     sound->make_default(DEVICE_AUDIO_CAPTURE, "laptop");
     EXPECT_THAT(opened, ElementsAre("laptop", "monitor", "headset"));
+
+    sound->pull_out(DEVICE_AUDIO_CAPTURE, "monitor");
+    manager->set_selected_audio_devices("monitor", "");  // just then
+    EXPECT_EQ(opened.back(), "laptop");
+    sound->plug_in(DEVICE_AUDIO_CAPTURE, "monitor");
+    EXPECT_EQ(opened.back(), "monitor");
 }
 
 /// It is plugged in just when the call looks for another one.
