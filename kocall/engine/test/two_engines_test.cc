@@ -210,8 +210,8 @@ TEST_F(TwoEngines, LeaveADeviceAloneThatTheApplicationStops)
             headset().tick();
             return headset().take_played().size() > 0;
         };
-        for (const bool closes_device : {false, true}) {
-            SCOPED_TRACE(closes_device);
+        for (const auto& [closes_device, opens_device] : {std::pair(false, false), {false, true}, {true, true}}) {
+            SCOPED_TRACE(testing::Message() << closes_device << opens_device);
             EXPECT_TRUE(plays());
             EXPECT_EQ(ko_call_aud_stream_stop(closes_device), PJ_SUCCESS);
             EXPECT_EQ(headset().open_streams, closes_device ? 0 : 1);
@@ -222,7 +222,7 @@ TEST_F(TwoEngines, LeaveADeviceAloneThatTheApplicationStops)
                 check_audio_callback_health(ctx());
             }
             EXPECT_FALSE(plays());
-            EXPECT_EQ(ko_call_aud_stream_start(closes_device), PJ_SUCCESS);
+            EXPECT_EQ(ko_call_aud_stream_start(opens_device), PJ_SUCCESS);
             EXPECT_GE(ctx()->times.audio_stopped_ms, 6000);
         }
         EXPECT_EQ(ko_call_aud_stream_restart(), PJ_SUCCESS);

@@ -31,10 +31,12 @@ constexpr uint32_t TX_TIMEOUT_AT_BEGINNING = 18'000;
 
 // ---- this side ----
 
-packet_flow watch_own_packets(const ko_participant_snapshot& self, uint32_t count, bool has_grown, uint32_t* silence_ms)
+packet_flow watch_own_packets(ko_system_context* context, const ko_participant_snapshot& self, uint32_t count,
+                              bool has_grown, uint32_t* silence_ms)
 {
     pj_timestamp& last = self.media->last_packet_time;
-    if (!ko_stopwatch_is_running(last) || self.is_interrupted || has_grown) {
+    const bool may_be_silent = self.is_interrupted || media_of(context).sound_health.is_stopped;
+    if (!ko_stopwatch_is_running(last) || may_be_silent || has_grown) {
         last = pj_now();
         return kPacketsFlow;
     }
@@ -115,7 +117,7 @@ packet_watch_result watch_packets(ko_system_context* context, const ko_participa
     result.count = participant.is_self ? stat.sent.packets : media.earlier_rx_audio_packets + stat.rx.packets;
     const bool has_grown = result.count > std::exchange(media.watched_packet_count, result.count);
     result.flow = participant.is_self
-                      ? watch_own_packets(participant, result.count, has_grown, &result.silence_ms)
+                      ? watch_own_packets(context, participant, result.count, has_grown, &result.silence_ms)
                       : watch_peer_packets(context, participant, result.count, has_grown, &result.silence_ms);
     return result;
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include <ko/system_context.h>
 #include <ko/voip_params.h>
@@ -299,12 +300,14 @@ pj_status_t start_sound(ko_system_context* context, bool opens_device)
     call_media_state* media = ko_system_context_get_call_media(context);
     if (!media->snd_port)
         return KO_ECALL_NO_AUDIO_STREAM;
-    media->sound_health.is_stopped = false;  // one that fails is tried again
+    const bool was_stopped = std::exchange(media->sound_health.is_stopped, false);  // one that fails is tried again
+    const bool stands_still = was_stopped && pjmedia_snd_port_get_snd_stream(media->snd_port);
     pj_status_t status = PJ_SUCCESS;
     {
         const ko_conf_mutex_guard lock;
-        status = opens_device ? start_sound_device(media->snd_port, ko_system_context_get_call_pool(context))
-                              : pjmedia_snd_port_start_audio_stream(media->snd_port);
+        status = opens_device && !stands_still
+                     ? start_sound_device(media->snd_port, ko_system_context_get_call_pool(context))
+                     : pjmedia_snd_port_start_audio_stream(media->snd_port);
     }
     if (status == PJ_SUCCESS) {
         media->sound_health.sample_count = 0;

@@ -28,6 +28,9 @@ TEST_F(SoundOfACall, WhoseSoundStopsIsMissedAndThenGivenUp)
     EXPECT_EQ(flow_after(seconds(4), 1), kPacketsFlow);
     EXPECT_EQ(flow_after(seconds(2), 1), kPacketsStopped);
     EXPECT_TRUE(all_is_well()) << "again";
+    call_.media.sound_health.is_stopped = true;
+    EXPECT_EQ(flow_after(seconds(29), 0), kPacketsFlow) << "the application wants it so";
+    call_.media.sound_health.is_stopped = false;
     EXPECT_EQ(flow_after(seconds(29), 0), kPacketsTimedOut);
     EXPECT_EQ(flow_after(seconds(2), 1), kPacketsTimedOut);
     EXPECT_TRUE(fails_to_decrypt(&call_.context, {}));

@@ -89,10 +89,10 @@ pj_status_t ko_call_aud_dev_refresh();
 // The sound device, which the engine also lets start anew by itself when it fails. KO_ECALL_NO_AUDIO_STREAM while the
 // call has none yet.
 
-/// Nobody is heard until it is started, here or at the peers. `closes_device` gives it back to others; otherwise it
-/// stands still.
+/// Nobody is heard until it is started, here or at the peers, who take that for an outage after half a minute.
+/// `closes_device` gives it back to others; otherwise it stands still.
 pj_status_t ko_call_aud_stream_stop(bool closes_device);
-/// `opens_device` goes with a stop that closed it.
+/// After a stop that closed it, only with `opens_device`.
 pj_status_t ko_call_aud_stream_start(bool opens_device);
 /// Closes the device and opens it again.
 pj_status_t ko_call_aud_stream_restart();
