@@ -46,6 +46,7 @@ void rbe_single_stream::add_packet(uint32_t ssrc, uint32_t timestamp, uint32_t s
     const bwe_usage before = from.detector.state();
     if (const auto deltas = from.groups.add(timestamp, arrival_ms, now_ms, size)) {
         const double sent_ms = deltas->sent * 1000.0 / sampling_frequency_;
+        follow_queue(&from, static_cast<double>(deltas->arrived), sent_ms);
         from.estimator.update(static_cast<double>(deltas->arrived), sent_ms, deltas->size, before);
         from.detector.detect(from.estimator.offset(), sent_ms, from.estimator.count(), 3 * sent_ms);
     }
@@ -56,6 +57,30 @@ void rbe_single_stream::add_packet(uint32_t ssrc, uint32_t timestamp, uint32_t s
         update_estimate(now_ms);
     else
         process(now_ms);
+}
+
+/// Counts the groups that came late in a row, against when the path was free.
+void rbe_single_stream::follow_queue(stream* from, double arrived_ms, double sent_ms)
+{
+    constexpr double LATE_MS = 50;
+    constexpr double DRIFT = 0.001;  // more than that of clocks
+    from->delay_ms += arrived_ms - sent_ms;
+    from->least_delay_ms = std::min(from->least_delay_ms + DRIFT * sent_ms, from->delay_ms);
+    late_groups_ = from->delay_ms > from->least_delay_ms + LATE_MS ? late_groups_ + 1 : 0;
+}
+
+/// Where delays are noisy, as large pictures make them, too, the trend tells too late that a queue grows: it may be
+/// full by then, and grow no more. That no group finds it empty tells it sooner. True once for each such queue.
+bool rbe_single_stream::finds_lasting_queue()
+{
+    constexpr uint32_t MOST_LATE = 20;
+    if (late_groups_ < MOST_LATE)
+        return false;
+    late_groups_ = 0;
+    // What stays when less is sent is somebody else's, or the path has become longer.
+    for (auto& [ssrc, each] : streams_)
+        each.least_delay_ms = each.delay_ms;
+    return true;
 }
 
 void rbe_single_stream::remove_silent_streams(int64_t now_ms)
@@ -80,11 +105,7 @@ aimd_input rbe_single_stream::judge_together(int64_t now_ms)
     }
     combined_detector_.forget_offset();
     combined_detector_.detect(offset, static_cast<double>(now_ms - last_process_ms_), count, -1);
-    // Who sees the queue grow isn't outvoted: the voice's few packets hardly tell anything, and count as much.
-    const bool is_seen =
-        std::ranges::any_of(streams_, [](const auto& each) { return each.second.detector.state() == kBweOverusing; });
-    const bwe_usage usage = is_seen ? kBweOverusing : combined_detector_.state();
-    return {usage, incoming_.rate(now_ms), noise / static_cast<double>(streams_.size())};
+    return {combined_detector_.state(), incoming_.rate(now_ms), noise / static_cast<double>(streams_.size())};
 }
 
 void rbe_single_stream::update_estimate(int64_t now_ms)
@@ -107,6 +128,8 @@ void rbe_single_stream::update_estimate(int64_t now_ms)
         input.noise_variance = noise / static_cast<double>(streams_.size());
         input.incoming_bitrate = incoming_.rate(now_ms);
     }
+    if (input.usage == kBweNormal && finds_lasting_queue())
+        input.usage = kBweOverusing;
     rate_control_.update(input, now_ms);
     rate_control_.update_estimate(now_ms);
     if (rate_control_.is_valid())

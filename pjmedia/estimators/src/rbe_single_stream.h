@@ -49,10 +49,14 @@ private:
         inter_arrival groups;
         overuse_estimator estimator;
         overuse_detector detector;
+        double delay_ms = 0;        ///< against the first group
+        double least_delay_ms = 0;  ///< when the path was free
     };
     void measure_incoming(uint32_t size, int64_t now_ms);
     void update_estimate(int64_t now_ms);
     aimd_input judge_together(int64_t now_ms);
+    void follow_queue(stream* from, double arrived_ms, double sent_ms);
+    bool finds_lasting_queue();
     void remove_silent_streams(int64_t now_ms);
 
     uint32_t sampling_frequency_;
@@ -62,6 +66,7 @@ private:
     bool had_incoming_rate_ = false;
     aimd_rate_control rate_control_;
     overuse_detector combined_detector_;
+    uint32_t late_groups_ = 0;  ///< in a row, of all streams
     int64_t last_process_ms_ = -1;
     int64_t process_interval_ms_ = 160;
 };

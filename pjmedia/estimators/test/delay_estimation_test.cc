@@ -169,37 +169,27 @@ TEST(delay_estimation, a_long_queue_empties_before_the_estimate_rises)
     EXPECT_LT(queue_ms, 200);
 }
 
-/// The voice and what corrects errors have few packets, whose delays tell little of the queue that the pictures see.
-TEST(delay_estimation, a_full_queue_holds_the_estimate_down_whatever_small_streams_say)
+TEST(delay_estimation, a_noisy_path_hides_no_full_queue)
 {
-    constexpr double CAPACITY = 250'000, LONGEST_MS = 300;
-    constexpr uint32_t VOICE = 1, PICTURES = 2, CORRECTION = 3;
+    constexpr double CAPACITY = 300'000, LONGEST_MS = 300;
     rbe_single_stream estimator(16'000, {.combines_streams = true});
     double free_ms = 0;
-    const auto send = [&](uint32_t ssrc, uint32_t size, uint32_t sent_ms) {
-        const double done_ms = std::max<double>(free_ms, sent_ms) + size * 8000 / CAPACITY;
-        if (done_ms - sent_ms > LONGEST_MS)
-            return;  // lost
-        free_ms = done_ms;
-        const auto arrival_ms = static_cast<int64_t>(done_ms + 30);
-        estimator.add_packet(ssrc, sent_ms * 16, size, ssrc == VOICE, arrival_ms, arrival_ms);
-        estimator.process(arrival_ms);
-    };
-    for (uint32_t sent_ms = 0; sent_ms < 40'000; ++sent_ms) {
-        if (sent_ms % 120 == 60)
-            send(VOICE, 300, sent_ms);
-        if (sent_ms % 66 != 0)
+    uint32_t bitrate = 200'000, sent = 0, lost = 0;
+    for (double sent_ms = 0; sent_ms < 180'000; sent_ms += PACKET * 8000.0 / bitrate) {
+        ++sent;
+        const double done_ms = std::max(free_ms, sent_ms) + PACKET * 8000 / CAPACITY;
+        if (done_ms - sent_ms > LONGEST_MS) {
+            ++lost;
             continue;
-        const uint32_t number = sent_ms / 66;
-        const double rate = sent_ms < 15'000 ? 0.8 * CAPACITY : 1.15 * CAPACITY;  // it isn't heeded
-        const auto size = static_cast<uint32_t>(rate / 8 / 15 * (0.6 + 0.2 * (number * 7 % 5)));
-        send(PICTURES, std::min(size, 1100u), sent_ms);
-        if (size > 1100)
-            send(PICTURES, size - 1100, sent_ms);
-        if (number % 4 == 0)
-            send(CORRECTION, 300 + number * 3 % 7 * 100, sent_ms);
+        }
+        free_ms = done_ms;
+        const auto arrival_ms = static_cast<int64_t>(done_ms) + sent * 37 % 100;
+        estimator.add_packet(1, static_cast<uint32_t>(sent_ms * 16), PACKET, false, arrival_ms, arrival_ms);
+        estimator.process(arrival_ms);
+        bitrate = estimator.latest_estimate().value_or(bitrate);
     }
-    EXPECT_LT(estimator.latest_estimate().value_or(0), CAPACITY);
+    EXPECT_LT(lost, sent / 100);
+    EXPECT_GT(bitrate, 0.6 * CAPACITY);
 }
 
 TEST(delay_estimation, who_shares_a_path_comes_to_equal_shares)
