@@ -3,6 +3,7 @@
 #include "api_task.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
@@ -176,17 +177,19 @@ void task_thread::run()
     }
 }
 
-bool accepts_tasks = false;
+std::atomic<bool> accepts_tasks = false;  // the JavaScript thread changes it
 
 /// Lets the tasks that were queued finish, as far as they concern script, and refuses others.
 void finish_tasks()
 {
     // Nobody could end it afterwards: microphone and camera would stay open, and the other side would hear and see on.
-    const auto end_call = []() -> task_result {
+    const auto end_calls = []() -> task_result {
         ko_call_end(true);
+        if (!accepts_tasks)  // else a call that waited rings for the script that has started the engine anew
+            ko_call_end(true);
         return {};
     };
-    tasks().post(end_call, {});
+    tasks().post(end_calls, {});
     accepts_tasks = false;
     tasks().wait_until_empty(LONGEST_CLEANUP, false);
 }
