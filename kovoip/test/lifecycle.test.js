@@ -106,6 +106,27 @@ test('the engine can be started anew while it cleans up', () => {
   });
 });
 
+test('a call ends when its window is loaded anew, and the next window tells the other side', () => {
+  runInHost(() => {
+    const { show } = require(require('path').join(process.env.KOVOIP, '../../test/window.node'));
+    show(`
+      const kovoip = require('module').createRequire('/')(process.env.KOVOIP);
+      const tooLate = () => { throw new Error('this window is gone'); };
+      kovoip.registerEventCallback(tooLate);
+      kovoip.registerSignalingXmppCallback(tooLate);
+      kovoip.init('2001.0:0@user.example');
+      kovoip.startCall(['2002@user.example'], [['2002.0:0@user.example']], 'C1', true, new Uint8Array(0));
+      kovoip.setScreenSize(1, 1, tooLate);
+    `);
+    const seen = [];
+    kovoip.registerSignalingXmppCallback((id, target, [tag]) => {
+      if (seen.push(tag) === 2) kovoip.cleanup();
+    });
+    kovoip.init(SELF);
+    process.on('exit', () => assert.deepStrictEqual(seen, ['offer', 'terminate']));
+  });
+});
+
 test('a callback that throws costs nobody else anything', () => {
   runInHost(() => {
     const seen = [];
