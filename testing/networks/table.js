@@ -31,8 +31,8 @@ const NETWORKS = [
     name: '300k-300ms', text: '300 kbit/s with a queue of 300 ms', seconds: 60,
     stages: [[0, { rate: 300 * KBIT, queue: 300 }]],
     promises: [
-      { text: 'frozen after 15 s', unit: 's', limit: 9, of: frozen(15) },
-      { text: 'of the voice is lost', unit: '%', limit: 3, of: soundLost },
+      { text: 'frozen after 15 s', unit: 's', limit: 2, of: frozen(15) },
+      { text: 'of the voice is lost', unit: '%', limit: 1, of: soundLost },
     ],
   },
   {
@@ -51,8 +51,8 @@ const NETWORKS = [
     name: 'uplink-300ms', text: '250 kbit/s with a queue of 300 ms, and a free way back', seconds: 60,
     stages: [[0, { rate: 250 * KBIT, queue: 300 }, {}]],
     promises: [
-      { text: 'frozen after 15 s', unit: 's', limit: 9, of: frozen(15) },
-      { text: 'of the voice is lost', unit: '%', limit: 4, of: soundLost },
+      { text: 'frozen after 15 s', unit: 's', limit: 2, of: frozen(15) },
+      { text: 'of the voice is lost', unit: '%', limit: 1, of: soundLost },
     ],
   },
   {
