@@ -59,27 +59,28 @@ void rbe_single_stream::add_packet(uint32_t ssrc, uint32_t timestamp, uint32_t s
         process(now_ms);
 }
 
-/// Counts the groups that came late in a row, against when the path was free.
+/// Counts the groups in a row that came later than those that usually find the path free.
 void rbe_single_stream::follow_queue(stream* from, double arrived_ms, double sent_ms)
 {
-    constexpr double LATE_MS = 50;
-    constexpr double DRIFT = 0.001;  // more than that of clocks
+    constexpr double LATE_MS = 60;
+    constexpr double UP_MS = 0.2, DOWN_MS = 1;  // so that every sixth group comes as early as that
     from->delay_ms += arrived_ms - sent_ms;
-    from->least_delay_ms = std::min(from->least_delay_ms + DRIFT * sent_ms, from->delay_ms);
-    late_groups_ = from->delay_ms > from->least_delay_ms + LATE_MS ? late_groups_ + 1 : 0;
+    from->free_delay_ms += std::clamp(from->delay_ms - from->free_delay_ms, -DOWN_MS, UP_MS);
+    if (late_groups_ >= 0 && from->delay_ms <= from->free_delay_ms + LATE_MS)
+        late_groups_ = 0;
+    else
+        late_groups_++;
 }
 
 /// Where delays are noisy, as large pictures make them, too, the trend tells too late that a queue grows: it may be
-/// full by then, and grow no more. That no group finds it empty tells it sooner. True once for each such queue.
+/// full by then, and grow no more. That no group finds it empty tells it sooner.
 bool rbe_single_stream::finds_lasting_queue()
 {
-    constexpr uint32_t MOST_LATE = 20;
+    constexpr int32_t MOST_LATE = 20;
+    constexpr int32_t WHILE_IT_EMPTIES = 60;
     if (late_groups_ < MOST_LATE)
         return false;
-    late_groups_ = 0;
-    // What stays when less is sent is somebody else's, or the path has become longer.
-    for (auto& [ssrc, each] : streams_)
-        each.least_delay_ms = each.delay_ms;
+    late_groups_ = -WHILE_IT_EMPTIES;
     return true;
 }
 

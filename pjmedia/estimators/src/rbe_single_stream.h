@@ -49,8 +49,8 @@ private:
         inter_arrival groups;
         overuse_estimator estimator;
         overuse_detector detector;
-        double delay_ms = 0;        ///< against the first group
-        double least_delay_ms = 0;  ///< when the path was free
+        double delay_ms = 0;       ///< against the first group
+        double free_delay_ms = 0;  ///< when the path is free
     };
     void measure_incoming(uint32_t size, int64_t now_ms);
     void update_estimate(int64_t now_ms);
@@ -66,7 +66,7 @@ private:
     bool had_incoming_rate_ = false;
     aimd_rate_control rate_control_;
     overuse_detector combined_detector_;
-    uint32_t late_groups_ = 0;  ///< in a row, of all streams
+    int32_t late_groups_ = 0;  ///< in a row, of all streams; below 0 while a queue is given time to empty
     int64_t last_process_ms_ = -1;
     int64_t process_interval_ms_ = 160;
 };

@@ -1,6 +1,7 @@
 /// The estimators that go by how the delay of packets changes, on simulated paths.
 
 #include <algorithm>
+#include <random>
 
 #include <gtest/gtest.h>
 #include <ko/params/bwe.h>
@@ -190,6 +191,28 @@ TEST(delay_estimation, a_noisy_path_hides_no_full_queue)
     }
     EXPECT_LT(lost, sent / 100);
     EXPECT_GT(bitrate, 0.6 * CAPACITY);
+}
+
+/// As on a busy Wi-Fi.
+TEST(delay_estimation, delays_that_wander_are_no_lasting_queue)
+{
+    constexpr uint32_t MOST = 1'000'000, FRAME_MS = 66, FRAMES = 1800;
+    rbe_single_stream estimator(16'000, {.combines_streams = true});
+    uint32_t bitrate = 200'000;
+    double sum = 0, wander_ms = 0;
+    std::minstd_rand random;
+    int64_t arrival_ms = 0;
+    for (uint32_t frame = 0; frame < FRAMES; ++frame) {
+        const uint32_t sent_ms = frame * FRAME_MS;
+        wander_ms = 0.9 * wander_ms + static_cast<double>(random() % 61) - 30;
+        arrival_ms = std::max(arrival_ms, static_cast<int64_t>(sent_ms + 200 + wander_ms));
+        for (uint32_t left = bitrate / 8 * FRAME_MS / 1000; left > 0; left -= std::min(left, PACKET))
+            estimator.add_packet(1, sent_ms * 16, std::min(left, PACKET), false, arrival_ms, arrival_ms);
+        estimator.process(arrival_ms);
+        bitrate = std::min(estimator.latest_estimate().value_or(bitrate), MOST);
+        sum += bitrate;
+    }
+    EXPECT_GT(sum / FRAMES, 0.8 * MOST);
 }
 
 TEST(delay_estimation, who_shares_a_path_comes_to_equal_shares)
