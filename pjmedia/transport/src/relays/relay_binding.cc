@@ -396,7 +396,7 @@ pj_status_t transport_rebind_relay(transport_p2p* transport, int32_t index, bool
         return PJ_EIGNORED;
     relay.is_allocated = false;
     for (relay_bind_state& bind : relay.binds)
-        start_anew(bind);
+        bind.start_anew();
     const pj_status_t status = transport_bind_relay(transport, index, transport->protocol, {.force = force});
     PJ_LOG(3, SENDER, "Rebinding to relay %d, status %d", index, status);
     if (status == PJ_SUCCESS) {
@@ -501,7 +501,7 @@ void set_best_transport_protocol(transport_p2p* transport, int32_t protocol)
         binding.left_tcp.mark();
     }
     for (transport_relay& relay : transport->relays) {
-        start_anew(relay.binds[1 - protocol]);  // should that way open again, the relay answers there
+        relay.binds[1 - protocol].start_anew();  // should that way open again, the relay answers there
         relay.unanswered.clear();
     }
     PJ_LOG(3, SENDER, "set_best_transport_protocol: resending extra relay binds");

@@ -19,7 +19,7 @@ void reset_relays_info(transport_p2p* transport)
     for (transport_relay& relay : transport->relays) {
         relay.is_allocated = false;
         for (relay_bind_state& bind : relay.binds)
-            start_anew(bind);
+            bind.start_anew();
         std::ranges::fill(relay.own_latencies, relay_latency{});
         relay.is_latency_reported = false;
         relay.used_by_peers = 0;

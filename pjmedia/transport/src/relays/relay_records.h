@@ -97,6 +97,17 @@ struct relay_bind_state {
     relay_request_ring<relay_bind_request> requests;
     bool subscription_pending = false;  ///< the relay has to learn of a stream subscription
     moment rebind;                      ///< set while a rebind has not been answered
+
+    /// Whoever reads packets may ask meanwhile whether it is bound.
+    void start_anew()
+    {
+        is_bound = false;
+        alt_family_answered = sent_allocate = subscription_pending = false;
+        retries = 0;
+        requests = {};
+        last_bind.clear();
+        rebind.clear();
+    }
 };
 
 /// Where a relay is reached over one protocol. An address without a family is none.
