@@ -176,7 +176,9 @@ pj_status_t update_participants(ko_call_ctx* ctx, const offer_ack_message& ack)
     set_measures_relay_first(&ctx->context, measures_first);
     const pj_status_t status = call_update_participants(ctx, ack.group_info, kCallMessageOfferAck, nullptr,
                                                         measures_first ? &ack.relay_info : nullptr);
-    return status == PJ_SUCCESS ? process_early_rekey(ctx) : status;
+    if (status == PJ_SUCCESS)
+        process_early_rekey(ctx);  // a key that can't be used keeps no call from going on
+    return status;
 }
 
 // ---- the caller's first acknowledgement ----
