@@ -38,12 +38,13 @@ int32_t device_manager_base::set_selected_audio_devices(const std::string& captu
 {
     const std::lock_guard order(selection_order_mutex_);
     std::unique_lock lock(selection_mutex_);
-    const bool is_other_capture = choose(DEVICE_AUDIO_CAPTURE, capture_id);
-    const bool is_other_playback = choose(DEVICE_AUDIO_PLAYBACK, playback_id);
+    bool is_other = choose(DEVICE_AUDIO_CAPTURE, capture_id);
+    is_other |= choose(DEVICE_AUDIO_PLAYBACK, playback_id);
     lock.unlock();
-    for (const device_type type : {DEVICE_AUDIO_CAPTURE, DEVICE_AUDIO_PLAYBACK})
-        get_device_for_call(type);  // it may have gone while it was chosen
-    return is_other_capture || is_other_playback ? open_selected(DEVICE_AUDIO_CAPTURE) : 0;
+    // They may have gone while they were chosen.
+    is_other |= get_device_for_call(DEVICE_AUDIO_CAPTURE) != capture_id;
+    is_other |= get_device_for_call(DEVICE_AUDIO_PLAYBACK) != playback_id;
+    return is_other ? open_selected(DEVICE_AUDIO_CAPTURE) : 0;
 }
 
 int32_t device_manager_base::set_selected_video_device(const std::string& id)

@@ -124,6 +124,23 @@ TEST_F(DeviceManager, ACallWithoutItsDeviceGetsTheDefaultOneForThatTime)
     EXPECT_EQ(opened.back(), "monitor");
 }
 
+TEST_F(DeviceManager, WhoChoosesAgainWhatIsGoneGetsTheDefaultOne)
+{
+    const auto list = std::make_shared<simulated_device_list>();
+    list->plug_in(DEVICE_AUDIO_CAPTURE, "headset");
+    const auto manager = device_manager_create(list, nullptr);  // which nobody tells that it is gone
+    ASSERT_EQ(manager->get_device_for_call(DEVICE_AUDIO_CAPTURE), "headset");
+    std::string opened;
+    manager->set_audio_device_callback([&](const std::string& microphone, const std::string&) {
+        opened = microphone;
+        return 0;
+    });
+    list->plug_in(DEVICE_AUDIO_CAPTURE, "laptop");
+    list->pull_out(DEVICE_AUDIO_CAPTURE, "headset");
+    manager->set_selected_audio_devices("headset", "");
+    EXPECT_EQ(opened, "laptop");
+}
+
 /// It is plugged in just when the call looks for another one.
 TEST_F(DeviceManager, ADeviceThatComesBackBeforeItIsMissedIsUsed)
 {
