@@ -32,6 +32,10 @@ void rbe_single_stream::add_packet(uint32_t ssrc, uint32_t timestamp, uint32_t s
     remove_silent_streams(now_ms);  // nobody did while the computer slept
     auto found = streams_.find(ssrc);
     if (found == streams_.end()) {
+        if (streams_.empty()) {  // after a silence the path may be another one
+            combined_detector_ = {};
+            late_groups_ = 0;
+        }
         if (options_.new_stream_forgets_rate)
             rate_control_.reset();
         stream fresh = {.groups = inter_arrival(GROUP_TICKS, 1000.0 / sampling_frequency_, true),
