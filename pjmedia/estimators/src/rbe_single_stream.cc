@@ -70,6 +70,10 @@ void rbe_single_stream::follow_queue(stream* from, double arrived_ms, double sen
     constexpr double UP_MS = 0.2, DOWN_MS = 1;  // so that every sixth group comes as early as that
     from->delay_ms += arrived_ms - sent_ms;
     from->free_delay_ms += std::clamp(from->delay_ms - from->free_delay_ms, -DOWN_MS, UP_MS);
+    from->least_delay_ms = std::min(from->least_delay_ms, from->delay_ms);
+    // What gets no shorter while less is sent is no queue, but the path.
+    if (late_groups_ == -1 && from->least_delay_ms > from->full_delay_ms - LATE_MS)
+        from->free_delay_ms = std::max(from->free_delay_ms, from->least_delay_ms);
     if (late_groups_ >= 0 && from->delay_ms <= from->free_delay_ms + LATE_MS)
         late_groups_ = 0;
     else
@@ -85,6 +89,8 @@ bool rbe_single_stream::finds_lasting_queue()
     if (late_groups_ < MOST_LATE)
         return false;
     late_groups_ = -WHILE_IT_EMPTIES;
+    for (auto& [ssrc, each] : streams_)
+        each.full_delay_ms = each.least_delay_ms = each.delay_ms;
     return true;
 }
 

@@ -49,8 +49,10 @@ private:
         inter_arrival groups;
         overuse_estimator estimator;
         overuse_detector detector;
-        double delay_ms = 0;       ///< against the first group
-        double free_delay_ms = 0;  ///< when the path is free
+        double delay_ms = 0;        ///< against the first group
+        double free_delay_ms = 0;   ///< when the path is free
+        double full_delay_ms = 0;   ///< when a queue was found last
+        double least_delay_ms = 0;  ///< since then
     };
     void measure_incoming(uint32_t size, int64_t now_ms);
     void update_estimate(int64_t now_ms);

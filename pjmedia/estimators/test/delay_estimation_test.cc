@@ -1,6 +1,7 @@
 /// The estimators that go by how the delay of packets changes, on simulated paths.
 
 #include <algorithm>
+#include <optional>
 #include <random>
 
 #include <gtest/gtest.h>
@@ -170,27 +171,64 @@ TEST(delay_estimation, a_long_queue_empties_before_the_estimate_rises)
     EXPECT_LT(queue_ms, 200);
 }
 
-TEST(delay_estimation, a_noisy_path_hides_no_full_queue)
-{
-    constexpr double CAPACITY = 300'000, LONGEST_MS = 300;
-    rbe_single_stream estimator(16'000, {.combines_streams = true});
+/// Carries 300 kbit/s, and has a queue of 300 ms.
+struct noisy_path {
+    static constexpr double CAPACITY = 300'000, LONGEST_MS = 300;
     double free_ms = 0;
-    uint32_t bitrate = 200'000, sent = 0, lost = 0;
-    for (double sent_ms = 0; sent_ms < 180'000; sent_ms += PACKET * 8000.0 / bitrate) {
+    uint32_t sent = 0, lost = 0;
+
+    /// When the packet arrives; none while the queue is full.
+    std::optional<int64_t> carry(double sent_ms, uint32_t size)
+    {
         ++sent;
-        const double done_ms = std::max(free_ms, sent_ms) + PACKET * 8000 / CAPACITY;
+        const double done_ms = std::max(free_ms, sent_ms) + size * 8000 / CAPACITY;
         if (done_ms - sent_ms > LONGEST_MS) {
             ++lost;
-            continue;
+            return {};
         }
         free_ms = done_ms;
-        const auto arrival_ms = static_cast<int64_t>(done_ms) + sent * 37 % 100;
-        estimator.add_packet(1, static_cast<uint32_t>(sent_ms * 16), PACKET, false, arrival_ms, arrival_ms);
-        estimator.process(arrival_ms);
+        return static_cast<int64_t>(done_ms) + sent * 37 % 100;
+    }
+};
+
+TEST(delay_estimation, a_noisy_path_hides_no_full_queue)
+{
+    rbe_single_stream estimator(16'000, {.combines_streams = true});
+    noisy_path path;
+    uint32_t bitrate = 200'000;
+    for (double sent_ms = 0; sent_ms < 180'000; sent_ms += PACKET * 8000.0 / bitrate) {
+        const auto arrival_ms = path.carry(sent_ms, PACKET);
+        if (!arrival_ms)
+            continue;
+        estimator.add_packet(1, static_cast<uint32_t>(sent_ms * 16), PACKET, false, *arrival_ms, *arrival_ms);
+        estimator.process(*arrival_ms);
         bitrate = estimator.latest_estimate().value_or(bitrate);
     }
-    EXPECT_LT(lost, sent / 100);
-    EXPECT_GT(bitrate, 0.6 * CAPACITY);
+    EXPECT_LT(path.lost, path.sent / 100);
+    EXPECT_GT(bitrate, 0.6 * path.CAPACITY);
+}
+
+/// A large one may come as late as before, though less is sent and the queue gets shorter.
+TEST(delay_estimation, pictures_of_different_sizes_hide_no_full_queue)
+{
+    constexpr uint32_t FRAME_MS = 66;
+    rbe_single_stream estimator(16'000, {.combines_streams = true});
+    noisy_path path;
+    std::minstd_rand random;
+    uint32_t bitrate = 200'000;
+    for (uint32_t sent_ms = 0; sent_ms < 180'000; sent_ms += FRAME_MS) {
+        const uint32_t picture = bitrate / 8 * FRAME_MS / 1000 * (6 + random() % 9) / 10;
+        for (uint32_t left = picture; left > 0; left -= std::min(left, PACKET)) {
+            const uint32_t size = std::min(left, PACKET);
+            const auto arrival_ms = path.carry(sent_ms, size);
+            if (!arrival_ms)
+                continue;
+            estimator.add_packet(1, sent_ms * 16, size, false, *arrival_ms, *arrival_ms);
+            estimator.process(*arrival_ms);
+        }
+        bitrate = estimator.latest_estimate().value_or(bitrate);
+    }
+    EXPECT_LT(path.lost, path.sent / 10);
 }
 
 /// As on a busy Wi-Fi.
@@ -213,6 +251,25 @@ TEST(delay_estimation, delays_that_wander_are_no_lasting_queue)
         sum += bitrate;
     }
     EXPECT_GT(sum / FRAMES, 0.8 * MOST);
+}
+
+/// As from a Wi-Fi to a mobile network.
+TEST(delay_estimation, a_path_that_gets_longer_is_no_lasting_queue)
+{
+    constexpr uint32_t MOST = 1'000'000, FRAME_MS = 66, FRAMES = 1200, LONGER_FROM = 500, JUDGED_FROM = 900;
+    rbe_single_stream estimator(16'000, {.combines_streams = true});
+    uint32_t bitrate = 200'000;
+    double sum = 0;
+    for (uint32_t frame = 0; frame < FRAMES; ++frame) {
+        const uint32_t sent_ms = frame * FRAME_MS;
+        const int64_t arrival_ms = sent_ms + (frame < LONGER_FROM ? 50 : 250);
+        for (uint32_t left = bitrate / 8 * FRAME_MS / 1000; left > 0; left -= std::min(left, PACKET))
+            estimator.add_packet(1, sent_ms * 16, std::min(left, PACKET), false, arrival_ms, arrival_ms);
+        estimator.process(arrival_ms);
+        bitrate = std::min(estimator.latest_estimate().value_or(bitrate), MOST);
+        sum += frame < JUDGED_FROM ? 0 : bitrate;
+    }
+    EXPECT_GT(sum / (FRAMES - JUDGED_FROM), 0.8 * MOST);
 }
 
 TEST(delay_estimation, who_shares_a_path_comes_to_equal_shares)
