@@ -3,7 +3,6 @@
 #include "api_task.h"
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
@@ -177,16 +176,24 @@ void task_thread::run()
     }
 }
 
-std::atomic<bool> accepts_tasks = false;  // the JavaScript thread changes it
+bool accepts_tasks = false;
+
+/// Else its caller would go on calling somebody who is no longer there.
+void turn_down_waiting_call()
+{
+    const auto info = std::make_unique<ko_call_info>();
+    const ko_call_waiting_info& waits = info->call_waiting_info;
+    if (ko_call_get_call_info(info.get()) == PJ_SUCCESS && waits.type != 0)
+        ko_call_reject_without_call_ctx_from_raw_jids(waits.call_id, false, waits.peer_raw_jids[0], nullptr, "", {});
+}
 
 /// Lets the tasks that were queued finish, as far as they concern script, and refuses others.
 void finish_tasks()
 {
     // Nobody could end it afterwards: microphone and camera would stay open, and the other side would hear and see on.
     const auto end_calls = []() -> task_result {
+        turn_down_waiting_call();
         ko_call_end(true);
-        if (!accepts_tasks)  // else a call that waited rings for the script that has started the engine anew
-            ko_call_end(true);
         return {};
     };
     tasks().post(end_calls, {});

@@ -13,6 +13,7 @@ const PEER_VIDEO_STATE = 52;
 const MUTED = 73;
 const PARTICIPANT_LEFT = 77;
 const STATISTICS = 71;
+const CALL_WAITS = 72;
 
 /** A test in which each engine takes all that the service gives it. */
 function testCalls(name, options, run) {
@@ -126,6 +127,21 @@ const keepOffers = ({ way, stanza }) => {
   return [0];
 };
 const keysIn = (element) => children(element, 'enc').map(([, , key]) => key);
+
+const waiting = { settings: { options: { enable_pending_call: 1 } } };
+
+testCalls('who waits for somebody hears that his application is closed', waiting, async (service) => {
+  const hosts = [service.join(1001), service.join(1002), service.join(1003)];
+  const [caller, callee, second] = hosts;
+  await caller.startCall('C1', [callee]);
+  await callee.untilState(RECEIVED);
+  await callee.run('acceptCall', true, false);
+  await untilAll([caller, callee], ACTIVE);
+  await second.startCall('C2', [callee]);
+  await callee.untilEvent(CALL_WAITS);
+  await callee.call('cleanup');
+  await Promise.all([caller.untilState(NONE), second.untilEvent(REJECT_RECEIVED)]);
+});
 
 testCalls('one device answers, and the others stop ringing', { route: keepOffers }, async (service) => {
   const caller = service.join(1001);
