@@ -356,27 +356,21 @@ TEST_F(GroupUpdate, AKeyThatCameBeforeItsUpdateIsUsedThen)
     EXPECT_EQ(update(5, {{"100"}, {"200"}, {"300"}}, RELAY), PJ_SUCCESS);
     EXPECT_EQ(ctx()->key.key[0], 0x55);
 
-    // An acknowledgement asks for none. The update with its list and its relays comes late.
+    // The list may also come with the acknowledgement of an invitation.
+    EXPECT_EQ(rekey(6, "66"), PJ_SUCCESS);
     EXPECT_EQ(receive_ack("offer", "<ack>" + group_info(6, {{"100"}, {"200"}, {"300"}}, "call-id='A'") + "</ack>"),
               PJ_SUCCESS);
-    EXPECT_EQ(rekey(6, "66"), PJ_SUCCESS);
-    EXPECT_EQ(ctx()->key.key[0], 0x55);
-    EXPECT_EQ(update(6, {{"100"}, {"200"}, {"300"}}, RELAY), PJ_EIGNORED);
     EXPECT_EQ(ctx()->key.key[0], 0x66);
 
-    // Nor does a list do that tells of nobody else who talks.
-    EXPECT_EQ(update(7, {{"100"}, {"200"}, {"300"}, {"400", "receipt"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(7, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
     EXPECT_EQ(rekey(7, "77"), PJ_SUCCESS);
-    EXPECT_EQ(ctx()->key.key[0], 0x66);
-    EXPECT_EQ(update(8, {{"100"}, {"200"}, {"300"}, {"400"}}), PJ_SUCCESS);
-    EXPECT_EQ(rekey(8, "88"), PJ_SUCCESS);
-    EXPECT_EQ(ctx()->key.key[0], 0x88) << "the relays may have gone to the newcomer and the key's maker alone";
+    EXPECT_EQ(ctx()->key.key[0], 0x77) << "the relays may have gone to the key's maker alone";
 
     // Who calls others into a call that still rings is listed as its creator until somebody answers.
-    EXPECT_EQ(rekey(10, "AA"), PJ_SUCCESS);
-    EXPECT_EQ(update(9, {{"100"}, {"200", "creating"}, {"300"}}), PJ_SUCCESS);
-    EXPECT_EQ(update(10, {{"100"}, {"200"}, {"300"}}, RELAY), PJ_SUCCESS);
-    EXPECT_EQ(ctx()->key.key[0], 0xAA);
+    EXPECT_EQ(rekey(9, "99"), PJ_SUCCESS);
+    EXPECT_EQ(update(8, {{"100"}, {"200", "creating"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(update(9, {{"100"}, {"200"}, {"300"}}), PJ_SUCCESS);
+    EXPECT_EQ(ctx()->key.key[0], 0x99);
 }
 
 TEST_F(GroupUpdate, StrangersKeepNoEarlyKeyOut)

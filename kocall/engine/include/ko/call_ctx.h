@@ -161,7 +161,6 @@ struct ko_call_key {
     uint32_t length = 0;  ///< bytes, 1 to 32
     int32_t version = KO_E2E_KEY_VERSION;
     int32_t transaction_id = 0;
-    int32_t asked_transaction_id = 0;  ///< of the newest list for which somebody makes a key
     pj_timestamp last_update;
     ko_stopwatch rekey_request;
     uint32_t rekey_ms = 0;  ///< that the last one took; 0: there was none

@@ -117,7 +117,7 @@ pj_status_t apply_update(ko_call_ctx* ctx, const group_update_message& message)
     ctx->group_call->update_msec = message.sent_msec;
     // The number of an update from the other side never keeps out what the service says next.
     if (!is_from_service(message))
-        ctx->group_call->transaction_id = ctx->key.asked_transaction_id = 0;
+        ctx->group_call->transaction_id = 0;
     if (status != PJ_SUCCESS)
         return status;
     if (ctx->group.is_joinable && changes.is_participant_new)
@@ -148,8 +148,8 @@ void apply_obsolete_update(ko_call_ctx* ctx, const group_update_message& message
             return;
         }
         ctx->signaling.dropped_critical_updates++;
-        if (call_count_connected_peers(ctx) > 0 && call_update_for_known_relays(ctx, message.group_info) == PJ_SUCCESS)
-            process_early_rekey(ctx);
+        if (call_count_connected_peers(ctx) > 0)
+            call_update_for_known_relays(ctx, message.group_info);
     }
     PJ_LOG(2, SENDER, "handle_group_update: dropping obsolete %s group update message", kind);
 }

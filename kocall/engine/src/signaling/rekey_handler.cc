@@ -56,12 +56,12 @@ pj_status_t keep_early_rekey(ko_call_ctx* ctx, const rekey_message& message)
     return PJ_SUCCESS;
 }
 
-/// The early key that the service has asked for since, the newest first. None when there is none.
+/// The early key that belongs to the group information that holds now, the newest first. None when there is none.
 early_rekey* find_due_rekey(ko_call_ctx* ctx)
 {
     early_rekey* found = nullptr;
     for (early_rekey& early : ctx->key.early) {
-        if (early.sender && early.transaction_id <= ctx->key.asked_transaction_id &&
+        if (early.sender && early.transaction_id <= ctx->group_call->transaction_id &&
             (!found || early.transaction_id > found->transaction_id))
             found = &early;
     }
@@ -97,8 +97,7 @@ pj_status_t handle_enc_rekey(ko_call_ctx* ctx, const rekey_message& message)
         PJ_LOG(2, SENDER, "handle_enc_rekey: ignore rekey msg before call is accepted");
         return PJ_EIGNORED;
     }
-    // Taken without an update that asks for it, a member's own key would cut off whoever gets it.
-    if (message.transaction_id > ctx->key.asked_transaction_id)
+    if (message.transaction_id > ctx->group_call->transaction_id)
         return keep_early_rekey(ctx, message);
     if (message.transaction_id <= ctx->key.transaction_id) {
         PJ_LOG(3, SENDER,

@@ -1,6 +1,5 @@
 /// What a group update changes beside the participants: parameters, the key, relays, and the media that depend on them.
 
-#include <algorithm>
 #include <span>
 
 #include <ko/call_events.h>
@@ -78,7 +77,6 @@ pj_status_t apply_voip_params(ko_call_ctx* ctx, const ko_voip_params* params, st
 /// there is no other.
 pj_status_t rekey(ko_call_ctx* ctx, const call_group_info& group)
 {
-    ctx->key.asked_transaction_id = std::max(ctx->key.asked_transaction_id, group.transaction_id);
     ctx->key.is_rekey_pending = group.rekey && group.transaction_id > ctx->key.transaction_id;
     return ctx->key.is_rekey_pending ? make_and_send_rekey_msg(ctx, group.transaction_id) : PJ_SUCCESS;
 }

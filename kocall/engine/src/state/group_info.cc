@@ -572,13 +572,6 @@ pj_status_t apply_critical_part(participants_update& update, call_message_type s
     return status;
 }
 
-/// Somebody makes a new key then. This side may know him by the list alone: relays may go only to those who need them.
-bool has_other_members(const participants_update& update, uint32_t connected_before)
-{
-    return update.changes.peer_connected || update.changes.peer_left ||
-           call_count_connected_participants(update.ctx) != connected_before;
-}
-
 /// The peer of a call between two is not in the service's group information.
 pj_status_t create_only_participants(ko_call_ctx* ctx)
 {
@@ -655,8 +648,6 @@ pj_status_t call_update_participants(ko_call_ctx* ctx, const call_group_info& gr
         return KO_ECALL_NOT_ACTIVE;
     if (!ctx->group.is_group_call)
         take_only_peer(ctx);
-    if (update.is_from_service && has_other_members(update, connected_before))
-        ctx->key.asked_transaction_id = std::max(ctx->key.asked_transaction_id, group.transaction_id);
     status = apply_critical_part(update, source, voip_params, relay_info);
     if (status != PJ_SUCCESS)
         return status;
