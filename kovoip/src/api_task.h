@@ -32,8 +32,9 @@ void refuse_api_task(const js_call_info& info, const char* name, int32_t result 
 
 /// From now on tasks are queued.
 void accept_api_tasks();
-/// Ends the call, lets the tasks that were queued finish (at most 5 seconds), refuses others, and closes the ways to
-/// script, which first gets the events and stanzas that wait. The call's end goes on: devices may take their time.
+/// Ends the call, turns down the one that waits, lets the tasks that were queued finish (at most 5 seconds), refuses
+/// others, and closes the ways to script, which first gets the events and stanzas that wait. The call's end goes on:
+/// devices may take their time.
 void cleanup_context();
 /// The same when script can't be called any more: the process ends, or a window is loaded anew. What waits is for the
 /// next script. Returns when the devices are closed, or after 10 seconds.

@@ -71,7 +71,6 @@ public:
 
     void run()
     {
-        const report_channel first(bytes(30));  // starts the ciphers: on a busy computer no answer waits for that
         std::cout << "{\"udp\":" << udp_.port() << ",\"tcp\":" << tcp_.port() << "}" << std::endl;
         loop_.run();
     }

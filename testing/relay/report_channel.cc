@@ -4,9 +4,15 @@
 
 #include <srtp2/srtp.h>
 
+namespace {
+
+/// At once: on a busy computer it takes longer than the first client waits for an answer.
+const srtp_err_status_t started = srtp_init();
+
+}  // namespace
+
 report_channel::report_channel(bytes key) : key_(std::move(key))
 {
-    static const srtp_err_status_t started = srtp_init();
     srtp_policy_t policy = {};
     srtp_crypto_policy_set_rtp_default(&policy.rtp);
     srtp_crypto_policy_set_rtcp_default(&policy.rtcp);

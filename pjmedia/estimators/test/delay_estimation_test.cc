@@ -1,7 +1,6 @@
 /// The estimators that go by how the delay of packets changes, on simulated paths.
 
 #include <algorithm>
-#include <optional>
 #include <random>
 
 #include <gtest/gtest.h>
@@ -171,62 +170,48 @@ TEST(delay_estimation, a_long_queue_empties_before_the_estimate_rises)
     EXPECT_LT(queue_ms, 200);
 }
 
-/// Carries 300 kbit/s, and has a queue of 300 ms.
+/// Carries 300 kbit/s, and has a queue of 300 ms. Who sends heeds the estimate.
 struct noisy_path {
     static constexpr double CAPACITY = 300'000, LONGEST_MS = 300;
+    rbe_single_stream estimator{16'000, {.combines_streams = true}};
     double free_ms = 0;
-    uint32_t sent = 0, lost = 0;
+    uint32_t bitrate = 200'000, sent = 0, lost = 0;
 
-    /// When the packet arrives; none while the queue is full.
-    std::optional<int64_t> carry(double sent_ms, uint32_t size)
+    void send(double sent_ms, uint32_t size)
     {
         ++sent;
         const double done_ms = std::max(free_ms, sent_ms) + size * 8000 / CAPACITY;
         if (done_ms - sent_ms > LONGEST_MS) {
             ++lost;
-            return {};
+            return;
         }
         free_ms = done_ms;
-        return static_cast<int64_t>(done_ms) + sent * 37 % 100;
+        const auto arrival_ms = static_cast<int64_t>(done_ms) + sent * 37 % 100;
+        estimator.add_packet(1, static_cast<uint32_t>(sent_ms * 16), size, false, arrival_ms, arrival_ms);
+        estimator.process(arrival_ms);
+        bitrate = estimator.latest_estimate().value_or(bitrate);
     }
 };
 
 TEST(delay_estimation, a_noisy_path_hides_no_full_queue)
 {
-    rbe_single_stream estimator(16'000, {.combines_streams = true});
     noisy_path path;
-    uint32_t bitrate = 200'000;
-    for (double sent_ms = 0; sent_ms < 180'000; sent_ms += PACKET * 8000.0 / bitrate) {
-        const auto arrival_ms = path.carry(sent_ms, PACKET);
-        if (!arrival_ms)
-            continue;
-        estimator.add_packet(1, static_cast<uint32_t>(sent_ms * 16), PACKET, false, *arrival_ms, *arrival_ms);
-        estimator.process(*arrival_ms);
-        bitrate = estimator.latest_estimate().value_or(bitrate);
-    }
+    for (double sent_ms = 0; sent_ms < 180'000; sent_ms += PACKET * 8000.0 / path.bitrate)
+        path.send(sent_ms, PACKET);
     EXPECT_LT(path.lost, path.sent / 100);
-    EXPECT_GT(bitrate, 0.6 * path.CAPACITY);
+    EXPECT_GT(path.bitrate, 0.6 * path.CAPACITY);
 }
 
 /// A large one may come as late as before, though less is sent and the queue gets shorter.
 TEST(delay_estimation, pictures_of_different_sizes_hide_no_full_queue)
 {
     constexpr uint32_t FRAME_MS = 66;
-    rbe_single_stream estimator(16'000, {.combines_streams = true});
     noisy_path path;
     std::minstd_rand random;
-    uint32_t bitrate = 200'000;
     for (uint32_t sent_ms = 0; sent_ms < 180'000; sent_ms += FRAME_MS) {
-        const uint32_t picture = bitrate / 8 * FRAME_MS / 1000 * (6 + random() % 9) / 10;
-        for (uint32_t left = picture; left > 0; left -= std::min(left, PACKET)) {
-            const uint32_t size = std::min(left, PACKET);
-            const auto arrival_ms = path.carry(sent_ms, size);
-            if (!arrival_ms)
-                continue;
-            estimator.add_packet(1, sent_ms * 16, size, false, *arrival_ms, *arrival_ms);
-            estimator.process(*arrival_ms);
-        }
-        bitrate = estimator.latest_estimate().value_or(bitrate);
+        const uint32_t picture = path.bitrate / 8 * FRAME_MS / 1000 * (6 + random() % 9) / 10;
+        for (uint32_t left = picture; left > 0; left -= std::min(left, PACKET))
+            path.send(sent_ms, std::min(left, PACKET));
     }
     EXPECT_LT(path.lost, path.sent / 10);
 }

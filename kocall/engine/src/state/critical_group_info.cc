@@ -208,11 +208,11 @@ pj_status_t apply_group_relay_info(ko_call_ctx* ctx, const signaling_relay_info*
     return PJ_SUCCESS;
 }
 
-pj_status_t call_update_for_known_relays(ko_call_ctx* ctx, const call_group_info& group)
+void call_update_for_known_relays(ko_call_ctx* ctx, const call_group_info& group)
 {
     update_device_pids(ctx, group);
     send_stream_subscription_request(&ctx->context);
-    return rekey(ctx, group);
+    rekey(ctx, group);
 }
 
 pj_status_t call_update_critical_group_info(ko_call_ctx* ctx, const call_group_info& group,

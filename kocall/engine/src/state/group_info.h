@@ -30,7 +30,7 @@ pj_status_t call_update_critical_group_info(ko_call_ctx* ctx, const call_group_i
 
 /// Of an update whose list and relays have come with an acknowledgement: the members' numbers at the relays, and the
 /// wish for a new key.
-pj_status_t call_update_for_known_relays(ko_call_ctx* ctx, const call_group_info& group);
+void call_update_for_known_relays(ko_call_ctx* ctx, const call_group_info& group);
 
 /// Only the relays of an update; there may be none.
 pj_status_t apply_group_relay_info(ko_call_ctx* ctx, const signaling_relay_info* relay_info);
