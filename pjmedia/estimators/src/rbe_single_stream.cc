@@ -34,7 +34,7 @@ void rbe_single_stream::add_packet(uint32_t ssrc, uint32_t timestamp, uint32_t s
     if (found == streams_.end()) {
         if (streams_.empty()) {  // after a silence the path may be another one
             combined_detector_ = {};
-            late_groups_ = 0;
+            late_groups_ = times_no_shorter_ = 0;
         }
         if (options_.new_stream_forgets_rate)
             rate_control_.reset();
@@ -71,11 +71,15 @@ void rbe_single_stream::follow_queue(stream* from, double arrived_ms, double sen
     from->delay_ms += arrived_ms - sent_ms;
     from->free_delay_ms += std::clamp(from->delay_ms - from->free_delay_ms, -DOWN_MS, UP_MS);
     from->least_delay_ms = std::min(from->least_delay_ms, from->delay_ms);
-    // What gets no shorter while less is sent is no queue, but the path.
-    if (late_groups_ == -1 && from->least_delay_ms > from->full_delay_ms - LATE_MS)
-        from->free_delay_ms = std::max(from->free_delay_ms, from->least_delay_ms);
+    if (late_groups_ == -1) {
+        // What gets no shorter while less is sent is no queue, but the path. Once may be chance: perhaps this stream
+        // had only a few groups since.
+        times_no_shorter_ = from->least_delay_ms > from->full_delay_ms - LATE_MS ? times_no_shorter_ + 1 : 0;
+        if (times_no_shorter_ >= 2)
+            from->free_delay_ms = std::max(from->free_delay_ms, from->least_delay_ms);
+    }
     if (late_groups_ >= 0 && from->delay_ms <= from->free_delay_ms + LATE_MS)
-        late_groups_ = 0;
+        late_groups_ = times_no_shorter_ = 0;
     else
         late_groups_++;
 }

@@ -68,7 +68,8 @@ private:
     bool had_incoming_rate_ = false;
     aimd_rate_control rate_control_;
     overuse_detector combined_detector_;
-    int32_t late_groups_ = 0;  ///< in a row, of all streams; below 0 while a queue is given time to empty
+    int32_t late_groups_ = 0;       ///< in a row, of all streams; below 0 while a queue is given time to empty
+    int32_t times_no_shorter_ = 0;  ///< how often in a row a queue got no shorter in that time
     int64_t last_process_ms_ = -1;
     int64_t process_interval_ms_ = 160;
 };

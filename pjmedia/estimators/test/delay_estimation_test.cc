@@ -174,10 +174,11 @@ TEST(delay_estimation, a_long_queue_empties_before_the_estimate_rises)
 struct noisy_path {
     static constexpr double CAPACITY = 300'000, LONGEST_MS = 300;
     rbe_single_stream estimator{16'000, {.combines_streams = true}};
+    uint32_t noise_ms = 100;
     double free_ms = 0;
     uint32_t bitrate = 200'000, sent = 0, lost = 0;
 
-    void send(double sent_ms, uint32_t size)
+    void send(double sent_ms, uint32_t size, uint32_t ssrc = 1)
     {
         ++sent;
         const double done_ms = std::max(free_ms, sent_ms) + size * 8000 / CAPACITY;
@@ -186,8 +187,8 @@ struct noisy_path {
             return;
         }
         free_ms = done_ms;
-        const auto arrival_ms = static_cast<int64_t>(done_ms) + sent * 37 % 100;
-        estimator.add_packet(1, static_cast<uint32_t>(sent_ms * 16), size, false, arrival_ms, arrival_ms);
+        const auto arrival_ms = static_cast<int64_t>(done_ms) + sent * 37 % noise_ms;
+        estimator.add_packet(ssrc, static_cast<uint32_t>(sent_ms * 16), size, false, arrival_ms, arrival_ms);
         estimator.process(arrival_ms);
         bitrate = estimator.latest_estimate().value_or(bitrate);
     }
@@ -202,18 +203,34 @@ TEST(delay_estimation, a_noisy_path_hides_no_full_queue)
     EXPECT_GT(path.bitrate, 0.6 * path.CAPACITY);
 }
 
-/// A large one may come as late as before, though less is sent and the queue gets shorter.
+/// Pictures of different sizes. The voice has a packet for every second one.
+void send_pictures(noisy_path* path, uint32_t seed, bool has_voice)
+{
+    constexpr uint32_t FRAME_MS = 66, VOICE = 200, VOICE_SSRC = 2;
+    std::minstd_rand random(seed);
+    for (uint32_t frame = 0; frame < 3000; ++frame) {
+        const uint32_t sent_ms = frame * FRAME_MS;
+        const uint32_t picture = path->bitrate / 8 * FRAME_MS / 1000 * (6 + random() % 9) / 10;
+        for (uint32_t left = picture; left > 0; left -= std::min(left, PACKET))
+            path->send(sent_ms, std::min(left, PACKET));
+        if (has_voice && frame % 2 == 0)
+            path->send(sent_ms + 50, VOICE, VOICE_SSRC);
+    }
+}
+
+/// Where groups differ so much, a few of them can't tell whether the queue gets shorter when less is sent.
 TEST(delay_estimation, pictures_of_different_sizes_hide_no_full_queue)
 {
-    constexpr uint32_t FRAME_MS = 66;
-    noisy_path path;
-    std::minstd_rand random;
-    for (uint32_t sent_ms = 0; sent_ms < 180'000; sent_ms += FRAME_MS) {
-        const uint32_t picture = path.bitrate / 8 * FRAME_MS / 1000 * (6 + random() % 9) / 10;
-        for (uint32_t left = picture; left > 0; left -= std::min(left, PACKET))
-            path.send(sent_ms, std::min(left, PACKET));
+    for (const bool has_voice : {false, true}) {
+        uint32_t sent = 0, lost = 0;
+        for (uint32_t seed = 1; seed <= 10; ++seed) {
+            noisy_path path{.noise_ms = has_voice ? 60u : 100u};
+            send_pictures(&path, seed, has_voice);
+            sent += path.sent;
+            lost += path.lost;
+        }
+        EXPECT_LT(lost, sent / 15) << (has_voice ? "with a voice" : "alone");
     }
-    EXPECT_LT(path.lost, path.sent / 10);
 }
 
 /// As on a busy Wi-Fi.
@@ -241,7 +258,7 @@ TEST(delay_estimation, delays_that_wander_are_no_lasting_queue)
 /// As from a Wi-Fi to a mobile network.
 TEST(delay_estimation, a_path_that_gets_longer_is_no_lasting_queue)
 {
-    constexpr uint32_t MOST = 1'000'000, FRAME_MS = 66, FRAMES = 1200, LONGER_FROM = 500, JUDGED_FROM = 900;
+    constexpr uint32_t MOST = 1'000'000, FRAME_MS = 66, FRAMES = 1300, LONGER_FROM = 500, JUDGED_FROM = 1000;
     rbe_single_stream estimator(16'000, {.combines_streams = true});
     uint32_t bitrate = 200'000;
     double sum = 0;
